@@ -247,6 +247,30 @@ describe("Word documents", () => {
     expect(unicodeFonts).toHaveBeenCalledOnce();
   });
 
+  test("keep their page breaks, and lines in the middle and on the right", async () => {
+    const centred = '<w:jc w:val="center"/>';
+    const body = [
+      paragraph("one", centred),
+      '<w:p><w:r><w:t>two</w:t><w:br w:type="page"/><w:t>three</w:t></w:r></w:p>',
+      '<w:p><w:r><w:br w:type="page"/></w:r></w:p>',
+      paragraph("four", '<w:pageBreakBefore/><w:jc w:val="right"/>'),
+      `<w:tbl><w:tblGrid><w:gridCol w:w="6000"/></w:tblGrid><w:tr><w:tc><w:p><w:pPr>${centred}</w:pPr>${run("five")}</w:p></w:tc></w:tr></w:tbl>`,
+      paragraph("left"),
+      "<w:p><w:pPr><w:sectPr/></w:pPr></w:p><w:p><w:pPr><w:sectPr/></w:pPr></w:p>",
+      `${paragraph("six")}<w:sectPr><w:type w:val="continuous"/></w:sectPr>`,
+    ].join("");
+    const pdf = await pdfFromDocx(docx(body));
+    expect(await pageSizes(pdf)).toHaveLength(4);
+    const pages = textOf(pdf)?.split("\f").slice(0, 3) ?? [];
+    const indented = pages.map((page) =>
+      page
+        .split("\n")
+        .filter(Boolean)
+        .map((line) => line.replace(/^ +/, "> ")),
+    );
+    if (pages.length > 0) expect(indented).toEqual([["> one", "two"], ["three"], ["> four", "> five", "left"]]);
+  });
+
   test("are refused with a sentence", async () => {
     await expect(pdfFromDocx(testPackage({ a: "" }))).rejects.toThrow("not a Word document");
     await expect(pdfFromDocx(testPackage({ "word/document.xml": "<a/>" }))).rejects.toThrow("has no body.");
@@ -366,9 +390,11 @@ test("tell what they leave out", async () => {
   const foreign = docx(paragraph("Vertrag 合同"));
   expect(await told((options) => pdfFromDocx(foreign, { ...options, unicodeFonts }))).toEqual({ character: 2 });
 
-  const cells = `<row r="20001"><c t="str"><v>a</v></c></row><row r="1"><c t="str"><v>${"long ".repeat(30)}</v></c><c t="str"><v>b </v></c></row>`;
+  const cells = `<row r="20001"><c t="str"><v>a</v></c></row><row r="1"><c t="str"><v>${"long ".repeat(30)}</v></c><c t="str"><v>b </v></c></row><row><c><f>1+1</f><v/></c><c t="str"><f>""</f><v/></c></row>`;
   const book = xlsx([cells, ...Array.from({ length: 50 }, () => "<row/>")]);
-  expect(await told((options) => pdfFromXlsx(book, options))).toEqual({ cell: 1, "end of a text": 1, sheet: 1 });
+  expect(await told((options) => pdfFromXlsx(book, options))).toEqual({
+    ...{ cell: 1, "formula result": 1, "end of a text": 1, sheet: 1 },
+  });
 
   const slide = pptx("<p:pic/><p:graphicFrame/><p:sp><p:spPr/></p:sp>");
   expect(await told((options) => pdfFromPptx(slide, options))).toEqual({ picture: 1, "embedded object": 1 });

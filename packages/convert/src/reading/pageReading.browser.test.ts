@@ -40,6 +40,15 @@ test("a page is read as it is shown, with the looks of its texts and its lines",
   expect(file).toContain("Door Width");
 });
 
+test("ruled lines part texts that stand close together, those outside a clip don't", async () => {
+  const show = (x: number, y: number, text: string) => `1 0 0 1 ${x} ${y} Tm (${text}) Tj`;
+  const texts = [show(83, 50, "100"), show(100.5, 50, "25"), show(20, 20, "far 12"), show(88, 60, "a b")];
+  const content = `BT /F1 10 Tf ${texts.join(" ")} ET 0.5 w 100 40 m 100 70 l S q 150 0 50 100 re W n 33.5 0 m 33.5 100 l S Q`;
+  const [{ lines, rules }] = await readPagesForWriting(testDrawing([content], { pageEntries: BOLD }));
+  expect(lines.map(({ items }) => items.map(({ text }) => text))).toEqual([["100", "25"], ["far 12"], ["a b"]]);
+  expect(rules).toHaveLength(1);
+});
+
 test("pictures are as large as they may be", async () => {
   const [{ picture }] = await readPagesForWriting(drawing(), { text: false, looks: false, render: "jpeg" });
   expect([picture!.width, picture!.height, ...picture!.bytes.slice(0, 2)]).toEqual([417, 208, 0xff, 0xd8]);

@@ -1,20 +1,31 @@
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { drawnGlyphs, fontsOf } from "@quorvel/viewer/document/drawnGlyphs";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
-import { ANNOTATION_MODE, type FontObject, type RendererPage } from "@quorvel/viewer/document/renderer/rendererLibrary";
+import {
+  ANNOTATION_MODE,
+  type FontObject,
+  type OperatorList,
+  type RendererPage,
+  type RendererTextItem,
+} from "@quorvel/viewer/document/renderer/rendererLibrary";
 import { drawPageAsPicture, encodePicture, type PictureType } from "../pictures/drawnPages";
 import { withOpenFile } from "../pictures/openFile";
 import { POINTS_PER_INCH } from "../pictures/pictureOptions";
 import type { PagePictureFile, PageReading } from "./pageRecord";
+import { isCrossed, levelLetters, markParted, partedText } from "./partedTexts";
 import { RuleReader } from "./ruledLines";
-import { LineBuilder } from "./textLines";
+import { LineBuilder, type TextShow } from "./textLines";
 
 const RENDER_DPI = 150;
 const RENDER_MAX_PIXELS = 16_000_000;
 
 const JPEG_QUALITY = 0.9;
 const SIZE_UNTOLD = 10;
+/** From the line that letters stand on to their middle, as a share of their size. */
+const MIDDLE = 0.3;
 /** A box that covers more of the page is its ground or its frame. */
 const MAX_FILL_SHARE = 0.8;
 /** Operations looked at before input may get a turn. */
@@ -51,12 +62,12 @@ async function readPage(document: PdfDocument, index: PageIndex, options: Readin
   const { width, height } = page.getViewport({ scale: 1 });
   try {
     // The renderer has a page's fonts only once it has what the page paints.
-    const rules = options.looks === false ? {} : await readRules(page, options.signal);
+    const painted = options.looks === false ? null : await readPainted(page, options.signal);
     return {
       width,
       height,
-      lines: options.text === false ? [] : await readLines(page),
-      ...rules,
+      lines: options.text === false ? [] : await readLines(page, painted),
+      ...painted?.marks,
       ...(options.render && { picture: await pictureOf(document, index, renderScale(width, height), options) }),
     };
   } finally {
@@ -79,23 +90,46 @@ async function pictureOf(
   return encodePicture(await drawPageAsPicture(document, page, { scale, markups: true, signal }), render, JPEG_QUALITY);
 }
 
-async function readLines(page: RendererPage): Promise<PageReading["lines"]> {
-  const viewport = page.getViewport({ scale: 1 });
+async function readLines(page: RendererPage, painted: Painted | null): Promise<PageReading["lines"]> {
+  const toView = page.getViewport({ scale: 1 }).transform as unknown as Matrix;
   const { items } = await page.getTextContent();
   const styles = new FontStyles(page);
   const lines = new LineBuilder();
+  const rules = painted?.marks.rules ?? [];
+  let letters: ReturnType<typeof levelLetters> | null = null;
   for (const item of items) {
     if (!("str" in item)) continue;
     // Fonts may have blanks that they don't call so.
     const text = item.str.replace(/\p{Cc}/gu, " ");
     if (text.trim() === "") continue;
-    const [a, b, , , e, f] = item.transform;
-    const [x, top] = viewport.convertToViewportPoint(e, f);
-    if (!Number.isFinite(x) || !Number.isFinite(top)) continue;
-    const size = (Math.hypot(a, b) || item.height || SIZE_UNTOLD) * page.userUnit;
-    lines.add({ x, top, w: item.width * page.userUnit, text, size, ...styles.of(item.fontName) });
+    const place = placeOf(item, toView, page.userUnit);
+    if (!Number.isFinite(place.x) || !Number.isFinite(place.top)) continue;
+    const show = { ...place, text, ...styles.of(item.fontName) };
+    if (!painted || !isCrossed(rules, show)) {
+      lines.add(show);
+      continue;
+    }
+    letters ??= levelLetters(drawnGlyphs(painted.list, await fontsOf(page, painted.list)).glyphs, toView);
+    for (const part of partedText(show, rules, letters, item.dir === "rtl")) lines.add(part);
   }
-  return lines.lines;
+  return rules.length > 0 ? lines.lines.map((line) => markParted(line, rules)) : lines.lines;
+}
+
+/** Text that runs up or down the page takes one letter's room in the middle of its length. */
+function placeOf(
+  { transform, width, height }: RendererTextItem,
+  toView: Matrix,
+  userUnit: number,
+): Pick<TextShow, "x" | "top" | "w" | "size"> {
+  const [a, b, , , e, f] = transform;
+  const size = (Math.hypot(a, b) || height || SIZE_UNTOLD) * userUnit;
+  const w = width * userUnit;
+  const { x, y: top } = transformPoint(toView, { x: e, y: f });
+  const end = transformPoint(toView, { x: e + a, y: f + b });
+  const [dx, dy] = [end.x - x, end.y - top];
+  if (Math.abs(dy) <= Math.abs(dx)) return { x: dx < 0 ? x - w : x, top, w, size };
+  const down = Math.sign(dy);
+  return { x: x + down * MIDDLE * size - size / 2, top: top + (down * w) / 2 + MIDDLE * size, w: size, size };
 }
 
 interface FontStyle {
@@ -125,8 +159,14 @@ class FontStyles {
   }
 }
 
+/** What a page paints itself, and the lines and boxes in it. */
+interface Painted {
+  readonly list: OperatorList;
+  readonly marks: Pick<PageReading, "rules" | "fills">;
+}
+
 /** Without markups: their texts aren't read either. */
-async function readRules(page: RendererPage, signal?: AbortSignal): Promise<Pick<PageReading, "rules" | "fills">> {
+async function readPainted(page: RendererPage, signal?: AbortSignal): Promise<Painted> {
   const { width, height, transform } = page.getViewport({ scale: 1 });
   const list = await page.getOperatorList({ annotationMode: ANNOTATION_MODE.none });
   const reader = new RuleReader(transform as unknown as Matrix);
@@ -138,5 +178,5 @@ async function readRules(page: RendererPage, signal?: AbortSignal): Promise<Pick
   }
   const rules = reader.rules.filter(({ x1, y1, x2, y2 }) => [x1, y1, x2, y2].every(Number.isFinite));
   const fills = reader.fills.filter(({ x1, y1, x2, y2 }) => (x2 - x1) * (y2 - y1) < MAX_FILL_SHARE * width * height);
-  return { ...(rules.length > 0 && { rules }), ...(fills.length > 0 && { fills }) };
+  return { list, marks: { ...(rules.length > 0 && { rules }), ...(fills.length > 0 && { fills }) } };
 }

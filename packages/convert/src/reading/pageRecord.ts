@@ -18,6 +18,8 @@ export interface RecordedPiece {
   readonly x: number;
   readonly w: number;
   readonly text: string;
+  /** Whether a ruled line stands between it and the piece before. */
+  readonly isParted?: true;
 }
 
 export interface RecordedLine {

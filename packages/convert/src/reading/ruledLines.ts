@@ -1,6 +1,7 @@
-import type { Matrix, Point } from "@quorvel/core/geometry/geometry";
+import type { Matrix, Point, Rect } from "@quorvel/core/geometry/geometry";
 import { matrixScale, multiplyMatrices, transformPoint } from "@quorvel/core/geometry/matrix";
 import { roundTo } from "@quorvel/core/geometry/numbers";
+import { rectFromCoords, rectFromPoints, rectIntersection } from "@quorvel/core/geometry/rect";
 import { LINE_OPERATION, OPERATION, PATH_PAINTING, PATH_STEP } from "@quorvel/viewer/document/renderer/operations";
 import type { OperatorList } from "@quorvel/viewer/document/renderer/rendererLibrary";
 import { type FillBox, RULE_LIMIT, type RuleLine } from "./pageRecord";
@@ -16,6 +17,8 @@ const MIN_STROKED_LENGTH = 1;
 const MAX_SLOPE = 0.5;
 const CORNER_TOLERANCE = 0.01;
 const WHITE = "ffffff";
+/** Where two clips leave no room between them. */
+const NOTHING: Rect = { x1: Number.NEGATIVE_INFINITY, y1: 0, x2: Number.NEGATIVE_INFINITY, y2: 0 };
 
 const { stroke, closeAndStroke, fill, fillEvenOdd, ...fillsAndStrokes } = PATH_PAINTING;
 const STROKING: ReadonlySet<unknown> = new Set([stroke, closeAndStroke, ...Object.values(fillsAndStrokes)]);
@@ -40,6 +43,8 @@ interface PaintState {
   readonly stroke: string;
   readonly fill: string;
   readonly dash: readonly unknown[];
+  /** Nothing shows outside of it; as of all clipping paths, only the box counts here. */
+  readonly clip: Rect | null;
 }
 
 /** Finds the straight lines and the filled boxes in what a page paints. */
@@ -48,10 +53,11 @@ export class RuleReader {
   readonly fills: FillBox[] = [];
   readonly #saved: PaintState[] = [];
   #state: PaintState;
+  #clipsNext = false;
 
   /** `matrix` leads from page space to the page as it is shown. */
   constructor(matrix: Matrix) {
-    this.#state = { matrix, lineWidth: 1, stroke: "000000", fill: "000000", dash: [] };
+    this.#state = { matrix, lineWidth: 1, stroke: "000000", fill: "000000", dash: [], clip: null };
   }
 
   get isFull(): boolean {
@@ -95,6 +101,10 @@ export class RuleReader {
       case LINE_OPERATION.setFillColour:
         this.#change({ fill: hexOf(operands) ?? this.#state.fill });
         break;
+      case OPERATION.clip:
+      case OPERATION.clipEvenOdd:
+        this.#clipsNext = true;
+        break;
       case OPERATION.constructPath:
         this.#path(operands);
     }
@@ -122,11 +132,35 @@ export class RuleReader {
     const steps = (paths as readonly unknown[] | undefined)?.[0];
     const strokes = STROKING.has(painting);
     const fills = FILLING.has(painting);
-    if (!(steps instanceof Float32Array) || !(strokes || fills)) return;
-    for (const outline of outlinesOf(steps, this.#state.matrix)) {
+    const clips = this.#clipsNext;
+    this.#clipsNext = false;
+    if (!(steps instanceof Float32Array) || !(strokes || fills || clips)) return;
+    const outlines = outlinesOf(steps, this.#state.matrix);
+    for (const outline of outlines) {
       if (strokes) this.#strokeOutline(outline, CLOSING.has(painting));
       if (fills) this.#fillOutline(outline.points);
     }
+    if (clips) this.#clip(outlines.flatMap(({ points }) => points));
+  }
+
+  #clip(points: readonly Point[]): void {
+    if (points.length === 0) return;
+    const box = rectFromPoints(points);
+    const { clip } = this.#state;
+    this.#change({ clip: clip ? (rectIntersection(box, clip) ?? NOTHING) : box });
+  }
+
+  /** What shows of a line or of a box. */
+  #shown<Drawn extends Rect>(drawn: Drawn): Drawn | null {
+    const { clip } = this.#state;
+    if (!clip) return drawn;
+    const shown = rectIntersection(rectFromCoords(drawn.x1, drawn.y1, drawn.x2, drawn.y2), clip);
+    return shown && { ...drawn, ...shown };
+  }
+
+  #addRule(rule: RuleLine): void {
+    const shown = this.#shown(rule);
+    if (shown) this.rules.push(shown);
   }
 
   #strokeOutline({ points, curves, isClosed }: Outline, closes: boolean): void {
@@ -142,7 +176,7 @@ export class RuleReader {
       const [dx, dy] = [Math.abs(end.x - start.x), Math.abs(end.y - start.y)];
       const isStraight = (dy <= MAX_SLOPE && dx >= MIN_STROKED_LENGTH) || (dx <= MAX_SLOPE && dy >= MIN_STROKED_LENGTH);
       if (isStraight)
-        this.rules.push({ x1: start.x, y1: start.y, x2: end.x, y2: end.y, w, color, ...(dash && { dash }) });
+        this.#addRule({ x1: start.x, y1: start.y, x2: end.x, y2: end.y, w, color, ...(dash && { dash }) });
     }
   }
 
@@ -155,16 +189,17 @@ export class RuleReader {
     if (![width, height].every(Number.isFinite)) return;
     if (height <= MAX_THICKNESS && width >= MIN_FILLED_LENGTH) {
       const y = (y1 + y2) / 2;
-      this.rules.push({ x1, y1: y, x2, y2: y, w: roundTo(height, 2), color });
+      this.#addRule({ x1, y1: y, x2, y2: y, w: roundTo(height, 2), color });
     } else if (width <= MAX_THICKNESS && height >= MIN_FILLED_LENGTH) {
       const x = (x1 + x2) / 2;
-      this.rules.push({ x1: x, y1, x2: x, y2, w: roundTo(width, 2), color });
+      this.#addRule({ x1: x, y1, x2: x, y2, w: roundTo(width, 2), color });
     } else if (width > MAX_THICKNESS && height > MAX_THICKNESS && color !== WHITE) {
       const isNear = (value: number, ...ends: number[]) =>
         ends.some((end) => Math.abs(value - end) <= CORNER_TOLERANCE);
       const isBox =
         points.length <= MAX_BOX_POINTS && points.every(({ x, y }) => isNear(x, x1, x2) && isNear(y, y1, y2));
-      if (isBox && this.fills.length < LIMITS.fills) this.fills.push({ x1, y1, x2, y2, color });
+      const shown = isBox && this.fills.length < LIMITS.fills && this.#shown({ x1, y1, x2, y2, color });
+      if (shown) this.fills.push(shown);
     }
   }
 }

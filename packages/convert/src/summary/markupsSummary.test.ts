@@ -58,6 +58,16 @@ test.skipIf(!hasPdftotext)("lists markups by page and age", async () => {
   expect((await loadPdfAsIs(pdf)).getTitle()).toBe("Plan - markups summary");
 });
 
+test.skipIf(!hasPdftotext)("tells people's own statuses whole", async () => {
+  const own = { set: "site", setName: "Site check", value: "Ready for the second inspection" };
+  const lines = linesOf(await buildSummaryPdf([markup("a", { customStatus: [own] }), markup("b")], "Plan"));
+  expect(lines.slice(3, -1)).toEqual([
+    "1|3|Cloud|Ines|2026-05-20|None, Site",
+    ...["check: Ready", "for the second", "inspection"],
+    "2|3|Cloud|Ines|2026-05-20|None",
+  ]);
+});
+
 test.skipIf(!hasPdftotext)("writes every language, and the day that it is where the reader is", async () => {
   const loadFont = async (file: string) => new Uint8Array(readFileSync(PAGE_ASSETS.get(`fonts/pdf/${file}`)!));
   const { TZ } = process.env;

@@ -34,6 +34,8 @@ const MAX_ROWS = 5000;
 const MAX_COMMENT = 600;
 const MAX_REPLIES = 8;
 const MAX_REPLY = 200;
+/** People can have many statuses of their own. */
+const MAX_STATUS = 400;
 /** Between the text of one column and the next. */
 const CELL_GAP = 6;
 
@@ -46,6 +48,7 @@ export const SUMMARY_COLUMNS = [
   { heading: "Status", x: 330, width: 66 },
   { heading: "Comment", x: 396, width: 410 },
 ] as const;
+const STATUS = SUMMARY_COLUMNS[5];
 const COMMENT = SUMMARY_COLUMNS[6];
 
 /** A PDF that lists the markups of a drawing. */
@@ -77,7 +80,12 @@ export async function buildSummaryPdf(
 
   for (const [place, markup] of listed.entries()) {
     const comment = commentLines(markup, fonts, widthOf);
-    const height = comment.length * LINE_STEP + 4;
+    const status = wrapCellText(
+      cutText(fonts.drawable(statusText(markup)), MAX_STATUS),
+      STATUS.width - CELL_GAP,
+      widthOf,
+    );
+    const height = Math.max(comment.length, status.length) * LINE_STEP + 4;
     if (y - height < BOTTOM) {
       page = startPage();
       y = writeHeadings(page, TOP);
@@ -87,7 +95,11 @@ export async function buildSummaryPdf(
       const { x, width } = SUMMARY_COLUMNS[column]!;
       page.write(fitText(fonts.drawable(text), width - CELL_GAP, widthOf), x, y - 8, look);
     }
-    for (const [line, text] of comment.entries()) page.write(text, COMMENT.x, y - 8 - line * LINE_STEP, look);
+    for (const [lines, { x }] of [
+      [status, STATUS],
+      [comment, COMMENT],
+    ] as const)
+      for (const [line, text] of lines.entries()) page.write(text, x, y - 8 - line * LINE_STEP, look);
     y -= height;
     page.rule(LEFT, RIGHT, y + 1, 0.3, REPORT_COLOURS.rowRule);
   }
@@ -106,8 +118,9 @@ export async function buildSummaryPdf(
   return savePdfAsIs(document);
 }
 
-function textsOf({ author, contents, replies }: ReportedMarkup): string[] {
-  return [author, contents, ...replies.flatMap((reply) => [reply.author, reply.text])];
+function textsOf(markup: ReportedMarkup): string[] {
+  const { author, contents, replies } = markup;
+  return [author, contents, statusText(markup), ...replies.flatMap((reply) => [reply.author, reply.text])];
 }
 
 /** Gives where the first row begins. */
@@ -119,11 +132,11 @@ function writeHeadings(page: ReportPage, top: number): number {
   return top - 17;
 }
 
-/** All but the comment. */
+/** All but the status and the comment. */
 function cellsOf(markup: ReportedMarkup, number: number): string[] {
   const { page, kind, author, created } = markup;
   const type = MARKUP_TYPE_NAMES[kind] ?? kind;
-  return [String(number), String(page), type, author, dayOfRow(created), statusText(markup)];
+  return [String(number), String(page), type, author, dayOfRow(created)];
 }
 
 function commentLines({ contents, replies }: ReportedMarkup, fonts: ReportFonts, widthOf: TextWidth): string[] {

@@ -1,11 +1,10 @@
 import { parseXml, type XmlElement, type XmlNode } from "@quorvel/core/guardedXml";
 import { strFromU8, unzipSync } from "fflate";
 import { expect, test } from "vitest";
-import type { RecordedLine, RuleLine } from "../reading/pageRecord";
 import { ruledTable, testLine, testPageReading, testRule } from "../reading/testPages";
 import { toPptx } from "./slides-and-text/slides";
 import { toHtml, toRtf, toText } from "./slides-and-text/textFormats";
-import { gridCells } from "./spreadsheet/grid";
+import { gridCells } from "./spreadsheet/pageGrid";
 import { cellNumber, toXlsx } from "./spreadsheet/workbook";
 import { toDocx } from "./wordDocument/writeDocument";
 
@@ -66,10 +65,11 @@ test("a sheet has the ground of its header and cells as wide and as high as they
       ["d", "e", "f"],
     ],
   );
-  // Nothing parts the second and the third row in the first column.
-  const rules = table.rules!.flatMap((rule) =>
-    rule.y1 === 126 && rule.y2 === 126 ? [testRule(115, 126, 400, 126)] : rule,
-  );
+  // Nothing parts the second and the third row in the first column, nor the first two columns of the header.
+  const rules = table.rules!.map((rule) => {
+    if (rule.x1 === 115 && rule.x2 === 115) return testRule(115, 106, 115, rule.y2);
+    return rule.y1 === 126 && rule.y2 === 126 ? testRule(115, 126, 400, 126) : rule;
+  });
   const lines = [
     ...table.lines.slice(0, 2),
     testLine(140, [
@@ -107,13 +107,79 @@ test("figures of one column stay in it, wherever they begin", () => {
     ),
   );
   const alone = testLine(160, [[360, "9.50"]]);
-  const cellsOf = (lines: readonly RecordedLine[], rules: readonly RuleLine[] = []) =>
-    gridCells(testPageReading(lines, { rules })).rows.map((row) => row.map(({ text }) => text));
-  expect(cellsOf([...flushRight, alone])).toEqual([...texts, ["", "", "9.50"]]);
+  const { rows } = gridCells(testPageReading([...flushRight, alone]));
+  expect(rows.map((row) => row.map(({ text }) => text))).toEqual([...texts, ["", "", "9.50"]]);
+});
 
-  // The renderer gives narrow cells beside each other as one text.
-  const { rules } = ruledTable([25, 41, 57], [["", "", ""]], 68);
-  expect(cellsOf([testLine(100, [[22, "A1 12 34"]])], rules)).toEqual([["A1", "12", "34"]]);
+test("tables keep their cells in Word and Excel, however they lie on the page", () => {
+  const [doors, rooms] = [
+    ruledTable(
+      [20, 60],
+      [
+        ["D1", "900"],
+        ["D2", "800"],
+      ],
+      100,
+    ),
+    ruledTable(
+      [320, 400],
+      [
+        ["G01", "Hall"],
+        ["G02", "Long hall and stairs"],
+      ],
+      540,
+    ),
+  ];
+  const page = testPageReading(
+    [
+      testLine(80, [
+        [20, "Doors"],
+        [320, "Rooms"],
+      ]),
+      ...doors.lines,
+      ...rooms.lines,
+    ],
+    {
+      rules: [...doors.rules!, ...rooms.rules!],
+    },
+  );
+  const { rows, widths } = gridCells(page);
+  expect(rows.map((row) => row.map(({ text }) => text))).toEqual([
+    ["Doors"],
+    ["D1", "900"],
+    ["D2", "800"],
+    [""],
+    ["Rooms"],
+    ["G01", "Hall"],
+    ["G02", "Long hall and stairs"],
+  ]);
+  // Wide enough for its texts.
+  expect(widths[1]).toBeGreaterThan(20);
+  const body = parseXml(partsOf(toDocx([page]))["word/document.xml"]);
+  const cells = elementsOf(body, "w:tc").map((cell) => elementsOf(cell, "w:t").flatMap(({ children }) => children)[0]);
+  expect(cells).toEqual(["D1", "900", "D2", "800", "G01", "Hall", "G02", "Long hall and stairs"]);
+});
+
+test("a text that took several lines is one in its cell, and figures under each other stay apart", () => {
+  const table = ruledTable(
+    [20, 80],
+    [
+      ["Fire", "100"],
+      ["c", "d"],
+    ],
+    120,
+  );
+  const page = {
+    ...table,
+    lines: [
+      testLine(96, [[20, "Fire door"]]),
+      testLine(96, [[80, "100"]]),
+      testLine(104, [[20, "closer"]]),
+      testLine(104, [[80, "200"]]),
+      table.lines[1],
+    ],
+  };
+  expect(gridCells(page).rows[0].map(({ text }) => text)).toEqual(["Fire door closer", "100\n200"]);
 });
 
 test("a slide shows its page, and large sheets fit on one", () => {

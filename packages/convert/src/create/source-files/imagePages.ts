@@ -1,3 +1,5 @@
+import { multiplyMatrices } from "@quorvel/core/geometry/matrix";
+import { turnedSize, uprightWay } from "@quorvel/core/pictures/jpegOrientation";
 import { setPages } from "@quorvel/editing/pages/frame/pageTree";
 import { contentNumbers, drawnPage, embedPicture } from "@quorvel/editing/pages/output/pageDrawing";
 import { savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
@@ -15,7 +17,7 @@ export interface SourceFile {
 /** Readers show no larger pages. */
 const MAX_SIDE = 14_400;
 
-/** A page for each picture, as large as the picture on paper. */
+/** A page for each picture, upright and as large as the picture on paper. */
 export async function pdfFromImages(files: readonly SourceFile[]): Promise<Uint8Array> {
   const document = await newDocument();
   const pages = [];
@@ -29,10 +31,12 @@ export async function pdfFromImages(files: readonly SourceFile[]): Promise<Uint8
     const picture = await embedPicture(document, { type: kind, data: bytes }).catch((cause: unknown) => {
       throw new CreateError(unknown, { cause });
     });
-    const paper = [(w * POINTS_PER_INCH) / dpiX, (h * POINTS_PER_INCH) / dpiY] as const;
-    const scale = Math.min(1, MAX_SIDE / Math.max(...paper));
-    const [width, height] = [paper[0] * scale, paper[1] * scale];
-    const content = `q ${contentNumbers([width, 0, 0, height, 0, 0])} cm /Picture Do Q`;
+    const way = uprightWay(bytes);
+    const paper = turnedSize({ width: (w * POINTS_PER_INCH) / dpiX, height: (h * POINTS_PER_INCH) / dpiY }, way);
+    const scale = Math.min(1, MAX_SIDE / Math.max(paper.width, paper.height));
+    const [width, height] = [paper.width * scale, paper.height * scale];
+    const place = multiplyMatrices(way, [width, 0, 0, height, 0, 0]);
+    const content = `q ${contentNumbers(place)} cm /Picture Do Q`;
     pages.push(drawnPage(document, { width, height }, content, { XObject: { Picture: picture.ref } }));
   }
   setPages(document, pages);

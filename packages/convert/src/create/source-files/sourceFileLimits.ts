@@ -34,6 +34,7 @@ export type LeftOutKind =
   | "sheet"
   | "row"
   | "cell"
+  | "formula result"
   | "end of a text"
   | "slide"
   | "shape";

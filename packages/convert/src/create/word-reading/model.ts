@@ -10,7 +10,16 @@ export interface WordDocument {
   readonly margin: number;
 }
 
-export type WordBlock = WordParagraph | DocumentPicture | WordTable;
+export type WordBlock = WordParagraph | DocumentPicture | WordTable | WordPageBreak;
+
+export interface WordPageBreak {
+  readonly kind: "page";
+  /** Whether it leaves a page blank that has nothing on it yet. */
+  readonly isAlways: boolean;
+}
+
+/** Of lines; those that others would justify stand on the left. */
+export type WordAlignment = "left" | "center" | "right";
 
 export interface WordParagraph {
   readonly kind: "p";
@@ -27,6 +36,7 @@ export interface DocumentPicture {
   readonly bytes: Uint8Array;
   readonly w: number;
   readonly h: number;
+  readonly align?: WordAlignment;
 }
 
 /** How letters look besides their font. */
@@ -58,6 +68,8 @@ export interface ParaFormat {
   readonly keepNext?: boolean;
   /** Paragraphs of the same style stand without a gap. */
   readonly contextual?: boolean;
+  readonly align?: WordAlignment;
+  readonly newPage?: boolean;
   readonly font?: string;
   readonly size?: number;
 }

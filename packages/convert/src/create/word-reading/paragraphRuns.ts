@@ -67,6 +67,8 @@ function runOf(props: RunProps): Omit<WordRun, "text"> {
 }
 
 const TAB = "    ";
+/** Stands in the text of runs where a new page begins. */
+export const PAGE_BREAK = "\f";
 
 function textOf(run: XmlElement): string {
   let text = "";
@@ -75,6 +77,7 @@ function textOf(run: XmlElement): string {
     const name = nameOf(child);
     if (name === "t") text += officePlainText(child);
     else if (name === "tab") text += TAB;
+    else if (name === "br" && officeAttribute(child, "type") === "page") text += PAGE_BREAK;
     else if (name === "br" || name === "cr") text += "\n";
     else if (name === "nobreakhyphen") text += "-";
     else if (name === "sym") text += symbolOf(child);

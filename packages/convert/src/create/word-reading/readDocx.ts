@@ -1,6 +1,12 @@
 import { clamp } from "@quorvel/core/geometry/numbers";
 import type { XmlElement } from "@quorvel/core/guardedXml";
-import { attributeNamed, firstNamed, packageRelations, parseSourceXml } from "../source-files/packageXml";
+import {
+  attributeNamed,
+  elementsNamed,
+  firstNamed,
+  packageRelations,
+  parseSourceXml,
+} from "../source-files/packageXml";
 import { imageInfo } from "../source-files/pictureFiles";
 import {
   CreateError,
@@ -10,10 +16,10 @@ import {
   SOURCE_PICTURE_LIMITS,
 } from "../source-files/sourceFileLimits";
 import { ZipPackage } from "../source-files/zipPackage";
-import type { DocumentPicture, WordBlock, WordDocument, WordParagraph } from "./model";
+import type { DocumentPicture, WordBlock, WordDocument, WordParagraph, WordRun } from "./model";
 import { WordNumbering } from "./numbering";
 import { contentNamed, merged, officeAttribute, officeChild, officeNumber, twipsOf } from "./officeValues";
-import { paragraphRuns, shownNamed, USUAL_WORD_SIZE } from "./paragraphRuns";
+import { PAGE_BREAK, paragraphRuns, shownNamed, USUAL_WORD_SIZE } from "./paragraphRuns";
 import { type RunProps, WordStyles } from "./styles";
 import { readWordTable } from "./tables";
 import { WordTheme } from "./wordTheme";
@@ -38,7 +44,8 @@ export function readDocx(bytes: Uint8Array, leftOut = noteNothing): WordDocument
     new WordTheme(part("theme/theme1")),
     new WordNumbering(part("numbering")),
   );
-  const section = firstNamed(body, "sectPr");
+  const sections = [...elementsNamed(body, "sectPr")];
+  const [section = null] = sections;
   const [size, margins] = [officeChild(section, "pgSz"), officeChild(section, "pgMar")];
   const page = {
     width: twipsOf(size, "w", 1) ?? A4.width,
@@ -54,12 +61,19 @@ export function readDocx(bytes: Uint8Array, leftOut = noteNothing): WordDocument
       noteMissing(element, 0, leftOut);
       continue;
     }
+    const paragraph = readParagraph(element, styles);
+    const { align, newPage } = paragraph.fmt;
+    if (newPage) blocks.push({ kind: "page", isAlways: false });
     const drawings = [...shownNamed(element, "drawing")];
     const shown = drawings.flatMap((drawing) => pictures.read(drawing) ?? []);
-    blocks.push(...shown);
+    blocks.push(...shown.map((picture) => ({ ...picture, align })));
     noteMissing(element, shown.length, leftOut);
-    const paragraph = readParagraph(element, styles);
-    if (paragraph.runs.length > 0 || drawings.length === 0) blocks.push(paragraph);
+    if (paragraph.runs.length > 0 || drawings.length === 0) blocks.push(...partsBetweenPages(paragraph));
+    // A section says how the next one begins where that one is told, at its own end.
+    const ended = officeChild(officeChild(element, "pPr"), "sectPr");
+    const next = ended && sections[sections.indexOf(ended) + 1];
+    if (next && officeAttribute(officeChild(next, "type")) !== "continuous")
+      blocks.push({ kind: "page", isAlways: false });
   }
   for (const name of source.names) {
     const kind = /^word\/(header|footer)\d*\.xml$/.exec(name)?.[1] as "header" | "footer" | undefined;
@@ -110,6 +124,22 @@ function readParagraph(element: XmlElement, styles: WordStyles): WordParagraph {
     font: fmt.font,
   };
   return { kind: "p", heading, fmt, legacy, runs: paragraphRuns(element, base, styles) };
+}
+
+/** A paragraph that page breaks cut in parts; around a break alone there are none. */
+function partsBetweenPages(paragraph: WordParagraph): WordBlock[] {
+  const parts: WordRun[][] = [[]];
+  for (const run of paragraph.runs) {
+    for (const [at, text] of run.text.split(PAGE_BREAK).entries()) {
+      if (at > 0) parts.push([]);
+      if (text !== "") parts.at(-1)!.push({ ...run, text });
+    }
+  }
+  if (parts.length === 1) return [paragraph];
+  return parts.flatMap((runs, at): WordBlock[] => [
+    ...(at > 0 ? [{ kind: "page", isAlways: true } as const] : []),
+    ...(runs.length > 0 ? [{ ...paragraph, runs }] : []),
+  ]);
 }
 
 class PictureReader {

@@ -2,7 +2,7 @@ import { clamp } from "@quorvel/core/geometry/numbers";
 import type { XmlElement } from "@quorvel/core/guardedXml";
 import type { Rgb } from "@quorvel/editing/pages/output/pageDrawing";
 import { childrenNamed } from "../source-files/packageXml";
-import type { Decorations, ParaFormat } from "./model";
+import type { Decorations, ParaFormat, WordAlignment } from "./model";
 import { WordNumbering } from "./numbering";
 import { merged, officeAttribute, officeChild, officeNumber, rgbOf, switchOf, twipsOf } from "./officeValues";
 import type { WordTheme } from "./wordTheme";
@@ -190,11 +190,19 @@ export class WordStyles {
       ...line,
       any: before !== null || after !== null || line ? true : undefined,
       keepNext: switchOf(pPr, "keepNext"),
+      align: alignmentOf(officeAttribute(officeChild(pPr, "jc"))),
+      newPage: switchOf(pPr, "pageBreakBefore"),
       contextual: switchOf(pPr, "contextualSpacing"),
       font,
       size,
     };
   }
+}
+
+function alignmentOf(name: string | null): WordAlignment | undefined {
+  if (name === "center") return "center";
+  if (name === null) return undefined;
+  return name === "right" || name === "end" ? "right" : "left";
 }
 
 const LINE_UNITS = 240;

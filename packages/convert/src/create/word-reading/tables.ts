@@ -23,7 +23,7 @@ import {
   officeWidth,
   twipsOf,
 } from "./officeValues";
-import { paragraphRuns, USUAL_WORD_SIZE } from "./paragraphRuns";
+import { PAGE_BREAK, paragraphRuns, USUAL_WORD_SIZE } from "./paragraphRuns";
 import type { RunProps, WordStyles } from "./styles";
 import {
   type CondFormat,
@@ -271,7 +271,12 @@ class CellReader {
       color: style.color ?? format.props.color ?? def.color,
       font: fmt.font,
     };
-    return { fmt, runs: paragraphRuns(paragraph, base, styles) };
+    // A table breaks between its rows alone.
+    const runs = paragraphRuns(paragraph, base, styles).map((run) => ({
+      ...run,
+      text: run.text.replaceAll(PAGE_BREAK, ""),
+    }));
+    return { fmt, runs };
   }
 }
 

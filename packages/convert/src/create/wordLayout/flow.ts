@@ -1,7 +1,7 @@
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { CreatedPage } from "../faces/createdPage";
 import type { ParaFormat } from "../word-reading/model";
-import { drawLine, lineMetrics, type Word } from "./wordLines";
+import { drawLine, lineMetrics, offsetInLine, type Word } from "./wordLines";
 
 /** Where text gives way to a table. */
 export interface Zone {
@@ -65,6 +65,12 @@ export class PageFlow {
     this.y = this.top;
   }
 
+  newPage(isAlways: boolean): void {
+    if (!isAlways && this.y >= this.top) return;
+    this.page = this.#addPage();
+    this.y = this.top;
+  }
+
   addZone(zone: Zone): void {
     if (this.#zones.length < MAX_ZONES) this.#zones.push(zone);
   }
@@ -77,7 +83,7 @@ export class PageFlow {
     const { height, drop } = lineMetrics(words, format);
     this.makeRoom(height);
     this.y -= height;
-    drawLine(this.page, words, this.margin, this.y + drop);
+    drawLine(this.page, words, this.margin + offsetInLine(words, this.room, format.align), this.y + drop);
   }
 
   /** Draws words around the tables of the page. */
@@ -121,7 +127,7 @@ export class PageFlow {
       }
       if (line.length > 0) {
         const { height, drop } = lineMetrics(line, format);
-        drawLine(this.page, line, from, top - height + drop);
+        drawLine(this.page, line, from + offsetInLine(line, to - from, format.align), top - height + drop);
         this.y = Math.min(this.y, top - height);
       }
       if (!next?.br) continue;

@@ -53,19 +53,21 @@ class WordLayout {
         continue;
       }
       this.#last = null;
-      if (block.kind === "table") this.#table(block);
+      if (block.kind === "page") this.flow.newPage(block.isAlways);
+      else if (block.kind === "table") this.#table(block);
       else await this.#picture(block);
     }
   }
 
-  async #picture({ bytes, w, h }: DocumentPicture): Promise<void> {
+  async #picture({ bytes, w, h, align }: DocumentPicture): Promise<void> {
     const { flow } = this;
     const image = await this.pictures.embed(bytes);
     if (!image) return;
     const scale = Math.min(1, flow.room / w, (flow.height - 2 * flow.margin) / h);
     flow.makeRoom(h * scale + PICTURE_GAP);
     flow.y -= h * scale;
-    flow.page.picture(image, flow.margin, flow.y, w * scale, h * scale);
+    const free = (flow.room - w * scale) * { left: 0, center: 0.5, right: 1 }[align ?? "left"];
+    flow.page.picture(image, flow.margin + free, flow.y, w * scale, h * scale);
     flow.y -= PICTURE_GAP;
   }
 

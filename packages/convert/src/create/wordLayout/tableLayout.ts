@@ -3,11 +3,13 @@ import type { CreatedPage } from "../faces/createdPage";
 import type { FaceSet } from "../faces/faceSet";
 import type { CellEdge, TableFloat, WordCell, WordTable } from "../word-reading/model";
 import type { PageFlow, Zone } from "./flow";
-import { breakLines, drawLine, type LineMetrics, lineMetrics, splitWords, type Word } from "./wordLines";
+import { breakLines, drawLine, type LineMetrics, lineMetrics, offsetInLine, splitWords, type Word } from "./wordLines";
 
 /** A line of a cell, with the distance of its paragraph from the one before. */
 interface CellLine extends LineMetrics {
   readonly words: readonly Word[];
+  /** Where it begins within the room of its cell. */
+  readonly offset: number;
   readonly before: number;
   readonly after: number;
 }
@@ -60,11 +62,12 @@ export class TableLayout {
   }
 
   #linesOf({ col, span, padL, padR, paras }: WordCell, faces: FaceSet): CellLine[] {
-    const width = this.#offsets[col + span]! - this.#offsets[col]! - padL - padR;
+    const cellWidth = this.#offsets[col + span]! - this.#offsets[col]! - padL - padR;
+    const width = Math.max(LEAST_TEXT_WIDTH, cellWidth);
     return paras.flatMap(({ runs, fmt }) => {
-      const lines = breakLines(splitWords(runs, faces), Math.max(LEAST_TEXT_WIDTH, width));
+      const lines = breakLines(splitWords(runs, faces), width);
       return lines.map((words, at) => ({
-        ...{ words, ...lineMetrics(words, fmt) },
+        ...{ words, ...lineMetrics(words, fmt), offset: offsetInLine(words, width, fmt.align) },
         before: at === 0 ? fmt.before : 0,
         after: at === lines.length - 1 ? fmt.after : 0,
       }));
@@ -118,7 +121,7 @@ export class TableLayout {
       let lineTop = y - edgeAbove - padding - free * { top: 0, center: 0.5, bottom: 1 }[valign];
       for (const line of lines) {
         lineTop -= line.before + line.height;
-        drawLine(page, line.words, x1 + padL, lineTop + line.drop);
+        drawLine(page, line.words, x1 + padL + line.offset, lineTop + line.drop);
         lineTop -= line.after;
       }
     }

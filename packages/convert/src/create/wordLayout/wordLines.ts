@@ -1,7 +1,7 @@
 import type { Rgb } from "@quorvel/editing/pages/output/pageDrawing";
 import { BLACK_RGB, type CreatedPage } from "../faces/createdPage";
 import { type Face, type FaceSet, shownText } from "../faces/faceSet";
-import type { ParaFormat, WordRun } from "../word-reading/model";
+import type { ParaFormat, WordAlignment, WordRun } from "../word-reading/model";
 
 /** A piece of text that isn't broken, with its width in points. */
 export interface Word {
@@ -100,6 +100,13 @@ export function lineMetrics(words: readonly Word[], format: ParaFormat): LineMet
   if (rule === "exact") return { height: line, drop: 0.21 * size };
   const height = rule === "atLeast" ? Math.max(single, line) : single * line;
   return { height, drop: 0.21 * size + Math.max(0, height - single) };
+}
+
+/** How far from the left of its room a line begins. */
+export function offsetInLine(words: readonly Word[], room: number, align: WordAlignment = "left"): number {
+  if (align === "left" || words.length === 0) return 0;
+  const width = words.reduce((sum, { w, space }) => sum + w + space, 0) - words.at(-1)!.space;
+  return Math.max(0, room - width) * (align === "center" ? 0.5 : 1);
 }
 
 /** Draws the words of a line side by side. */

@@ -112,7 +112,12 @@ class SheetReader {
         if (!place) continue;
         col = place.col;
         const text = this.#textOf(cell);
-        if (text === "") continue;
+        if (text === "") {
+          // The program that wrote the file has left the results to the next one.
+          if (childrenNamed(cell, "f").length > 0 && attributeNamed(cell, "t") !== "str")
+            this.leftOut("formula result");
+          continue;
+        }
         if (!(place.row >= 0 && place.row < SHEET_LIMITS.rows) || col >= SHEET_LIMITS.cols) {
           this.leftOut("cell");
           continue;

@@ -20,14 +20,14 @@ export function recordedLineText(line: RecordedLine): string {
     .trim();
 }
 
-/** From left to right. */
+/** From left to right. A ruled line parts cells, however close they stand. */
 export function cellsOf({ items, size }: RecordedLine): Cell[] {
   const cells: Cell[] = [];
   const pieces = items.filter(({ text }) => text.trim() !== "").sort((a, b) => a.x - b.x);
-  for (const { x, w, text } of pieces) {
+  for (const { x, w, text, isParted } of pieces) {
     const last = cells.at(-1);
     const gap = last ? x - (last.x + last.w) : Number.POSITIVE_INFINITY;
-    if (!last || gap > CELL_GAP_SHARE * size) cells.push({ x, w, text });
+    if (!last || isParted || gap > CELL_GAP_SHARE * size) cells.push({ x, w, text });
     else {
       const joined = `${last.text}${gap > BLANK_SHARE * size ? " " : ""}${text}`;
       cells[cells.length - 1] = { x: last.x, w: x + w - last.x, text: joined };

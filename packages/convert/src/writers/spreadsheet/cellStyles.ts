@@ -1,4 +1,5 @@
-import { borderStyleOf, EDGE_BOTTOM, EDGE_LEFT, EDGE_RIGHT, EDGE_TOP, type EdgeLook } from "../../reading/tableBorders";
+import type { EdgeLook } from "../../reading/segments";
+import { borderStyleOf, EDGE_BOTTOM, EDGE_LEFT, EDGE_RIGHT, EDGE_TOP } from "../../reading/tableBorders";
 import { XML_HEAD } from "../officePackage";
 import type { SpreadsheetCell } from "./grid";
 
@@ -30,6 +31,7 @@ interface CellFormat {
   readonly border: number;
   readonly fill?: number;
   readonly valign?: SpreadsheetCell["valign"];
+  readonly wraps?: boolean;
 }
 
 /** The looks of all cells of a workbook, each written once and known by its number. */
@@ -39,12 +41,12 @@ export class CellStyles {
   readonly #formats = new NumberedTexts(PLAIN_FORMATS, MAX_FORMATS);
 
   /** The number of the cell's format. */
-  of({ bold, italic, edges, looks = [], fill: colour, valign }: SpreadsheetCell): number {
+  of({ bold, italic, edges, looks = [], fill: colour, valign, wraps }: SpreadsheetCell): number {
     const font = Number(bold) + 2 * Number(italic);
     const border = this.#borders.numberOf(borderXml(edges, looks)) ?? edges;
     const solid = `<fill><patternFill patternType="solid"><fgColor rgb="FF${colour?.toUpperCase()}"/><bgColor indexed="64"/></patternFill></fill>`;
     const fill = colour ? (this.#fills.numberOf(solid) ?? undefined) : undefined;
-    return this.#formats.numberOf(formatXml({ font, border, fill, valign })) ?? font + FONTS.length * edges;
+    return this.#formats.numberOf(formatXml({ font, border, fill, valign, wraps })) ?? font + FONTS.length * edges;
   }
 
   /** The part of the workbook that holds them. */
@@ -105,14 +107,15 @@ function borderXml(edges: number, looks: readonly (EdgeLook | null)[]): string {
   return `<border>${sides.join("")}<diagonal/></border>`;
 }
 
-function formatXml({ font, border, fill = 0, valign }: CellFormat): string {
+function formatXml({ font, border, fill = 0, valign, wraps }: CellFormat): string {
   const applied = [
     font > 0 && ' applyFont="1"',
     border > 0 && ' applyBorder="1"',
     fill > 0 && ' applyFill="1"',
-    valign && ' applyAlignment="1"',
+    (valign || wraps) && ' applyAlignment="1"',
   ];
   const ids = `numFmtId="0" fontId="${font}" fillId="${fill}" borderId="${border}" xfId="0"`;
-  const alignment = valign ? `<alignment vertical="${valign}"/>` : "";
+  const place = `${valign ? ` vertical="${valign}"` : ""}${wraps ? ' wrapText="1"' : ""}`;
+  const alignment = place ? `<alignment${place}/>` : "";
   return `<xf ${ids}${applied.filter(Boolean).join("")}>${alignment}</xf>`;
 }

@@ -21,6 +21,7 @@ export interface SpreadsheetCell {
   readonly edges: number;
   readonly looks?: CellLooks;
   valign?: "top" | "center" | "bottom";
+  readonly wraps?: boolean;
 }
 
 /** Cells that are shown as one, from the first to the last; counted from 0. */
@@ -41,9 +42,9 @@ export interface Grid {
   readonly merges: readonly GridMerge[];
 }
 
-const POINTS_PER_CHARACTER = 5.25;
+export const POINTS_PER_CHARACTER = 5.25;
 const WIDTH_LIMITS = [4, 100] as const;
-const ROW_HEIGHT = { least: 12, most: 200 } as const;
+export const ROW_HEIGHT = { least: 12, most: 200 } as const;
 const MAX_MERGES = 5000;
 /** As many as spreadsheet programs have, with room for a crowded last one. */
 const MAX_LEFTS = 16_000;
@@ -62,7 +63,8 @@ interface GridLine {
   readonly cells: readonly Cell[];
 }
 
-export function gridCells(page: PageReading): Grid {
+/** Lays texts out in columns by where they stand. */
+export function gridOfLines(page: PageReading): Grid {
   const upright = new UprightLines(page.rules ?? []);
   const read = [...page.lines]
     .sort((a, b) => a.top - b.top || a.x - b.x)
@@ -221,7 +223,7 @@ class GridBuilder {
   }
 }
 
-function emptyCell(): SpreadsheetCell {
+export function emptyCell(): SpreadsheetCell {
   return { text: "", bold: false, italic: false, edges: 0 };
 }
 
@@ -230,7 +232,7 @@ function looksOf({ bold, italic }: RecordedLine): Pick<SpreadsheetCell, "bold" |
 }
 
 /** The filled boxes of a page, asked for no longer than that takes a moment. */
-class Shading {
+export class Shading {
   #lookups = FILL_LOOKUPS;
 
   constructor(private readonly fills: readonly FillBox[]) {}

@@ -9,8 +9,6 @@ const DOUBLE_GAP = 4;
 /** Shares of the text's size: from the line that letters stand on to their middle, and how far a text may reach over a border. */
 const MIDDLE = 0.3;
 const OVERHANG = 0.3;
-/** How far a blank may lie from the border that it stands for: within a text places are only estimated. */
-const BLANK_REACH = 0.6;
 
 /** The upright lines of a page. Texts between two of them have that whole room, wherever in it they stand. */
 export class UprightLines {
@@ -28,7 +26,7 @@ export class UprightLines {
     const borders = this.#across(line.top - MIDDLE * line.size);
     if (borders.length < 2) return cellsOf(line);
     const groups: { room: number | null; readonly items: RecordedPiece[] }[] = [];
-    for (const piece of line.items.flatMap((item) => partsOf(item, borders, line.size))) {
+    for (const piece of line.items) {
       if (piece.text.trim() === "") continue;
       const room = roomOf(piece, borders, line.size);
       const last = groups.at(-1);
@@ -62,34 +60,4 @@ function roomOf({ x, w }: RecordedPiece, borders: readonly number[], size: numbe
   if (room === 0 || room === borders.length) return null;
   const overhang = OVERHANG * size;
   return x >= borders[room - 1]! - overhang && x + w <= borders[room]! + overhang ? room : null;
-}
-
-/** A number or a code. */
-const FIGURE = /^\s*\S*\d\S*\s*$/;
-
-/**
- * Narrow cells beside each other often come as one text. It is parted at blanks, if there is one at every border that it
- * crosses, with a figure beside it: a title may well run over a border.
- */
-function partsOf(piece: RecordedPiece, borders: readonly number[], size: number): RecordedPiece[] {
-  const { x, w, text } = piece;
-  const crossed = borders.filter((border) => border > x + OVERHANG * size && border < x + w - OVERHANG * size);
-  if (crossed.length === 0) return [piece];
-  const advance = w / text.length;
-  const blanks = Array.from(text.matchAll(/\s+/g), ({ 0: blank, index }) => ({ index, end: index + blank.length }));
-  const parts: RecordedPiece[] = [];
-  let [start, left] = [0, x];
-  for (const border of crossed) {
-    const blank = blanks.find(({ index, end }) => {
-      const reach = BLANK_REACH * size;
-      return index > start && x + index * advance - reach <= border && border <= x + end * advance + reach;
-    });
-    if (!blank) return [piece];
-    const right = Math.min(border, x + blank.index * advance);
-    parts.push({ x: left, w: Math.max(0, right - left), text: text.slice(start, blank.index) });
-    [start, left] = [blank.end, Math.max(border, x + blank.end * advance)];
-  }
-  parts.push({ x: left, w: Math.max(0, x + w - left), text: text.slice(start) });
-  const isParted = parts.slice(1).every((part, index) => FIGURE.test(parts[index]!.text) || FIGURE.test(part.text));
-  return isParted ? parts : [piece];
 }

@@ -2,7 +2,8 @@ import { escapeXmlText } from "@quorvel/core/guardedXml";
 import type { PageReading } from "../../reading/pageRecord";
 import { contentTypes, OFFICE_RELATIONS, officePackage, type PackagePart, relations, XML_HEAD } from "../officePackage";
 import { CellStyles, SHEET_NAMESPACE } from "./cellStyles";
-import { type Grid, gridCells, type SpreadsheetCell } from "./grid";
+import type { Grid, SpreadsheetCell } from "./grid";
+import { gridCells } from "./pageGrid";
 
 const TYPE = "application/vnd.openxmlformats-officedocument.spreadsheetml";
 const EMPTY_PAGE: PageReading = { width: 0, height: 0, lines: [] };

@@ -31,6 +31,7 @@ interface ParagraphLook {
   /** The height of each line in points. */
   readonly line: number;
   readonly indent?: number;
+  readonly align?: "center" | "right";
   /** Where its tabs lead, in points. */
   readonly tabs?: readonly number[];
 }
@@ -38,7 +39,7 @@ interface ParagraphLook {
 /** A paragraph whose lines are exactly so high. */
 export function paragraph(
   content: string,
-  { before = 0, mostBefore = MAX_LINE_TWIPS, line, indent = 0, tabs = [] }: ParagraphLook,
+  { before = 0, mostBefore = MAX_LINE_TWIPS, line, indent = 0, align, tabs = [] }: ParagraphLook,
 ): string {
   const above = clamp(twips(before), 0, mostBefore);
   const height = Math.min(lengthTwips(line), MAX_LINE_TWIPS);
@@ -47,6 +48,7 @@ export function paragraph(
     stops && `<w:tabs>${stops}</w:tabs>`,
     `<w:spacing w:before="${above}" w:after="0" w:line="${height}" w:lineRule="exact"/>`,
     twips(indent) > 0 && `<w:ind w:left="${twips(indent)}"/>`,
+    align && `<w:jc w:val="${align}"/>`,
   ];
   return `<w:p><w:pPr>${looks.filter(Boolean).join("")}</w:pPr>${content}</w:p>`;
 }

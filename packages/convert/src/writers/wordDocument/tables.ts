@@ -8,6 +8,7 @@ import {
   type LooseTableModel,
   type TableModel,
 } from "../../reading/paragraphsAndTables/tables";
+import type { EdgeLook } from "../../reading/segments";
 import {
   ABOVE_FIRST_ROW,
   BELOW_LAST_ROW,
@@ -15,7 +16,6 @@ import {
   EDGE_LEFT,
   EDGE_RIGHT,
   EDGE_TOP,
-  type EdgeLook,
   type RuledRow,
   ruleEdges,
   type TableEdges,
@@ -40,8 +40,8 @@ export interface TablePlace {
   readonly pageLeft: number;
 }
 
-const TABLE_END = "</w:tbl>";
-const CELL_MARGIN = 80;
+export const TABLE_END = "</w:tbl>";
+export const CELL_MARGIN = 80;
 const EMPTY_PARAGRAPH =
   '<w:p><w:pPr><w:spacing w:before="0" w:after="0" w:line="240" w:lineRule="auto"/></w:pPr></w:p>';
 /** A row up to so many times as high as its text keeps that height. */
@@ -51,7 +51,7 @@ const PLAIN_BORDER = 4;
 const BORDER_LIMITS = [2, 96] as const;
 
 /** In the order that the format asks for, which is that of a cell's looks. */
-const SIDES = [
+export const SIDES = [
   ["top", EDGE_TOP],
   ["left", EDGE_LEFT],
   ["bottom", EDGE_BOTTOM],
@@ -189,7 +189,7 @@ function columnWidths(
   return lefts.map((left, column) => (column < lefts.length - 1 ? lefts[column + 1] - left : width));
 }
 
-function tableStart(lefts: readonly number[], widths: readonly number[], { pageLeft }: TablePlace): string {
+export function tableStart(lefts: readonly number[], widths: readonly number[], { pageLeft }: TablePlace): string {
   const total = widths.reduce((sum, width) => sum + width, 0);
   const margin = (side: string, width: number) => `<w:${side} w:w="${width}" w:type="dxa"/>`;
   const margins = [margin("top", 0), margin("left", CELL_MARGIN), margin("bottom", 0), margin("right", CELL_MARGIN)];
@@ -201,7 +201,7 @@ function tableStart(lefts: readonly number[], widths: readonly number[], { pageL
   ].join("");
 }
 
-function rowXml(cells: readonly string[], height: number, isExact: boolean): string {
+export function rowXml(cells: readonly string[], height: number, isExact: boolean): string {
   const rule = isExact ? "exact" : "atLeast";
   const looks = `<w:cantSplit/><w:trHeight w:val="${lengthTwips(height)}" w:hRule="${rule}"/>`;
   return `<w:tr><w:trPr>${looks}</w:trPr>${cells.join("")}</w:tr>`;
@@ -217,15 +217,18 @@ interface CellLook {
   readonly span?: number;
   readonly merge?: Merge;
   readonly borders: Borders;
+  /** Where its text stands; at the top unless it says otherwise. */
+  readonly place?: "top" | "center" | "bottom";
 }
 
-function cellXml(content: string, { width, span = 1, merge, borders }: CellLook): string {
+export function cellXml(content: string, { width, span = 1, merge, borders, place = "top" }: CellLook): string {
   const sides = SIDES.flatMap(([side]) => (side in borders ? borderXml(side, borders[side]) : []));
   const looks = [
     `<w:tcW w:w="${lengthTwips(width)}" w:type="dxa"/>`,
     span > 1 && `<w:gridSpan w:val="${span}"/>`,
     merge && (merge === "begins" ? '<w:vMerge w:val="restart"/>' : "<w:vMerge/>"),
     sides.length > 0 && `<w:tcBorders>${sides.join("")}</w:tcBorders>`,
+    place !== "top" && `<w:vAlign w:val="${place}"/>`,
   ];
   return `<w:tc><w:tcPr>${looks.filter(Boolean).join("")}</w:tcPr>${content}</w:tc>`;
 }

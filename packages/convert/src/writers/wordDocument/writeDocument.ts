@@ -9,8 +9,10 @@ import {
   tableParagraphs,
 } from "../../reading/paragraphsAndTables/paragraphs";
 import { looseTableModel, tableModel } from "../../reading/paragraphsAndTables/tables";
+import { pageBlocks, type RuledTable } from "../../reading/ruledTables/ruledTables";
 import { contentTypes, officePackage, relations, XML_HEAD } from "../officePackage";
 import { paragraph, TAB, textRun, twips, WORD_LINE_BREAK } from "./markup";
+import { ruledTableParts } from "./ruledTableParts";
 import { asHeaderRow, looseTableParts, type TableParts, tableParts } from "./tables";
 
 const MAIN = "http://schemas.openxmlformats.org/wordprocessingml/2006/main";
@@ -101,14 +103,21 @@ class DocumentBody {
   }
 
   #addPage(page: PageReading, isFirst: boolean, isLast: boolean): void {
-    const groups = splitTitles(tableParagraphs(page));
+    const tables = new Map<LineGroup, RuledTable>();
+    const groups = pageBlocks(page).flatMap((block): LineGroup[] => {
+      if ("lines" in block) return splitTitles(tableParagraphs({ ...page, lines: block.lines }));
+      const lines = block.table.cells.flatMap((cell) => cell.lines).sort((a, b) => a.top - b.top);
+      tables.set(lines, block.table);
+      return block.title ? [[block.title], lines] : [lines];
+    });
     const { top, items } = paragraphSpacing(groups);
     if (isFirst) this.#top = top;
     const pageLeft = Math.min(leftOf(page.lines), page.width);
     for (const [index, group] of groups.entries()) {
       const spacing = items[index];
       const before = index === 0 && !isFirst ? Math.max(0, top - this.#top) : spacing.before;
-      this.#addGroup(group, { ...spacing, before }, pageLeft, { rules: page.rules, isFirst: index === 0 });
+      const ruled = tables.get(group);
+      this.#addGroup(group, { ...spacing, before }, pageLeft, { ruled, rules: page.rules, isFirst: index === 0 });
     }
     if (groups.length === 0) this.#writePendingBreak();
     const endsWithTable = this.#elements.at(-1) instanceof WrittenTable;
@@ -129,9 +138,13 @@ class DocumentBody {
     group: LineGroup,
     spacing: GroupSpacing,
     pageLeft: number,
-    { rules, isFirst }: { readonly rules?: readonly RuleLine[]; readonly isFirst: boolean },
+    {
+      ruled,
+      rules,
+      isFirst,
+    }: { readonly ruled?: RuledTable; readonly rules?: readonly RuleLine[]; readonly isFirst: boolean },
   ): void {
-    const table = tableOf(group, rules, { pitch: spacing.line, pageLeft });
+    const table = ruled ? ruledTableParts(ruled, pageLeft) : tableOf(group, rules, { pitch: spacing.line, pageLeft });
     const previous = this.#elements.at(-1);
     if (table && isFirst && this.#breakIsPending && previous instanceof WrittenTable && previous.goOn(table)) {
       this.#breakIsPending = false;
