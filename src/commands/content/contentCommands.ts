@@ -4,12 +4,13 @@ import { goTo } from "@app/state/engine-access/engineCommands";
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import { pointDistance } from "@quorvel/core/geometry/point";
 import { rectContainsPoint, rectFromTwoPoints, rectUnion } from "@quorvel/core/geometry/rect";
+import type { XmlElement } from "@quorvel/core/guardedXml";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import type { PathObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
 import type { PageMap } from "@quorvel/editing/pages/sequence/pagePlan";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { sess } from "../pages/command-frame/drawingBytes";
-import { reopenWith } from "../pages/command-frame/reopening";
+import { reopenWith, reopenWithNewPages } from "../pages/command-frame/reopening";
 import {
   assertContentUnlocked,
   dropContentHandle,
@@ -33,6 +34,8 @@ export interface ContentCommandOptions {
   readonly reselect?: ReselectPoint | null;
   /** Where the pages went, when the change puts in or takes away some. */
   readonly map?: PageMap | null;
+  /** The scales and viewports of new pages, counted as they are afterwards; with a map alone. */
+  readonly scales?: readonly XmlElement[];
   /** Asked before anything changes: why it can't be done, as the sentence that the person is shown. */
   readonly refuse?: (document: PDFDocument) => Promise<string | null> | string | null;
 }
@@ -44,7 +47,7 @@ export interface ContentCommandOptions {
 export async function runContentCommand(
   label: string,
   edit: (document: PDFDocument) => unknown,
-  { page, reselect = null, map = null, refuse }: ContentCommandOptions = {},
+  { page, reselect = null, map = null, scales, refuse }: ContentCommandOptions = {},
 ): Promise<boolean> {
   const drawing = frontDrawing();
   const isDone = await runBusy(label, async () => {
@@ -61,7 +64,9 @@ export async function runContentCommand(
     collectGarbage(document); // the content that was replaced
     const bytes = await savePdf(document);
     pageEditStore.set({ selected: null, path: null, editing: null, snip: null });
-    await reopenWith(label, bytes, map);
+    await (map && scales
+      ? reopenWithNewPages(label, bytes, { map, scales, sheetWays: new Map() })
+      : reopenWith(label, bytes, map));
     keepContentHandle(bytes, document);
     if (page !== undefined) goTo(page);
     return true;

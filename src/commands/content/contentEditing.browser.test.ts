@@ -4,6 +4,7 @@ import { appStore } from "@app/state/app-store/appStore";
 import { keepTyped } from "@app/state/textEditing";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
+import { customScale } from "@quorvel/measure/scales/drawingScale";
 import type { TextBlock } from "@quorvel/text/editing/text-blocks/textBlock";
 import { expect, test } from "vitest";
 import { loadPagePaths, openContentHandle, pageObjectsFor } from "./contentHandle";
@@ -17,6 +18,7 @@ import { openNewTextBox, openTextEditor } from "./edit-commands/textEditor";
 import { commitTextEdit } from "./edit-commands/typedText";
 import { makePageFromSnip } from "./picture-and-snip/snips";
 import { pageEditStore } from "./redaction-marks/pageEditStore";
+import { NEW_TEXT_SIZE } from "./tools/draggedBoxes";
 
 const BOX = "0 0 400 300";
 const TITLE = "BT /F1 20 Tf 40 250 Td (Ground floor) Tj ET";
@@ -103,6 +105,19 @@ test("new text stands where its box was drawn, and blank text adds nothing", asy
   await end();
 });
 
+test("columns that begin with a click go on beside themselves before they leave the sheet", async () => {
+  const { end } = await openForCommands(plan());
+  const { width, height } = NEW_TEXT_SIZE;
+  openNewTextBox(0, { x1: 200, y1: 280 - height, x2: 200 + width, y2: 280 });
+  const { textStyle } = pageEditStore.get();
+  const style = { ...textStyle, size: 12, vertical: true as const };
+  expect(await commitTextEdit({ text: "\u5b57".repeat(30), style })).toBe(true);
+  const { bounds, verticalBox } = await textBlock("\u5b57".repeat(30));
+  expect([bounds.y1 > 0, verticalBox?.columns]).toEqual([true, 2]);
+  pageEditStore.set({ textStyle }); // the next new text would be vertical, too
+  await end();
+});
+
 test("what could not be written is in the text field again", async () => {
   const { drawing, end } = await openForCommands(plan({ content: `${TITLE} BT /F1 20 Tf 200 250 Td (Hall) Tj ET` }));
   expect(await type("Ground floor with the hall")).toBe(false);
@@ -184,13 +199,15 @@ test("what stands on a hidden layer can't be chosen", async () => {
   await end();
 });
 
-test("the markups of later sheets go along when a snip becomes a sheet", async () => {
-  const { drawing, end } = await openForCommands(plan());
+test("the markups of later sheets go along when a snip becomes a sheet, which has the scale of its own", async () => {
+  const { adapter, drawing, end } = await openForCommands(plan());
+  adapter.setPageScale([1], customScale(1, "cm", 7, "m")!);
   const box = { x1: 9, y1: 9, x2: 50, y2: 50 };
   drawing.store.add([createAnnotation("square", { id: "later", page: 1, box, rotation: 0 })]);
   pageEditStore.set({ snip: { page: 0, rect: { x1: 30, y1: 240, x2: 40, y2: 246 } } });
   expect(await makePageFromSnip()).toBe(true);
   expect([drawing.pageIds.length, drawing.store.get("later")?.page, appStore.get().page]).toEqual([3, 2, 2]);
+  expect([1, 2, 3].map((page) => appStore.get().scales[page]?.worldValue)).toEqual([7, 7, undefined]);
   await undo();
   expect([drawing.pageIds.length, drawing.store.get("later")?.page]).toEqual([2, 1]);
   await end();

@@ -2,9 +2,10 @@ import { hiddenPdfLayers } from "@app/drawings/exporting/pdfCopies";
 import type { PdfLayer } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
-import { assertInFront, frontDrawing } from "@app/state/drawing/front";
-import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { assertInFront, DrawingLeftError, frontDrawing } from "@app/state/drawing/front";
+import { engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import type { Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
+import { rectContainsPoint, rectFromPoints } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PathObject, PictureObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
 import type { JpegCodec } from "@quorvel/editing/content/pictures/samples/decodedPicture";
@@ -55,9 +56,9 @@ let listing: Listings | null = null;
 export async function openContentHandle(): Promise<PDFDocument> {
   const drawing = frontDrawing();
   await sess().settleBackgroundWork();
-  if (drawing) assertInFront(drawing);
+  assertInFront(drawing);
   if (loaded && isCurrent(loaded)) return loaded.document;
-  const bytes = await sess().readDocumentBytes();
+  const bytes = await engineFor(drawing).readDocumentBytes();
   if (!bytes) throw new Error("no drawing is open");
   return (await load(bytes)).document;
 }
@@ -118,7 +119,10 @@ export function pageObjectsFor(page: PageIndex): readonly (TextBlock | PictureOb
   if (!ready) {
     openContentHandle().then(
       () => redrawPageOverlay(page),
-      (error) => reportEngineFailure("Reading the page", error),
+      (error) => {
+        // Nobody asked for this: the next drawing is read when its pages are drawn.
+        if (!(error instanceof DrawingLeftError)) reportEngineFailure("Reading the page", error);
+      },
     );
     return null;
   }
@@ -183,6 +187,15 @@ export function lettersIn(page: PageIndex, areas: readonly Rect[]): readonly Qua
     listed(letters, page, () => pageGlyphQuads(document, page)),
     areas,
   );
+}
+
+/** Whether a letter stands at a point of a page, in a form or not; false while the drawing isn't loaded. */
+export function hasLetterAt(page: PageIndex, point: Point): boolean {
+  const ready = currentContent();
+  if (!ready) return false;
+  const { document, letters } = ready.content;
+  const quads = listed(letters, page, () => ready.listing[2].pageGlyphQuads(document, page));
+  return quads.some((quad) => rectContainsPoint(rectFromPoints(quad), point));
 }
 
 export function pathListPartial(page: PageIndex): boolean {

@@ -31,12 +31,14 @@ export async function runRedactionSearch(): Promise<void> {
     setRedactionSearch({ error: "That pattern is not a valid regular expression." });
     return;
   }
+  /** Otherwise the places are another drawing's by now. */
+  const isThere = () => currentAdapter().engineHandles()?.text === texts;
   setRedactionSearch({ busy: true, error: null });
   try {
     const results: SearchResult[] = [];
     for (let page = 0; page < handles.backend.pageCount; page++) {
       const { text } = await texts.get(page);
-      if (currentAdapter().engineHandles()?.text !== texts) return; // another drawing's places by now
+      if (!isThere()) return;
       const matches = findPatterns(text, { patterns, terms, ...(regex && { regex }) });
       results.push(...matches.map((match) => ({ ...match, page, key: `${page}:${match.start}:${match.end}` })));
     }
@@ -45,7 +47,7 @@ export async function runRedactionSearch(): Promise<void> {
       const found = matches.map((match) => ({ ...match, page, quads: places(match.start, match.end) }));
       results.push(...found.map((match) => ({ ...match, key: `${page}:on top ${index}:${match.start}` })));
     }
-    if (currentAdapter().engineHandles()?.text !== texts) return;
+    if (!isThere()) return;
     results.sort((a, b) => a.page - b.page);
     setRedactionSearch({ results, picked: results.map(({ key }) => key), ran: true });
   } catch (error) {

@@ -6,8 +6,9 @@ import { addPoints } from "@quorvel/core/geometry/point";
 import { quadFromRect } from "@quorvel/core/geometry/quad";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { type DrawnGlyph, fontsOf } from "@quorvel/viewer/document/drawnGlyphs";
 import { openPlainDocument } from "@quorvel/viewer/document/opening/plainDocument";
-import { type CheckedGlyph, fontsOf, glyphsOf, joinGlyphs, linesOfGlyphs } from "./redaction-check/checkedGlyphs";
+import { glyphsOf, joinGlyphs, linesOfGlyphs } from "./redaction-check/checkedGlyphs";
 import { drawingListOf } from "./redaction-check/pageCheck";
 import { contentNow } from "./redaction-marks/applying";
 import { isRedactionMark } from "./redaction-marks/marks";
@@ -51,7 +52,7 @@ export async function textsOnTop(): Promise<readonly TextOnTop[]> {
   }
 }
 
-function textOf(glyphs: readonly CheckedGlyph[], page: PageIndex): TextOnTop {
+function textOf(glyphs: readonly DrawnGlyph[], page: PageIndex): TextOnTop {
   const { text, sources } = joinGlyphs(glyphs);
   const places = (start: number, end: number) => {
     const found = new Set(sources.slice(start, end).filter((source) => source >= 0));
@@ -63,7 +64,7 @@ function textOf(glyphs: readonly CheckedGlyph[], page: PageIndex): TextOnTop {
 /** How far letters reach below their baseline, in em. */
 const DESCENT = 0.25;
 
-function quadOfLine(line: readonly CheckedGlyph[]): Quad {
+function quadOfLine(line: readonly DrawnGlyph[]): Quad {
   const [{ origin, up }, last] = [line[0], line.at(-1)!];
   const [start, end] = [origin, addPoints(last.origin, last.along)].map((point) => ({
     x: point.x - DESCENT * up.x,

@@ -158,6 +158,20 @@ function cornersOf({ x, y, dx, dy, width, size }: OcrWord): Point[] {
   return [at(0, 0), at(width, 0), at(width, size), at(0, size)];
 }
 
+/** Of words that lie over each other, since they were read in two directions, the one of which the engine is surest. */
+export function surestWords(words: readonly OcrWord[]): OcrWord[] {
+  const kept: { readonly word: OcrWord; readonly box: Rect }[] = [];
+  for (const word of words.toSorted((a, b) => b.conf - a.conf)) {
+    const box = rectFromPoints(cornersOf(word));
+    const isRead = kept.some(
+      (other) => rectContainsPoint(other.box, rectCentre(box)) || rectContainsPoint(box, rectCentre(other.box)),
+    );
+    if (!isRead) kept.push({ word, box });
+  }
+  const left = new Set(kept.map(({ word }) => word));
+  return words.filter((word) => left.has(word));
+}
+
 /** Takes away the words of our layers in an area. */
 function removeWordsIn(document: PDFDocument, index: PageIndex, area: Rect): void {
   if (!isContentWhole(pageByIndex(document, index))) return;

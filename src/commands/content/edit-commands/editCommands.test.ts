@@ -17,6 +17,7 @@ test("columns are as long as the box that was drawn for them", () => {
   const box = (width: number, height: number) => ({ x1: 0, y1: 0, x2: width, y2: height });
   const heights = [box(200, 40), box(60, 90), box(60, 20)].map((drawn) => newBoxColumnHeight(drawn, 12));
   expect(heights).toEqual([null, 90, null]);
+  expect(newBoxColumnHeight(box(90, 60), 12, 270)).toBe(90);
   expect(["zh-HK", "zh", "ko-KR", "en"].map(cjkRegionForLanguage)).toEqual(["tc", "sc", "kr", "jp"]);
   expect(verticalTextRefusal("字".repeat(100_001))).toContain("(100,001 characters, the most is 100,000)");
   expect(verticalTextRefusal("שלום")).toMatch(/^Vertical text takes Chinese/);

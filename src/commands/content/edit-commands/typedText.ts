@@ -13,7 +13,7 @@ import { type BlockEdit, isVerticalBlock, type TextBlock } from "@quorvel/text/e
 import { missingFaceNote } from "@quorvel/text/editing/textFaces/writableText";
 import { newTextPlace } from "@quorvel/text/editing/textWriter/layoutText";
 import { addTextToPage } from "@quorvel/text/editing/textWriter/textWriter";
-import { addVerticalText } from "@quorvel/text/editing/vertical-text/addVerticalText";
+import { addVerticalText, newColumnsPlace } from "@quorvel/text/editing/vertical-text/addVerticalText";
 import { cjkScriptOf } from "@quorvel/text/editing/vertical-text/verticalCharacters";
 import { afterPaint } from "@quorvel/viewer/layers/page-overlays/moments";
 import { userUnitOn } from "../contentCommands";
@@ -22,7 +22,7 @@ import { editableText } from "./editedText";
 import { blockChange, changeText, deletion, type TextChange } from "./textChanges";
 import { forgetTyping, openWrittenText, reopenTextEditor } from "./textEditor";
 import { loadTextFaces } from "./textFaces";
-import { cjkRegionForLanguage, fitsVertically, newBoxColumnHeight, verticalTextRefusal } from "./verticalBoxes";
+import { cjkRegionForLanguage, fitsVertically, newColumnHeight, verticalTextRefusal } from "./verticalBoxes";
 
 /** What the text field gives back. */
 export interface TypedText {
@@ -118,15 +118,15 @@ function newText(page: PageIndex, box: Rect, { text, style, alignChosen }: Typed
 }
 
 function newColumns(page: PageIndex, box: Rect, text: string, style: TextStyle): TextChange {
-  const height = newBoxColumnHeight(box, style.size);
+  const height = newColumnHeight(page, box, text, style.size);
   return {
     label: "Add text",
     page,
     prepare: () => (fitsVertically(text, style.size, height) ? null : verticalTextRefusal(text)),
     write(document) {
       const region = cjkScriptOf(text, cjkRegionForLanguage());
-      const origin = { x: box.x1, y: box.y2 };
-      const written = addVerticalText(document, page, { text, origin, style, height, region });
+      const place = newColumnsPlace(document, page, box);
+      const written = addVerticalText(document, page, { ...place, text, style, height, region });
       if (!written) throw new Error(verticalTextRefusal(text));
       return written;
     },

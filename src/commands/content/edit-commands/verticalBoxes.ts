@@ -1,6 +1,9 @@
 /** The columns of vertical text. Lengths are in page units. */
-import type { Rect } from "@quorvel/core/geometry/geometry";
-import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import type { PageRotation, Rect } from "@quorvel/core/geometry/geometry";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
+import { rectHeight, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
+import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { CjkRegion } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk/cjkRegions";
 import { blockWrapWidth } from "@quorvel/text/editing/text-blocks/textBlock";
 import { layoutVerticalText } from "@quorvel/text/editing/vertical-text/layoutVerticalText";
@@ -17,15 +20,30 @@ const layout = (text: string, size: number, height: number | null) =>
   layoutVerticalText(text, size, height, (piece) => piece.length * size * LETTER_WIDTH);
 
 /** How long the columns of a new text may get: any length in a box that nobody drew, or that holds no two letters. */
-export function newBoxColumnHeight(box: Rect, size: number): number | null {
+export function newBoxColumnHeight(box: Rect, size: number, turn: PageRotation = 0): number | null {
+  const height = turn % 180 === 0 ? rectHeight(box) : rectWidth(box);
   const sides = [rectWidth(box), rectHeight(box)].sort((a, b) => b - a); // those of a turned sheet are exchanged
   const isTapped =
     Math.abs(sides[0] - NEW_TEXT_SIZE.width) < SAME_SIDE && Math.abs(sides[1] - NEW_TEXT_SIZE.height) < SAME_SIDE;
-  return isTapped || rectHeight(box) < 2 * size ? null : rectHeight(box);
+  return isTapped || height < 2 * size ? null : height;
 }
 
-export function editorColumnHeight({ block, box }: TextEditorState, size: number): number | null {
-  if (!block) return newBoxColumnHeight(box, size);
+export function storedTurn(page: PageIndex): PageRotation {
+  return currentAdapter().engineHandles()?.backend?.geometry(page).rotation ?? 0;
+}
+
+/** As `newBoxColumnHeight`. Where nobody drew a box, a long text goes on beside itself before it leaves the sheet. */
+export function newColumnHeight(page: PageIndex, box: Rect, text: string, size: number): number | null {
+  const drawn = newBoxColumnHeight(box, size, storedTurn(page));
+  const geometry = currentAdapter().engineHandles()?.backend?.geometry(page);
+  if (drawn !== null || !geometry) return drawn;
+  const { fromPage, userUnit } = readerSpace(geometry);
+  const room = Math.max(2 * size, transformRect(fromPage, box).y2 / userUnit - size);
+  return layout(text, size, null).tallest > room ? room : null;
+}
+
+export function editorColumnHeight({ page, block, box }: TextEditorState, text: string, size: number): number | null {
+  if (!block) return newColumnHeight(page, box, text, size);
   return block.verticalBox ? block.verticalBox.height : blockWrapWidth(block);
 }
 

@@ -4,6 +4,7 @@ import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { turnedSize, uprightWay } from "@quorvel/core/pictures/jpegOrientation";
 import { listPageObjects } from "@quorvel/editing/content/objects/page-objects/listPageObjects";
 import {
   addPicture,
@@ -55,6 +56,7 @@ export function replaceSelectedImage(): void {
   });
 }
 
+/** Its size is that of the upright picture. */
 interface PickedPicture {
   readonly type: "png" | "jpg";
   readonly data: Uint8Array;
@@ -81,7 +83,8 @@ async function readPicture(file: File): Promise<PickedPicture | string> {
   );
   if (!data) return "The picture could not be read.";
   const header = imageHeaderSize(data);
-  return header && header.width > 0 && header.height > 0 ? { ...header, data } : NO_PICTURE;
+  if (!header || header.width === 0 || header.height === 0) return NO_PICTURE;
+  return { ...header, ...turnedSize(header, uprightWay(data)), data };
 }
 
 async function readSmallPicture(file: File): Promise<PickedPicture | string> {

@@ -1,13 +1,20 @@
 import { drawingBaseName, keepFile } from "@app/drawings/exporting/downloads";
+import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
 import { currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
-import { transformRect } from "@quorvel/core/geometry/rect";
+import { newId } from "@quorvel/annotations/model/markupRecord";
+import { savedViewport } from "@quorvel/annotations/model/quantities/viewports";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { moveRect, rectOverlap, transformRect } from "@quorvel/core/geometry/rect";
+import { makeJsonElement, type XmlElement } from "@quorvel/core/guardedXml";
+import type { PageIndex } from "@quorvel/core/pageCounting";
 import { cropPage, snipToNewPage } from "@quorvel/editing/content/clean-up/crop-and-unused/cropAndSnip";
 import { mapOfPlan, planInsertBlank } from "@quorvel/editing/pages/sequence/pagePlan";
-import { assertPagesUnlocked } from "../../pages/command-frame/drawingBytes";
+import { assertPagesUnlocked, sess } from "../../pages/command-frame/drawingBytes";
 import { pageCount } from "../../pages/command-frame/op";
+import { SCALES, VIEWPORTS, viewportsIn } from "../../pages/long-page/stackedElements";
 import { clientScaleOnPage, runContentCommand } from "../contentCommands";
 import { type PageEditState, pageEditStore } from "../redaction-marks/pageEditStore";
 import { renderPageArea, snipExportScale } from "./areaPictures";
@@ -92,10 +99,24 @@ export async function makePageFromSnip(): Promise<boolean> {
       assertPagesUnlocked();
       return snipToNewPage(document, page, rect, made);
     },
-    { page: made + 1, map: mapOfPlan(plan) },
+    { page: made + 1, map: mapOfPlan(plan), scales: scalesOfPart(page, rect, made) },
   );
   if (isDone) showToast(`Snip added as page ${made + 1}.`);
   return isDone;
+}
+
+/** The scale of a page, and of what lies in a part of it, for a page of that part alone. */
+function scalesOfPart(page: PageIndex, rect: Rect, made: PageIndex): XmlElement[] {
+  const { scales, doc } = appStore.get();
+  const scale = scales[page + 1];
+  const viewports = viewportsIn(sess().elementsBesideMarkups(), doc.pages.length).flatMap((viewport) => {
+    const box = viewport.page === page && rectOverlap(viewport.box, rect);
+    return box ? [{ ...viewport, id: newId(), page: made, box: moveRect(box, -rect.x1, -rect.y1) }] : [];
+  });
+  return [
+    makeJsonElement(SCALES, scale ? [{ page: made + 1, ...scale }] : []),
+    makeJsonElement(VIEWPORTS, viewports.map(savedViewport)),
+  ];
 }
 
 export async function cropPageToSnip(): Promise<boolean> {

@@ -4,9 +4,10 @@ import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import { countingSource, readByteRange } from "@quorvel/pdf/files/byte-ranges/blobs";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
+import { fontsOf } from "@quorvel/viewer/document/drawnGlyphs";
 import { openPlainDocument } from "@quorvel/viewer/document/opening/plainDocument";
 import type { AnnotationData, RendererDocument } from "@quorvel/viewer/document/renderer/rendererLibrary";
-import { fontsOf, glyphsOf, lettersInside, NARROW_WORD_GAP, textOfGlyphs } from "./checkedGlyphs";
+import { glyphsOf, lettersInside, NARROW_WORD_GAP, textOfGlyphs } from "./checkedGlyphs";
 import { findRedactionLeftovers } from "./leftovers";
 import { checkPage, drawingListOf, type PageTexts } from "./pageCheck";
 import {

@@ -9,6 +9,7 @@ import {
   segmentRangeInRect,
 } from "@quorvel/editing/content/geometry/pathCutting";
 import type { PathSegment } from "@quorvel/editing/content/stream/interpreter";
+import { DrawingListMatrixFollower, type DrawnGlyph, fontsOf } from "@quorvel/viewer/document/drawnGlyphs";
 import {
   COMMON_OBJECT_PREFIX,
   OPERATION,
@@ -20,15 +21,7 @@ import {
   type OperatorList,
   type RendererPage,
 } from "@quorvel/viewer/document/renderer/rendererLibrary";
-import {
-  type CheckedGlyph,
-  DrawingListMatrixFollower,
-  fontsOf,
-  glyphsOf,
-  isGlyphInside,
-  linesOfGlyphs,
-  textOfGlyphs,
-} from "./checkedGlyphs";
+import { glyphsOf, isGlyphInside, linesOfGlyphs, textOfGlyphs } from "./checkedGlyphs";
 import { pixelsUnder, readPicturePixels } from "./picturePixels";
 import type { CheckArea, CheckNotes } from "./redactionFindings";
 
@@ -57,7 +50,7 @@ export async function checkPage(
   const list = await drawingListOf(page);
   const { glyphs, isWhole } = glyphsOf(list, await fontsOf(page, list));
   if (!isWhole) notes.limit(`page ${number} holds more letters than the check reads`);
-  const left = new Set<CheckedGlyph>();
+  const left = new Set<DrawnGlyph>();
   for (const area of areas) {
     const inside = glyphs.filter((glyph) => isGlyphInside(glyph, area));
     for (const glyph of inside) left.add(glyph);
@@ -81,7 +74,7 @@ export async function checkPage(
 }
 
 /** The letters are those that the redaction wrote over the area, once or again and again, on as many lines as fit. */
-function isOverlay(glyphs: readonly CheckedGlyph[], overlay = ""): boolean {
+function isOverlay(glyphs: readonly DrawnGlyph[], overlay = ""): boolean {
   const text = overlay.replace(/\s+/g, "");
   if (text === "") return false;
   const repeated = text.repeat(Math.ceil(glyphs.length / text.length) + 1);

@@ -70,12 +70,12 @@ export async function applyRedactionMarks(ids: readonly string[] | null): Promis
 
 /** The drawing with the markups and the answers that it has by now, but for the marks. Null when it can't be written. */
 export async function contentNow(): Promise<Uint8Array | BlobLike | null> {
-  const picture = await sess().takeSavePicture();
-  const markups = picture.markups.filter((markup) => !isRedactionMark(markup));
-  if (markups.length === 0) return picture.bytes;
-  const shown = { picture: { ...picture, markups } };
+  const taken = await sess().takeSavePicture();
+  const markups = taken.markups.filter((markup) => !isRedactionMark(markup));
+  if (markups.length === 0) return taken.bytes;
+  const picture = { ...taken, markups };
   try {
-    return (await sess().savedSource(shown)) ?? (await sess().savePlainPdf(shown));
+    return (await sess().savedSource({ picture })) ?? (await sess().savePlainPdf({ picture }));
   } catch (error) {
     console.warn("The markups could not be read for the redaction check:", error);
     return null;

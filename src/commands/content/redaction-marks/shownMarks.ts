@@ -1,3 +1,6 @@
+import { frontDrawing } from "@app/state/drawing/front";
+import { engineFor } from "@app/state/engine-access/adapterAccess";
+import type { DrawingEngine } from "@app/state/engine-access/markupAdapter";
 import { pagePanelStore, waitForPagePanel } from "@app/state/panel-stores/pagePanelStore";
 import { quadRects } from "@quorvel/annotations/geometry/bounds/markupBounds";
 import { redactionStyleOf } from "@quorvel/annotations/model/data-records/redaction";
@@ -73,13 +76,18 @@ let lastCall = 0;
 function showRedactionPreview(marks: readonly RedactMarkup[]): void {
   clearTimeout(waiting);
   const call = ++lastCall;
+  const drawing = frontDrawing();
   waiting = setTimeout(() => {
     // Without the letters the marks themselves still show.
-    lightLetters(marks, () => call === lastCall).catch(() => {});
+    lightLetters(marks, engineFor(drawing), () => call === lastCall).catch(() => {});
   }, PREVIEW_WAIT_MS);
 }
 
-async function lightLetters(marks: readonly RedactMarkup[], isLast: () => boolean): Promise<void> {
+async function lightLetters(
+  marks: readonly RedactMarkup[],
+  engine: DrawingEngine,
+  isLast: () => boolean,
+): Promise<void> {
   const rects = new Map<PageIndex, Rect[]>();
   for (const mark of marks) {
     if (redactionStyleOf(mark).kind === "page") continue;
@@ -87,7 +95,7 @@ async function lightLetters(marks: readonly RedactMarkup[], isLast: () => boolea
   }
   const letters = new Map<PageIndex, readonly Quad[]>();
   // A drawing that is read by ranges is too big to be loaded for this.
-  if (rects.size > 0 && sess().documentBytes()) {
+  if (rects.size > 0 && engine.documentBytes()) {
     await openContentHandle();
     const pause = pauseEvery(SLICE_MS);
     for (const [page, areas] of rects) {
@@ -100,7 +108,7 @@ async function lightLetters(marks: readonly RedactMarkup[], isLast: () => boolea
       letters.set(page, lettersIn(page, areas));
     }
   }
-  const highlights = isLast() ? sess().engineHandles()?.viewer.highlights : null;
+  const highlights = isLast() ? engine.engineHandles()?.viewer.highlights : null;
   if (!highlights) return;
   for (const [layer, style] of Object.entries(LAYERS)) {
     highlights.clear(layer);

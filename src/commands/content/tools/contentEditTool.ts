@@ -1,4 +1,5 @@
 import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import type { BoxHandle } from "@app/widgets/view-aids/resizeBoxByHandle";
 import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
@@ -11,7 +12,7 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PathObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
 import type { ToolContext } from "@quorvel/tools/drawing/base/tool";
 import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
-import { loadPagePaths, pageObjectsFor, pagePathsFor, pathAt, pathsIn } from "../contentHandle";
+import { hasLetterAt, loadPagePaths, pageObjectsFor, pagePathsFor, pathAt, pathsIn } from "../contentHandle";
 import { openTextEditor } from "../edit-commands/textEditor";
 import { type ContentObject, pageEditStore } from "../redaction-marks/pageEditStore";
 import { boxAfterHandle, handleAtPoint, handlesOf, lineRoom, textTurn, topObjectAt } from "./draggedBoxes";
@@ -220,7 +221,10 @@ export class ContentEditTool extends PageTool {
     const { page, from, to, zoom, isEarly } = gesture;
     const isTap = pointDistance(from, to) < CLICK_SLIP.pixels / zoom;
     const isListed = pagePathsFor(page) !== null;
-    if (isTap && isListed && !isEarly) return; // there was nothing at the press
+    if (isTap && isListed && !isEarly) {
+      tellOfReusedText(page, from); // there was nothing else at the press
+      return;
+    }
     if (!isListed && !(await loadPagePaths(page))) return;
     const { selected, path, editing } = pageEditStore.get();
     if (!this.context || this.#gesture || selected || path || editing) return; // the person has gone on meanwhile
@@ -239,6 +243,7 @@ export class ContentEditTool extends PageTool {
     if (page === null || !pdf || pageEditStore.get().busy) return;
     const object = objectUnder(page, pdf, zoomOf(pointer));
     if (object?.kind === "text") openTextEditor(page, object);
+    else tellOfReusedText(page, pdf);
   }
 
   // Keys
@@ -310,6 +315,13 @@ export class ContentEditTool extends PageTool {
 function handleUnder(page: PageIndex, point: Point, zoom: number): BoxHandle | null {
   const { selected } = pageEditStore.get();
   return selected?.page === page ? handleAtPoint(selected.object, point, REACH.handle / zoom) : null;
+}
+
+/** Texts of the page itself can be chosen. Other letters stand in blocks that the page draws, maybe in many places. */
+function tellOfReusedText(page: PageIndex, point: Point): void {
+  const isOwn = topObjectAt(pageObjectsFor(page) ?? [], point, 0)?.kind === "text";
+  if (isOwn || !hasLetterAt(page, point)) return;
+  showToast("This text is part of a reused block, so it can't be edited here.");
 }
 
 /** A picture gives way to a line that is drawn over it. */

@@ -3,6 +3,7 @@ import { PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
 import { testStream } from "../../pages/testPdfs";
 import { listPageObjects } from "../objects/page-objects/listPageObjects";
+import { takePageState } from "../objects/page-objects/pageState";
 import { shownOn, testDrawing } from "../objects/testDrawings";
 import { addPicture, replacePicture, resizePicture, savePictureAsFile } from "./pagePictures";
 
@@ -30,7 +31,7 @@ test.each([
 });
 
 test("a picture is replaced in its box, and goes with its mask when nothing needs it", async () => {
-  const objects = { 5: image("x", "/SMask 6 0 R"), 6: image("y") };
+  const objects = { 5: image("xx", "/Width 2 /SMask 6 0 R"), 6: image("y") };
   const draw = "q 0 40 -20 0 50 10 cm /Im Do Q";
   const document = await testDrawing(draw, "/XObject << /Im 5 0 R >>", objects);
   expect(await replacePicture(document, 0, "i2", DOT)).toEqual(rectFromCoords(30, 20, 50, 40));
@@ -45,6 +46,21 @@ test("a picture is replaced in its box, and goes with its mask when nothing need
   ]);
   resizePicture(twice, 0, listPageObjects(twice, 0)[1].id, BOX);
   expect(boxes(twice)[1]).toEqual([10, 20, 50, 40]);
+});
+
+test("a picture that is put back stands as it stood, stretched, turned and mirrored", async () => {
+  const content = "q 0 -40 -20 0 50 60 cm /Im Do Q";
+  const document = await testDrawing(content, "/XObject << /Im 5 0 R >>", {
+    5: image("x", "/SMask 6 0 R"),
+    6: image("y"),
+  });
+  const matrices = () => takePageState(document, 0).items.map((item) => item.kind === "image" && item.ctm);
+  const before = matrices();
+  const frame = [0xff, 0xc0, 0, 11, 8, 0, 1, 0, 1, 1, 1, 0x11, 0];
+  await replacePicture(document, 0, "i2", { type: "jpg", data: Uint8Array.of(0xff, 0xd8, ...frame, 0xff, 0xd9) });
+  expect(matrices()).toEqual(before);
+  // JPEG files have no transparency.
+  expect(document.context.lookup(PDFRef.of(6))).toBeDefined();
 });
 
 test("faulty pictures and inline ones change nothing", async () => {

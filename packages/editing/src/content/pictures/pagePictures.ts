@@ -1,10 +1,11 @@
 /** The pictures that people put on a page, replace, resize and take out as files. */
 
 import { nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
-import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
-import { isMatrix, multiplyMatrices } from "@quorvel/core/geometry/matrix";
-import { rectCentre, rectFromCoords, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import type { Matrix, Rect, Size } from "@quorvel/core/geometry/geometry";
+import { IDENTITY_MATRIX, invertMatrix, isMatrix, multiplyMatrices } from "@quorvel/core/geometry/matrix";
+import { rectFromCoords, rectHeight, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { turnedSize, uprightWay } from "@quorvel/core/pictures/jpegOrientation";
 import {
   PDFArray,
   PDFDict,
@@ -18,7 +19,6 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { filtersOf } from "../../pages/content/streams/storedStreams";
 import { drawOver, embedPicture, type PictureFile } from "../../pages/output/pageDrawing";
-import { invertIfRegular } from "../geometry/pathCutting";
 import { pageChange, RESTORE, SAVE, withReplacements } from "../objects/object-edits/objectEdit";
 import { findObject, type PageState, takePageState, writePageState } from "../objects/page-objects/pageState";
 import { matrixOperation } from "../stream/exactOperations";
@@ -51,9 +51,11 @@ export type ExtractedPicture =
 
 const MAX_PIXELS = 40_000_000;
 const MAX_DEPTH = 8;
+/** Pictures whose sides differ by a smaller share are of one shape. */
+const SAME_SIDES = 0.01;
 const UNDECODED: readonly string[] = ["DCTDecode", "JPXDecode", "JBIG2Decode", "CCITTFaxDecode", "Crypt"];
 
-/** Draws a picture over the page: in a box, or placed by the matrix of its unit square. */
+/** Draws a picture upright over the page: in a box, or placed by the matrix of its unit square. */
 export async function addPicture(
   document: PDFDocument,
   index: PageIndex,
@@ -64,7 +66,7 @@ export async function addPicture(
   const image = await embedPicture(document, picture);
   const name = addImageName(page, image);
   const matrix = isMatrix(place) ? place : boxMatrix(place as Rect);
-  appendPageDrawing(document, page, imageOps(matrix, name));
+  appendPageDrawing(document, page, imageOps(multiplyMatrices(uprightWay(picture.data), matrix), name));
 }
 
 function addImageName(page: PDFPageLeaf, { ref }: PDFImage): string {
@@ -92,7 +94,10 @@ export function appendPageDrawing(document: PDFDocument, page: PDFPageLeaf, draw
   drawOver(document, page, new TextDecoder("latin1").decode(serializeContent(drawing)));
 }
 
-/** Puts another picture in the place of one, as large as fits into its box, and gives the box that it fills. */
+/**
+ * Puts another picture in the place of one, turned and mirrored as that was and as large as fits, and gives the box that it
+ * fills.
+ */
 export async function replacePicture(
   document: PDFDocument,
   index: PageIndex,
@@ -105,19 +110,51 @@ export async function replacePicture(
   if (old.name === null) throw new Error("an inline image cannot be replaced; delete it and add the new one");
   const image = await embedPicture(document, picture);
   const name = addImageName(state.page, image);
-  const box = fittedBox(old.bounds, image);
-  const matrix = multiplyMatrices(boxMatrix(box), invertIfRegular(old.ctm) ?? [1, 0, 0, 1, 0, 0]);
+  // Other programs show a camera's picture upright, and often save it so: that is what people put back.
+  const [oldWay, way] = [storedWay(old.stream), uprightWay(picture.data)];
+  const fromUpright = invertMatrix(oldWay);
+  const frame = multiplyMatrices(fromUpright, old.ctm);
+  const [before, now] = [turnedSize(sizeOf(old.stream), oldWay), turnedSize(image, way)];
+  const fitted = fittedInside(frame, before, now);
+  // A JPEG file has no transparency of its own: one of the same shape keeps that of the picture.
+  if (picture.type === "jpg" && hasSameShape(before, now)) keepMask(document, old.stream, image.ref);
+  const matrix = [way, fitted, fromUpright].reduce(multiplyMatrices);
   const ops = withReplacements(state.ops, new Map([[old.index, imageOps(matrix, name)]]));
   writePageState(state, ops);
   dropPictureName(document, state, old.name, ops);
-  return box;
+  return transformRect(multiplyMatrices(matrix, old.ctm), rectFromCoords(0, 0, 1, 1));
 }
 
-function fittedBox(box: Rect, { width, height }: PDFImage): Rect {
-  const scale = Math.min(rectWidth(box) / Math.max(1, width), rectHeight(box) / Math.max(1, height));
-  const { x, y } = rectCentre(box);
-  const [across, up] = [(width * scale) / 2, (height * scale) / 2];
-  return rectFromCoords(x - across, y - up, x + across, y + up);
+/** Where a picture goes within the unit square of the old one. One with the same sides fills it, however that was stretched. */
+function fittedInside([a, b, c, d]: Matrix, old: Size, { width, height }: Size): Matrix {
+  if (hasSameShape(old, { width, height })) return IDENTITY_MATRIX;
+  const [across, up] = [Math.hypot(a, b) / width, Math.hypot(c, d) / height];
+  const scale = Math.min(across, up);
+  if (!(scale > 0)) return IDENTITY_MATRIX;
+  const [wide, high] = [scale / across, scale / up];
+  return [wide, 0, 0, high, (1 - wide) / 2, (1 - high) / 2];
+}
+
+function hasSameShape(a: Size, b: Size): boolean {
+  return Math.abs(a.width * b.height - a.height * b.width) <= SAME_SIDES * a.width * b.height;
+}
+
+function keepMask(document: PDFDocument, old: PDFStream | null, ref: PDFRef): void {
+  const image = document.context.lookup(ref);
+  if (!old || !(image instanceof PDFStream)) return;
+  for (const key of ["SMask", "Mask"].map((name) => PDFName.of(name))) {
+    const mask = old.dict.get(key);
+    if (mask && document.context.lookup(mask) instanceof PDFStream) image.dict.set(key, mask);
+  }
+}
+
+function storedWay(stream: PDFStream | null): Matrix {
+  return stream && filtersOf(stream.dict).join() === "DCTDecode" ? uprightWay(stream.getContents()) : IDENTITY_MATRIX;
+}
+
+function sizeOf(stream: PDFStream | null): Size {
+  const [width, height] = ["Width", "Height"].map((key) => (stream && numberEntry(stream.dict, key)) ?? 0);
+  return { width, height };
 }
 
 /** Takes a picture out of the page's resources, and out of the document, unless something still draws it. */
@@ -182,7 +219,7 @@ export async function savePictureAsFile(
 ): Promise<ExtractedPicture> {
   const { stream } = findObject(takePageState(document, index), id, "image");
   if (!stream) return unsupported("An inline image is part of the page's drawing; it has no file of its own.");
-  const [width, height] = ["Width", "Height"].map((key) => numberEntry(stream.dict, key) ?? 0);
+  const { width, height } = sizeOf(stream);
   if (!(width > 0 && height > 0 && width * height <= MAX_PIXELS)) {
     return unsupported("The picture is empty or too large to save.");
   }

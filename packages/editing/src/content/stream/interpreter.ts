@@ -486,7 +486,7 @@ export function layoutGlyphs(bytes: Uint8Array, part: number, start: Matrix, ctm
       offset,
       length,
       part,
-      unicode: font.unicode(code),
+      unicode: font.unicode(code) ?? (isSpace ? " " : null),
       quad: cornersThrough(place, box),
       advance,
       isSpace,

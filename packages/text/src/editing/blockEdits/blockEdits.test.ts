@@ -17,11 +17,11 @@ test("a changed word leaves the rest of the page as it is", async () => {
   const [, block] = blocksOn(document);
   const written = editTextBlock(document, block, { text: "one three" });
   expect(written).toMatchObject({ substituted: false, face: null });
-  expect(shownOn(document)).toEqual(["other 10 20", "one three 10 90", "S 0 0", "f 10 88.6"]);
+  expect(shownOn(document)).toEqual(["other 10 20", "one three 10 90", "f 10 88", "S 0 0"]);
   const [, edited] = blocksOn(document);
   expect(edited.style).toEqual(block.style);
   moveTextBlock(document, edited, { x: 5, y: -10 });
-  expect(shownOn(document)).toEqual(["other 10 20", "one three 15 80", "S 0 0", "f 15 78.6"]);
+  expect(shownOn(document)).toEqual(["other 10 20", "one three 15 80", "f 15 78", "S 0 0"]);
   deleteTextBlock(document, blocksOn(document)[1]);
   expect(shownOn(document)).toEqual(["other 10 20", "S 0 0"]);
 });
@@ -45,9 +45,9 @@ test("an edited text keeps its exact colour and its layer", async () => {
   const layer = "/Properties << /Notes << /Type /OCG /Name (Notes) >> >>";
   const document = await testDrawing(text, layer);
   editTextBlock(document, blocksOn(document)[0], { text: "two" });
-  expect(contentOf(document)).toMatch(/\/OC \/Notes BDC q BT \/\S+ 10 Tf 0 0 0 0.5 k .*<74776f> Tj ET Q EMC$/);
+  expect(contentOf(document)).toMatch(/^\/OC \/Notes BDC 0 0 0 0.5 k BT .*<74776f> Tj ET EMC$/);
   editTextBlock(document, blocksOn(document)[0], { style: { colour: { r: 255, g: 0, b: 0, a: 1 } } });
-  expect(contentOf(document)).toMatch(/\/OC \/Notes BDC q BT \/\S+ 10 Tf 1 0 0 rg/);
+  expect(contentOf(document)).toMatch(/^\/OC \/Notes BDC .* q BT 1 0 0 rg .* <74776f> Tj ET Q BT .* EMC$/);
 });
 
 test.each([
@@ -55,23 +55,32 @@ test.each([
   ["plain again", "/Clear gs /Plain gs BT /F 10 Tf 10 50 Td (one) Tj ET", /Q +q BT .* <74776f> Tj/],
   ["narrow", "BT 60 Tz /F 10 Tf 10 50 Td (one) Tj ET", / 60 Tz /],
   ["narrowed by its matrix", "BT /F 10 Tf 0.6 0 0 1 10 50 Tm (one) Tj ET", /0\.77\d+ 0 0 1\.29\d+ 10 50 Tm/],
-])("a text that is %s stays so", async (_, content, written) => {
+])("a text that is %s stays so in another style", async (_, content, written) => {
   const states = "/ExtGState << /Clear << /ca 0.2 /BM /Multiply >> /Plain << /ca 1 /BM /Normal >> >>";
   const document = await testDrawing(content, states);
   const [block] = blocksOn(document);
-  editTextBlock(document, block, { text: "two" });
+  editTextBlock(document, block, { text: "two", style: { bold: true } });
   expect(contentOf(document)).toMatch(written);
   const [edited] = blocksOn(document);
   expect(edited.bounds.x2).toBeCloseTo(block.bounds.x2, 1);
   expect(edited.style.size).toBe(block.style.size);
 });
 
+test("a text keeps its tag in another style, unless others share it", async () => {
+  const document = await testDrawing(`/P << /MCID 3 >> BDC ${testText(10, 50, "one")}EMC`);
+  editTextBlock(document, blocksOn(document)[0], { style: { bold: true } });
+  expect(contentOf(document)).toMatch(/\/P BMC .*EMC .*\/P <<\/MCID 3>> BDC q BT .* <6f6e65> Tj ET Q EMC/);
+  const shared = await testDrawing(`/P << /MCID 3 >> BDC ${testText(10, 50, "one")}${testText(10, 9, "two")}EMC`);
+  editTextBlock(shared, blocksOn(shared)[0], { style: { bold: true } });
+  expect(contentOf(shared)).toMatch(/^q +\/P << \/MCID 3 >> BDC /);
+});
+
 test("spacing and outlines stay, however often the text is changed", async () => {
   const document = await testDrawing("2 0 0 2 0 0 cm 0.5 w 1 0 0 RG BT 1 Tr 1 Tc 2 Tw /F 5 Tf 5 25 Td (a b) Tj ET");
   const [{ bounds }] = blocksOn(document);
   const edit = (change: BlockEdit) => editTextBlock(document, blocksOn(document)[0], change);
-  edit({ text: "c d" });
-  edit({ text: "e f" });
+  edit({ text: "c d", style: { bold: true } });
+  edit({ text: "e f", style: { bold: false } });
   expect(contentOf(document)).toMatch(/ 10 Tf 2 Tc 1 Tr 1 w 1 0 0 RG .*\[<6520> -400 <66>\] TJ/);
   expect(blocksOn(document)[0].bounds).toEqual(bounds);
   edit({ style: { colour: { r: 0, g: 0, b: 255, a: 1 }, size: 20 } });

@@ -1,12 +1,18 @@
 import type { Colour, Point } from "@quorvel/core/geometry/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
 import { moveRect, rectUnionAll, rectWidth } from "@quorvel/core/geometry/rect";
 import { colourOperator } from "@quorvel/editing/content/fonts/standardFaces";
-import { deletePageObjects, movePageObjects } from "@quorvel/editing/content/objects/object-edits/changeObjects";
+import {
+  deletePageObjects,
+  movePageObjects,
+  recolourTexts,
+} from "@quorvel/editing/content/objects/object-edits/changeObjects";
 import { openPageObjects } from "@quorvel/editing/content/objects/page-objects/listPageObjects";
 import { defaultTextStyle, type TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import { checkContentIsWhole, pageByIndex } from "@quorvel/editing/content/stream/streamData";
 import type { CjkRegion } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk/cjkRegions";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { flowedEdit, writeFlowed } from "../flowing/flowText";
 import { rtlTexts } from "../right-to-left/addRightToLeftText";
 import { hasRightToLeftChars } from "../right-to-left/editDirection";
 import { isSameText, logicalBlockText } from "../right-to-left/logicalText";
@@ -27,7 +33,8 @@ import { writeTexts } from "../textWriter/writeTexts";
 import { addVerticalText, REGION_FONTS } from "../vertical-text/addVerticalText";
 import { moveVerticalText, removeVerticalText } from "../vertical-text/changeRecords";
 import { cjkScriptOf, VERTICAL_TEXT_REFUSAL, withoutLineBreaks } from "../vertical-text/verticalCharacters";
-import { isAlignmentChosen, isLinkOnly, RIGHT_TO_LEFT_REFUSAL, textEditRefusal } from "./refusal";
+import { isAlignmentChosen, isLinkOnly, onlyColour, RIGHT_TO_LEFT_REFUSAL, textEditRefusal } from "./refusal";
+import { takeTag } from "./takeTag";
 
 /** Writes a block anew with another text, width or style. Throws the refusal where that can't be done. */
 export function editTextBlock(document: PDFDocument, block: TextBlock, edit: BlockEdit): WrittenText {
@@ -35,11 +42,22 @@ export function editTextBlock(document: PDFDocument, block: TextBlock, edit: Blo
     replaceLinks(document, pageByIndex(document, block.page), block.bounds, edit.style?.link ?? null);
     return { bounds: block.bounds, substituted: false, face: null };
   }
+  const colour = onlyColour(block, edit);
+  if (colour) {
+    recolourTexts(document, block.page, drawnIds(document, block), colour);
+    return { bounds: block.bounds, substituted: false, face: null };
+  }
   const refusal = textEditRefusal(document, block, edit);
   if (refusal !== null) throw new Error(refusal);
   const style = editedStyle(block, edit);
   if (isVerticalBlock(block)) return editVerticalBlock(document, block, edit, style);
   if (edit.style?.vertical) return makeVertical(document, block, edit.text ?? block.text, style);
+  const flowed = flowedEdit(document, block, edit);
+  if (flowed) {
+    writeFlowed(document, [flowed]);
+    const { bounds, face } = flowed;
+    return { bounds, face, substituted: face !== null };
+  }
   const text = edit.text !== undefined && !isSameText(block, edit.text) ? edit.text : null;
   if (hasRightToLeftChars(block.text + (text ?? ""))) {
     if (block.lines.length > 1)
@@ -51,11 +69,12 @@ export function editTextBlock(document: PDFDocument, block: TextBlock, edit: Blo
   const request = { origin, angle, indent, width, text: text ?? block.text, style, look };
   // What can fail comes before the old text is gone.
   const layout = layoutText(document, pageByIndex(document, block.page), request);
+  const tag = takeTag(document, block);
   deleteTextBlock(document, block);
   const storedAlign = block.alignStored && style.align;
   return writeText(document, block.page, {
     ...layout,
-    look: keptLook(block, style),
+    look: { ...keptLook(block, style), ...(tag !== null && { tag }) },
     ...(storedAlign && { storedAlign }),
   });
 }
@@ -91,14 +110,15 @@ function regionOf({ verticalBox, runs }: TextBlock): CjkRegion {
 function editVerticalBlock(document: PDFDocument, block: TextBlock, edit: BlockEdit, style: TextStyle): WrittenText {
   const { page, verticalBox } = block;
   const origin = verticalBox?.origin ?? upperLeft(block);
+  const angle = verticalBox?.angle ?? 0;
   const height = verticalBox?.height ?? null;
   const text = edit.text ?? block.text;
   deleteTextBlock(document, block);
   if (edit.style && "vertical" in edit.style && !edit.style.vertical) {
     const { vertical: _, ...level } = style;
-    const baseline = { x: origin.x, y: origin.y - 0.8 * textSize(style) };
+    const baseline = transformPoint(textMatrix(origin, angle), { x: 0, y: -0.8 * textSize(style) });
     const width = height ?? Number.POSITIVE_INFINITY;
-    const request = { origin: baseline, width, text: withoutLineBreaks(text), style: level, angle: 0 };
+    const request = { origin: baseline, width, text: withoutLineBreaks(text), style: level, angle };
     const layout = layoutText(document, pageByIndex(document, page), request);
     return writeText(document, page, { ...layout, look: keptLook(block, style) });
   }
@@ -106,6 +126,7 @@ function editVerticalBlock(document: PDFDocument, block: TextBlock, edit: BlockE
   const written = addVerticalText(document, page, {
     text,
     origin,
+    angle,
     style: { ...style, vertical: true },
     height,
     region,

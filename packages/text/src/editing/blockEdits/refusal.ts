@@ -1,5 +1,7 @@
+import type { Colour } from "@quorvel/core/geometry/geometry";
 import { degToRad } from "@quorvel/core/geometry/numbers";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { flowedEdit } from "../flowing/flowText";
 import { hasRightToLeftChars } from "../right-to-left/editDirection";
 import { isSameText, logicalBlockText } from "../right-to-left/logicalText";
 import { canEditRtlLine, layoutRightToLeft, unsupportedMark } from "../right-to-left/rtlLayout";
@@ -23,7 +25,7 @@ const LEVEL = 0.01;
 
 /** Why an edit can't be made, as a sentence; null when it can. */
 export function textEditRefusal(document: PDFDocument, block: TextBlock, edit: BlockEdit): string | null {
-  if (isLinkOnly(edit)) return null;
+  if (isLinkOnly(edit) || onlyColour(block, edit)) return null;
   const isScan = block.runs.length > 0 && block.runs.every(({ invisible }) => invisible);
   const isVertical = isVerticalBlock(block);
   if (isVertical) return verticalEditRefusal(document, block, edit);
@@ -40,6 +42,7 @@ export function textEditRefusal(document: PDFDocument, block: TextBlock, edit: B
   if (hasVerticalRuns) return FOREIGN_VERTICAL;
   // Written anew, the letters would be printed over the picture of the old ones.
   if (isScan) return SCANNED_TEXT;
+  if (flowedEdit(document, block, edit)) return null;
   if (block.runs.some(({ unread }) => unread)) return UNREAD_LETTERS;
   const text = edit.text ?? block.text;
   if (hasRightToLeftChars(block.text + text)) return rightToLeftRefusal(document, block, edit);
@@ -50,6 +53,13 @@ export function textEditRefusal(document: PDFDocument, block: TextBlock, edit: B
 export function isLinkOnly({ text, width, style }: BlockEdit): boolean {
   const keys = Object.keys(style ?? {});
   return text === undefined && width === undefined && keys.length === 1 && keys[0] === "link";
+}
+
+/** The colour of an edit that changes nothing else: for that no letter has to be written anew. */
+export function onlyColour(block: TextBlock, { text, width, style }: BlockEdit): Colour | null {
+  const isPlain = !isVerticalBlock(block) && !block.look.outline && !block.runs.some(({ invisible }) => invisible);
+  const isOnly = text === undefined && width === undefined && Object.keys(style ?? {}).join() === "colour";
+  return isPlain && isOnly ? (style?.colour ?? null) : null;
 }
 
 function verticalEditRefusal(document: PDFDocument, block: TextBlock, edit: BlockEdit): string | null {

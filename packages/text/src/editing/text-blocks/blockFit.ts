@@ -6,6 +6,7 @@ import { openPageObjects } from "@quorvel/editing/content/objects/page-objects/l
 import { walkPagePaths } from "@quorvel/editing/content/objects/path-listing/pagePaths";
 import { pageByIndex, pageResources } from "@quorvel/editing/content/stream/streamData";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { flowedEdit } from "../flowing/flowText";
 import { hasRightToLeftChars } from "../right-to-left/editDirection";
 import { layoutRightToLeft } from "../right-to-left/rtlLayout";
 import { layoutText } from "../textWriter/layoutText";
@@ -54,7 +55,13 @@ export function checkTextBlockFit(document: PDFDocument, block: TextBlock, edit:
   return { fits, lines, was, bounds, hits, work: { paths: walk.made, forms: walk.opened, partial } };
 }
 
-function editedBox(document: PDFDocument, block: TextBlock, edit: BlockEdit): { lines: number; bounds: Rect } {
+function editedBox(
+  document: PDFDocument,
+  block: TextBlock,
+  edit: BlockEdit,
+): { readonly lines: number; readonly bounds: Rect } {
+  const flowed = flowedEdit(document, block, edit);
+  if (flowed) return flowed;
   const text = edit.text ?? block.text;
   const style = { ...block.style, ...edit.style };
   if (block.lines.length > 1 && hasRightToLeftChars(block.text + text)) {

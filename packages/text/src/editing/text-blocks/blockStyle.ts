@@ -54,7 +54,9 @@ export function isJustified(lines: readonly TextBlockLine[]): boolean {
   const full = lines.slice(0, -1);
   const last = lines[lines.length - 1];
   const right = Math.max(...full.map(({ inkRight }) => inkRight));
-  if (spread(lines.map(({ left }) => left)) > 0.3 * size || last.inkRight > right + 0.1 * size) return false;
+  // The first line may be indented.
+  const lefts = lines.slice(lines.length > 2 && lines[0].left > lines[1].left ? 1 : 0).map(({ left }) => left);
+  if (spread(lefts) > 0.3 * size || last.inkRight > right + 0.1 * size) return false;
   const rightSpread = spread(full.map(({ inkRight }) => inkRight));
   if (lines.length >= 4) return rightSpread <= 0.2 * size;
   if (rightSpread > 0.1 * size) return false;

@@ -17,6 +17,7 @@ import { linkOver, listUriLinks } from "../textWriter/uriLinks";
 import type { VerticalRecord } from "../vertical-text/verticalRecord";
 import { withMarks } from "./arabicMarks";
 import { alignmentOf, blockFamilyOf, isJustified } from "./blockStyle";
+import { joinedLines } from "./compounds";
 import { InkReader } from "./inks";
 import { letterOutlineOf, seenColour, spacingOf, stretchOf } from "./letterLook";
 import { type MarkedPlace, markedPlaces } from "./markedPlaces";
@@ -114,10 +115,6 @@ function horizontalBlocks(texts: readonly TextObject[], facts: PageFacts): TextB
 /** As a share of the size. */
 const FIRST_INDENT = 0.3;
 
-function joinedLines(lines: readonly string[]): string {
-  return lines.reduce((text, line) => (text === "" || text.endsWith("-") ? text + line : `${text} ${line}`), "");
-}
-
 function textBlock(
   lines: readonly TextBlockLine[],
   frame: Frame,
@@ -147,7 +144,8 @@ function textBlock(
     page: main.page,
     runs,
     lines: texts,
-    text: joinedLines(texts),
+    // On a scan each word of the text stands for one of the picture.
+    text: first.invisible ? texts.join(" ") : joinedLines(texts),
     bounds: rectUnionAll(runs.map(({ bounds }) => bounds)),
     origin: transformPoint(frame.toPage, { x: left, y: first.baseline }),
     angle: frameDegrees(frame),

@@ -1,4 +1,4 @@
-import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import type { PageRotation, Point, Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { TextObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
 import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
@@ -7,8 +7,10 @@ import type { Ink } from "./inks";
 
 /** The columns that this program wrote a vertical text into. */
 export interface VerticalBox {
-  /** The upper left corner. */
+  /** The upper left corner, as they are read. */
   readonly origin: Point;
+  /** In degrees. */
+  readonly angle: PageRotation;
   /** How long a column may be; null for one column of any length. */
   readonly height: number | null;
   /** Whose characters the text is set in. */
@@ -22,6 +24,8 @@ export interface KeptLook {
   readonly ink: string | null;
   /** The names of its layers among the page's resources, the outermost first. */
   readonly layers: readonly string[];
+  /** The operation that begins the mark by which the document's structure knows it. */
+  readonly tag?: string;
   /** The names of the graphics states that make it transparent. */
   readonly states?: readonly string[];
   readonly stretch?: LetterStretch;

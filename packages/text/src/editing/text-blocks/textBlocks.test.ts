@@ -8,7 +8,7 @@ const textsOn = async (content: string) => blocksOn(await testDrawing(content)).
 
 test.each([
   ["lines below one another", ["one two three", "four five six", "seven"], ["one two three four five six seven"]],
-  ["a word cut in two", ["one two thr-", "ee four"], ["one two thr-ee four"]],
+  ["a word cut in two", ["one two thr-", "ee four"], ["one two three four"]],
   ["list items", ["1. one two", "2. three four", "3. five"], ["1. one two", "2. three four", "3. five"]],
   ["single words", ["one", "two", "three"], ["one", "two", "three"]],
   ["an item that wraps", ["1. one two", "   three", "2. four five"], ["1. one two three", "2. four five"]],
@@ -95,6 +95,11 @@ test("a block tells its place and style", async () => {
   expect(block.decorations).toHaveLength(2);
   expect(findTextObject(document, 0, block.runs[1])?.id).toBe(block.runs[1].id);
   expect(findTextObject(document, 0, { ...block.runs[1], text: "gone" })).toBeNull();
+});
+
+test("a word that is cut in two stays so on a scan, where its halves are two pictures", async () => {
+  const lines = `3 Tr ${testText(10, 90, "all dimen-")}${testText(10, 78, "sions here")}`;
+  expect(blocksOn(await testDrawing(lines)).map(({ text }) => text)).toEqual(["all dimen- sions here"]);
 });
 
 test("pictures stand among the texts as they are drawn", async () => {

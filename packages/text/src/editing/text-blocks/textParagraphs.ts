@@ -101,6 +101,11 @@ function itemLeft({ runs }: TextBlockLine, { toFrame }: Frame): number | null {
   return glyph ? transformPoint(toFrame, glyph.quad[0]).x : null;
 }
 
+/** Whether a sentence ends with one line and another begins with the next. */
+export function endsSentence(text: string, next: string): boolean {
+  return /[.:;!?)]$/.test(text) && /^\P{Ll}/u.test(next);
+}
+
 function startsItem(line: TextBlockLine): boolean {
   return MARKER.test(lineText(line));
 }
@@ -134,7 +139,8 @@ function splitGroup(lines: readonly TextBlockLine[], rules: readonly Rect[]): Te
     const pieces = splitAt(lines, (index) => endsEarly[index - 1]);
     if (pieces.length > 1 && pieces.filter((piece) => piece.length > 1).length > 1) return pieces;
   }
-  return breaks >= 2 && breaks >= 0.4 * endsEarly.length ? everyLine() : whole;
+  if (breaks >= 2 && breaks >= 0.4 * endsEarly.length) return everyLine();
+  return splitAt(lines, (index) => endsEarly[index - 1] && endsSentence(texts[index - 1], texts[index]));
 }
 
 /** Paragraphs are often told apart only by the room between them. */

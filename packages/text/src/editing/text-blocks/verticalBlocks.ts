@@ -1,7 +1,9 @@
 import { BLACK } from "@quorvel/core/geometry/colour";
-import { rectFromCoords, rectUnionAll } from "@quorvel/core/geometry/rect";
+import { invertMatrix } from "@quorvel/core/geometry/matrix";
+import { rectFromCoords, rectUnionAll, transformRect } from "@quorvel/core/geometry/rect";
 import type { TextObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
 import { parseFontName } from "../textFaces/documentFonts";
+import { textMatrix } from "../textWriter/layoutText";
 import type { VerticalRecord } from "../vertical-text/verticalRecord";
 import { standardFamilyOf } from "./blockStyle";
 import type { TextBlock } from "./textBlock";
@@ -17,10 +19,11 @@ export function verticalBlock(
     Array.from(text).every((character) => /\s/.test(character) || known.has(character)),
   );
   if (!isSame) return null;
-  const { size, pitch, origin, height, region, text } = record;
-  const ink = rectUnionAll(runs.map(({ bounds }) => bounds));
-  const columns = Math.max(1, Math.round((ink.x2 - origin.x - size) / pitch) + 1);
-  const depth = height ?? Math.max(size, origin.y - ink.y1);
+  const { size, pitch, origin, angle, height, region, text } = record;
+  const toPage = textMatrix(origin, angle);
+  const ink = transformRect(invertMatrix(toPage), rectUnionAll(runs.map(({ bounds }) => bounds)));
+  const columns = Math.max(1, Math.round((ink.x2 - size) / pitch) + 1);
+  const depth = height ?? Math.max(size, -ink.y1);
   const latin = runs.find(({ vertical }) => !vertical);
   const { bold, italic } = parseFontName(latin?.baseFont ?? "");
   return {
@@ -29,9 +32,9 @@ export function verticalBlock(
     runs,
     lines: [text],
     text,
-    bounds: rectFromCoords(origin.x, origin.y - depth, origin.x + (columns - 1) * pitch + size, origin.y),
+    bounds: transformRect(toPage, rectFromCoords(0, -depth, (columns - 1) * pitch + size, 0)),
     origin,
-    angle: 0,
+    angle,
     width: size,
     style: {
       family: `std:${standardFamilyOf(latin?.baseFont ?? "")}`,
@@ -48,6 +51,6 @@ export function verticalBlock(
     },
     decorations: [],
     look: { ink: null, layers },
-    verticalBox: { origin, height, region, columns },
+    verticalBox: { origin, angle, height, region, columns },
   };
 }

@@ -1,5 +1,5 @@
 import { encodeForStandardFace } from "@quorvel/editing/content/fonts/standardFaces";
-import { standardSubstituteFont } from "@quorvel/editing/content/objects/text-runs/replaceTextRun";
+import { standardSubstituteFont } from "@quorvel/editing/content/objects/text-runs/substituteFont";
 import { latinFaceFor, scriptFaceOf } from "@quorvel/editing/content/objects/text-runs/textFaces";
 import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import { EmbeddedFace } from "@quorvel/fonts/embedding/faces/embeddedFace";

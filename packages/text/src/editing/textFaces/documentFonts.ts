@@ -90,9 +90,13 @@ const writableFonts = new WeakMap<PDFDict, FontInfo>();
 
 /** What is needed for writing with a font of the document. */
 export function openDocumentFont(document: PDFDocument, { ref }: UsedFont): FontInfo {
+  return writableFontOf(document, resolveDict(document, ref));
+}
+
+/** As `openDocumentFont`, of a font that a page names. */
+export function writableFontOf(document: PDFDocument, dict: PDFDict | undefined): FontInfo {
   const cache = fontCaches.get(document) ?? new FontCache(document);
   fontCaches.set(document, cache);
-  const dict = resolveDict(document, ref);
   if (!dict) return cache.get(dict);
   const font = writableFonts.get(dict) ?? writableFont(cache.get(dict), dict);
   writableFonts.set(dict, font);

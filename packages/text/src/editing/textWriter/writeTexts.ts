@@ -85,9 +85,10 @@ function outlineContent({ look, size }: TextToWrite): string {
 }
 
 /** Content that is shown and hidden with the layers that it belongs to, and as transparent as it was. */
-export function inLayers(content: string, { layers = [], states = [] }: Partial<KeptLook> = {}): string {
+export function inLayers(content: string, { layers = [], states = [], tag }: Partial<KeptLook> = {}): string {
   const chosen = states.map((state) => `${formatPdfName(state)} gs\n`).join("");
-  const shown = chosen === "" ? content : `q ${chosen}${content}Q\n`;
+  const drawn = chosen === "" ? content : `q ${chosen}${content}Q\n`;
+  const shown = tag === undefined ? drawn : `${tag}\n${drawn}EMC\n`;
   return layers.reduceRight((inner, layer) => `/OC ${formatPdfName(layer)} BDC\n${inner}EMC\n`, shown);
 }
 

@@ -1,18 +1,21 @@
-import type { Point, Rect } from "@quorvel/core/geometry/geometry";
-import { rectFromCoords } from "@quorvel/core/geometry/rect";
+import type { Matrix, PageRotation, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { invertMatrix, multiplyMatrices, transformPoint } from "@quorvel/core/geometry/matrix";
+import { ORIGIN } from "@quorvel/core/geometry/point";
+import { rectFromCoords, transformRect } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { colourOperator } from "@quorvel/editing/content/fonts/standardFaces";
 import { defaultTextStyle, type TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import { formatPdfNumber } from "@quorvel/editing/content/stream/operations/serializeContent";
 import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
 import { literalString } from "@quorvel/editing/pages/frame/dictionaryEntries";
+import { rotationOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 import type { CjkRegion } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk/cjkRegions";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { PageFonts } from "../paragraphs/pageFonts";
 import type { KeptLook } from "../text-blocks/textBlock";
 import { chooseFace } from "../textFaces/chooseFace";
 import { type FaceUse, measureText } from "../textFaces/faceUse";
-import { textSize } from "../textWriter/layoutText";
+import { textMatrix, textSize } from "../textWriter/layoutText";
 import type { WrittenText } from "../textWriter/textWriter";
 import { replaceLinks } from "../textWriter/uriLinks";
 import { drawWithFonts, inLayers, utf16Hex } from "../textWriter/writeTexts";
@@ -24,6 +27,7 @@ export interface NewVerticalText {
   readonly text: string;
   /** The upper left corner of the columns. */
   readonly origin: Point;
+  readonly angle?: PageRotation;
   readonly style: Partial<TextStyle>;
   /** Null or absent for one column of any length. */
   readonly height?: number | null;
@@ -74,7 +78,7 @@ export function setVerticalText(
 
 /** Writes text in columns from right to left; null when it can't be set so. */
 export function addVerticalText(document: PDFDocument, index: PageIndex, request: NewVerticalText): WrittenText | null {
-  const { origin, region = "jp" } = request;
+  const { origin, angle = 0, region = "jp" } = request;
   if (!Number.isFinite(origin.x) || !Number.isFinite(origin.y)) return null;
   const set = setVerticalText(document, request.text, request.style, request.height);
   if (!set) return null;
@@ -82,7 +86,7 @@ export function addVerticalText(document: PDFDocument, index: PageIndex, request
   const { size, height, layout, use } = set;
   const text = withoutLineBreaks(request.text);
   const pitch = size * (Number.isFinite(style.lineSpacing) ? Math.max(1, style.lineSpacing) : 1);
-  const record: VerticalRecord = { size, pitch, region, origin, height, text };
+  const record: VerticalRecord = { size, pitch, region, origin, angle, height, text };
   const page = pageByIndex(document, index);
   drawWithFonts(document, page, (fonts) => {
     const hasUpright = layout.pieces.some(({ kind }) => kind === "cjk");
@@ -99,8 +103,21 @@ export function addVerticalText(document: PDFDocument, index: PageIndex, request
   return { bounds, substituted: false, face: null };
 }
 
-function columnBounds({ origin: { x, y }, pitch, size, height }: VerticalRecord, layout: VerticalLayout): Rect {
-  return rectFromCoords(x, y - (height ?? Math.max(layout.tallest, size)), x + (layout.columns - 1) * pitch + size, y);
+/** Where columns begin in a box that was drawn on a page, and how they stand there, to be read as the page is shown. */
+export function newColumnsPlace(
+  document: PDFDocument,
+  index: PageIndex,
+  box: Rect,
+): Pick<VerticalRecord, "origin" | "angle"> {
+  const angle = rotationOf(pageByIndex(document, index));
+  const matrix = textMatrix(ORIGIN, angle);
+  const { x1, y2 } = transformRect(invertMatrix(matrix), box);
+  return { origin: transformPoint(matrix, { x: x1, y: y2 }), angle };
+}
+
+function columnBounds({ origin, angle, pitch, size, height }: VerticalRecord, layout: VerticalLayout): Rect {
+  const depth = height ?? Math.max(layout.tallest, size);
+  return transformRect(textMatrix(origin, angle), rectFromCoords(0, -depth, (layout.columns - 1) * pitch + size, 0));
 }
 
 class ColumnWriter {
@@ -113,28 +130,30 @@ class ColumnWriter {
   ) {}
 
   write({ kind, text, column, y }: VerticalPiece): string {
-    const { size, pitch, origin } = this.record;
-    const middle = origin.x + (this.columns - 1 - column) * pitch + size / 2;
-    const top = origin.y - y;
+    const { size, pitch } = this.record;
+    const middle = (this.columns - 1 - column) * pitch + size / 2;
+    const top = -y;
     if (kind === "cjk") {
       const font = `/${this.uprightFont} ${formatPdfNumber(size)} Tf`;
-      return `BT ${font} ${placeOperator("1 0 0 1", middle, top)} <${utf16Hex(text).toLowerCase()}> Tj ET`;
+      return `BT ${font} ${this.#place([1, 0, 0, 1, middle, top])} <${utf16Hex(text).toLowerCase()}> Tj ET`;
     }
-    if (kind === "turn") return this.#latin(text, size, placeOperator("0 -1 1 0", middle - MIDDLE_SHIFT * size, top));
+    if (kind === "turn") return this.#latin(text, size, this.#place([0, -1, 1, 0, middle - MIDDLE_SHIFT * size, top]));
     const width = measureText(this.use, text, 1);
     const narrowed = width > 1 ? size / width : size;
     const left = middle - (width * narrowed) / 2;
     const baseline = top - size / 2 - MIDDLE_SHIFT * narrowed;
-    return this.#latin(text, narrowed, placeOperator("1 0 0 1", left, baseline));
+    return this.#latin(text, narrowed, this.#place([1, 0, 0, 1, left, baseline]));
+  }
+
+  /** From the columns to the page. */
+  #place(matrix: Matrix): string {
+    const { origin, angle } = this.record;
+    return `${multiplyMatrices(matrix, textMatrix(origin, angle)).map(formatPdfNumber).join(" ")} Tm`;
   }
 
   #latin(text: string, size: number, place: string): string {
     return `BT ${this.fonts.select(this.use, size)} ${place} ${this.fonts.show(this.use, text, size)} ET`;
   }
-}
-
-function placeOperator(turn: string, x: number, y: number): string {
-  return `${turn} ${formatPdfNumber(x)} ${formatPdfNumber(y)} Tm`;
 }
 
 function regionFont({ context }: PDFDocument, region: CjkRegion): PDFDict {

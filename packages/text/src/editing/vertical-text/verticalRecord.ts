@@ -1,5 +1,5 @@
 /** The marked content round a vertical text, from which it is read back as it was typed. */
-import type { Point } from "@quorvel/core/geometry/geometry";
+import type { PageRotation, Point } from "@quorvel/core/geometry/geometry";
 import {
   type ContentOp,
   type DictOperand,
@@ -19,12 +19,16 @@ export interface VerticalRecord {
   /** From one column to the next. */
   readonly pitch: number;
   readonly region: CjkRegion;
+  /** The upper left corner of the columns, as they are read. */
   readonly origin: Point;
+  /** In degrees: on a sheet that is stored turned the columns are, too. */
+  readonly angle: PageRotation;
   readonly height: number | null;
   readonly text: string;
 }
 
 const REGIONS: readonly string[] = ["jp", "sc", "tc", "kr"] satisfies CjkRegion[];
+const TURNS: readonly PageRotation[] = [0, 90, 180, 270];
 const MIN_BYTES = 4;
 const MAX_BYTES = 200_002;
 const FARTHEST = 1e7;
@@ -61,11 +65,12 @@ export function readVerticalRecord(operation: ContentOp): VerticalRecord | null 
   const origin = originIn(entries);
   const region = entries.get("R");
   const height = entries.has("H") ? numberWithin(entries.get("H"), 1, TALLEST) : null;
+  const angle = TURNS.find((turn) => turn === (entries.get("A") ?? 0));
   const text = storedText(entries.get("T"));
-  if (!size || !pitch || !origin || !isNameOperand(region) || !REGIONS.includes(region.name) || text === null)
-    return null;
+  if (!size || !pitch || !origin || angle === undefined || text === null) return null;
+  if (!isNameOperand(region) || !REGIONS.includes(region.name)) return null;
   if (entries.has("H") && height === null) return null;
-  return { size, pitch, origin, region: region.name as CjkRegion, height, text };
+  return { size, pitch, origin, angle, region: region.name as CjkRegion, height, text };
 }
 
 function storedText(value: Operand | undefined): string | null {
@@ -77,8 +82,9 @@ function storedText(value: Operand | undefined): string | null {
 }
 
 /** The operator that begins a record. */
-export function recordStart({ size, pitch, region, origin, height, text }: VerticalRecord): string {
-  const place = `/O [${formatPdfNumber(origin.x)} ${formatPdfNumber(origin.y)}]`;
+export function recordStart({ size, pitch, region, origin, angle, height, text }: VerticalRecord): string {
+  const turn = angle === 0 ? "" : ` /A ${angle}`;
+  const place = `/O [${formatPdfNumber(origin.x)} ${formatPdfNumber(origin.y)}]${turn}`;
   const tall = height === null ? "" : `/H ${formatPdfNumber(height)} `;
   const sizes = `/V 1 /Z ${formatPdfNumber(size)} /P ${formatPdfNumber(pitch)}`;
   return `/Quorvel <<${sizes} /R /${region} ${place} ${tall}/T <FEFF${utf16Hex(text)}>>> BDC`;

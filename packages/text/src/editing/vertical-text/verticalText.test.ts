@@ -3,7 +3,7 @@ import { expect, test } from "vitest";
 import { deleteTextBlock, editTextBlock, moveTextBlock } from "../blockEdits/blockEdits";
 import { textEditRefusal } from "../blockEdits/refusal";
 import { blocksOn } from "../testTexts";
-import { addVerticalText } from "./addVerticalText";
+import { addVerticalText, newColumnsPlace } from "./addVerticalText";
 import { layoutVerticalText } from "./layoutVerticalText";
 import { canSetVertical, cjkScriptOf, splitVerticalRuns } from "./verticalCharacters";
 
@@ -38,6 +38,24 @@ test("there are limits to what is set in columns", () => {
     false,
   ]);
   expect([cjkScriptOf("文", "sc"), cjkScriptOf("文の", "sc"), cjkScriptOf("한")]).toEqual(["sc", "jp", "kr"]);
+});
+
+test("vertical text on a sheet that is stored turned is upright for the reader, and stays so", async () => {
+  const document = await testDrawing("", "", {}, "/Rotate 90");
+  const near = (number: number) => expect.closeTo(number);
+  // Its lower left corner is the upper left one to the reader.
+  const place = newColumnsPlace(document, 0, { x1: 10, y1: 20, x2: 40, y2: 80 });
+  expect(place).toEqual({ origin: { x: near(10), y: near(20) }, angle: 90 });
+  const written = addVerticalText(document, 0, { ...place, text: "文字12の", style: { size: 10 }, height: 30 });
+  const bounds = { x1: near(10), y1: near(20), x2: near(40), y2: near(42) };
+  expect(written?.bounds).toEqual(bounds);
+  expect(contentOf(document)).toContain("0 1 -1 0 10 37 Tm");
+  const [block] = blocksOn(document);
+  expect(block).toMatchObject({ text: "文字12の", angle: 90, bounds, verticalBox: { angle: 90, columns: 2 } });
+  editTextBlock(document, block, { text: "字" });
+  expect(blocksOn(document)).toMatchObject([
+    { text: "字", verticalBox: { angle: 90, origin: { x: near(10), y: near(20) } } },
+  ]);
 });
 
 test("vertical text is read back as it was typed, edited, moved and deleted", async () => {

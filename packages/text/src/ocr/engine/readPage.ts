@@ -7,7 +7,7 @@ import {
   type RendererPage,
 } from "@quorvel/viewer/document/renderer/rendererLibrary";
 import type { RecognisedBlock } from "../recognisedText";
-import { type OcrWord, ocrWordsFromBlocks } from "../textLayer";
+import { type OcrWord, ocrWordsFromBlocks, surestWords } from "../textLayer";
 import { type OcrEngine, ocrEngineParams } from "./ocrEngine";
 import {
   lineInkShare,
@@ -18,7 +18,7 @@ import {
   pageKindFromLines,
 } from "./pageKind";
 import { ocrPrepOptions, prepareScanForOcr, releaseCanvases, unrotateOcrPoint } from "./scanPreparation";
-import { sureWords, turnUpright } from "./turnedScans";
+import { sureWords, turnSideways, turnUpright } from "./turnedScans";
 
 const MOST_PIXELS = 40_000_000;
 const LONGEST_SIDE = 16_000;
@@ -72,14 +72,26 @@ export async function ocrReadPage(
     const read = (picture: OffscreenCanvas, mode: OcrMode) => engine.recognise(picture, ocrEngineParams(scale, mode));
 
     const { blocks, mode } = await readAs(kind, (mode) => read(canvas, mode));
-    const turned = await turnUpright(canvas, blocks, (picture) => read(picture, "drawing"));
-    if (!turned) return ocrWordsFromBlocks(blocks, place, ocrMinConfidence(mode));
+    const words = ocrWordsFromBlocks(blocks, place, ocrMinConfidence(mode));
+    const upright = await turnUpright(canvas, blocks, (picture) => read(picture, "drawing"));
+    if (!upright && mode === "document") return words;
+    const turned = upright ?? turnSideways(canvas);
     canvases.push(turned.canvas);
-    const upright = await readAs(kind, (mode) => read(turned.canvas, mode));
-    return ocrWordsFromBlocks(upright.blocks, (pixel) => place(turned.back(pixel)), ocrMinConfidence(upright.mode));
+    const other = await readAs(upright ? kind : mode, (mode) => read(turned.canvas, mode));
+    const others = ocrWordsFromBlocks(other.blocks, (pixel) => place(turned.back(pixel)), ocrMinConfidence(other.mode));
+    // A page of text runs one way, and a drawing both.
+    if (other.mode === "document") return others;
+    const sure = words.filter(({ conf }) => conf >= ocrMinConfidence("drawing"));
+    return readBothWays(sure, others);
   } finally {
     releaseCanvases(canvases);
   }
+}
+
+/** Lines look like single letters to the engine: they count in the direction in which most text runs. */
+function readBothWays(level: readonly OcrWord[], sideways: readonly OcrWord[]): OcrWord[] {
+  const [most, others] = sideways.length > level.length ? [sideways, level] : [level, sideways];
+  return surestWords([...most, ...others.filter(({ text }) => /[\p{L}\p{N}].*[\p{L}\p{N}]/u.test(text))]);
 }
 
 interface Reading {

@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
 import type { RecognisedBlock } from "../recognisedText";
+import type { OcrEngine } from "./ocrEngine";
+import { ocrReadPage } from "./readPage";
 import { turnUpright } from "./turnedScans";
 
 const found = (count: number, confidence: number): RecognisedBlock[] => {
@@ -27,4 +29,26 @@ test("a scan of which little is sure is turned until it reads well", async () =>
   expect(turned?.back({ x: 5, y: 10 })).toEqual({ x: expect.closeTo(195), y: expect.closeTo(90) });
   expect(await turnUpright(scan(), found(10, 95), read)).toBeNull();
   expect(await turnUpright(scan(), found(10, 40), async () => found(10, 40))).toBeNull();
+});
+
+test("a drawing is read level and sideways, and each place once", async () => {
+  const viewport = { width: 200, height: 100, transform: [1, 0, 0, -1, 0, 100] };
+  const page = { getViewport: () => viewport, render: () => ({ promise: Promise.resolve() }) };
+  const word = (text: string, confidence: number, x: number, y: number) => {
+    return { text, confidence, bbox: { x0: x, y0: y, x1: x + 30, y1: y + 10 } };
+  };
+  const engine = {
+    recognise: async ({ width }: OffscreenCanvas) => {
+      const level = [word("Kitchen", 95, 10, 10), word("9", 90, 60, 10), word("TOL2", 75, 100, 40)];
+      // 7.10 runs up the page at the place where the level reading saw something else; a line looks like a letter.
+      const sideways = [word("7.10", 92, 40, 105), word("I", 92, 5, 5)];
+      return [{ paragraphs: [{ lines: [{ words: width === 200 ? level : sideways }] }] }];
+    },
+  };
+  const words = await ocrReadPage(page as never, engine as unknown as OcrEngine, { layout: "drawing" });
+  expect(words.map(({ text, dx, dy }) => [text, Math.round(dx), Math.round(dy)])).toEqual([
+    ["Kitchen", 1, 0],
+    ["9", 1, 0],
+    ["7.10", 0, 1],
+  ]);
 });

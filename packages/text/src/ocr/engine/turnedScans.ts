@@ -45,7 +45,16 @@ export async function turnUpright(
   }
   const most = Math.max(...counts);
   if (most < LEAST_WORDS || most <= PLAINLY_MORE * counts[0]!) return null;
-  return turnedPicture(canvas, counts.indexOf(most), { x: canvas.width / 2, y: canvas.height / 2 }, canvas);
+  return wholeTurned(canvas, counts.indexOf(most));
+}
+
+/** Text that runs up the picture is level in it. */
+export function turnSideways(canvas: OffscreenCanvas): TurnedPicture {
+  return wholeTurned(canvas, 1);
+}
+
+function wholeTurned(canvas: OffscreenCanvas, quarters: number): TurnedPicture {
+  return turnedPicture(canvas, quarters, { x: canvas.width / 2, y: canvas.height / 2 }, canvas);
 }
 
 /** The middle of the part where most words are. */

@@ -17,6 +17,8 @@ export interface FontInfo {
   readonly glyphScale: number;
   /** Only for a font whose glyphs are content streams. */
   readonly fontMatrix: Matrix | null;
+  /** How large letters are at size 1, for fonts that don't follow the usual measure: their glyphs are content streams. */
+  readonly letterSize?: number;
   readonly ascent: number;
   /** Negative below the baseline. */
   readonly descent: number;

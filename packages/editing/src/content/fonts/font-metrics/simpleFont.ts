@@ -49,6 +49,7 @@ export function simpleFont({ document, font, subtype, baseFont, toUnicode }: Fon
     vertical: false,
     glyphScale,
     fontMatrix,
+    ...(fontMatrix && { letterSize: drawnSize(drawnHeights(font, heightScale), widths, glyphScale) }),
     ...(fontMatrix
       ? drawnHeights(font, heightScale)
       : (described ?? {
@@ -86,4 +87,24 @@ function drawnHeights(font: PDFDict, scale: number): { ascent: number; descent: 
   return y1 === y2
     ? { ascent: 1, descent: 0 }
     : { ascent: Math.max(y1, y2) * scale, descent: Math.min(y1, y2) * scale };
+}
+
+/** Letters of a usual font are about half as wide as its size, and reach from its bottom to its top. */
+const USUAL_WIDTH = 0.5;
+const LEAST_USUAL = 0.5;
+const MOST_USUAL = 2;
+
+/** 1 for a font that is near the usual measure. */
+function drawnSize(
+  { ascent, descent }: { ascent: number; descent: number },
+  widths: readonly number[],
+  scale: number,
+): number {
+  const drawn = widths.filter((width) => width !== 0).sort((a, b) => a - b);
+  const width = Math.abs((drawn[Math.floor(drawn.length / 2)] ?? USUAL_WIDTH / scale) * scale);
+  const isUsual = (size: number) => size >= LEAST_USUAL && size <= MOST_USUAL;
+  // Some files state no box, or one that has nothing to do with their letters.
+  const [byHeight, byWidth] = [ascent - descent, width / USUAL_WIDTH];
+  if (isUsual(byWidth)) return 1;
+  return isUsual(byHeight / byWidth) ? byHeight : byWidth;
 }

@@ -1,11 +1,13 @@
-import type { Point } from "@quorvel/core/geometry/geometry";
+import type { Colour, Point } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { pageInfoAt } from "../../../pages/sequence/pageGeometry";
 import type { PlacedImage, PlacedText } from "../../stream/interpreter";
 import type { ContentOp } from "../../stream/operations/contentOp";
 import { checkContentIsWhole } from "../../stream/streamData";
-import { findTextOrPicture, type PageState, takePageState, writePageState } from "../page-objects/pageState";
+import { findTextOrPicture, itemAt, type PageState, takePageState, writePageState } from "../page-objects/pageState";
 import { editPageContent } from "./editPageContent";
+import { drawBehindFrame, type Framed, leftFrames } from "./frames";
 import {
   type ObjectEdit,
   type PathColours,
@@ -15,6 +17,7 @@ import {
   SAVE,
   withReplacements,
 } from "./objectEdit";
+import { editPath } from "./pathEdits";
 import { isolateTextShow, keepTextAdvance } from "./textShows";
 
 /** Gives the page's new operations. */
@@ -33,13 +36,51 @@ export function removeObjects(state: PageState, ids: readonly string[]): readonl
   );
 }
 
-/** Shifts texts, pictures and paths. Of what stands in forms only paths can be moved. */
+/**
+ * Shifts texts, pictures and paths. What would leave a frame that cuts it off is drawn behind that. Of what stands in forms only
+ * paths can be moved, and only within their form.
+ */
 export function movePageObjects(document: PDFDocument, index: PageIndex, ids: readonly string[], by: Point): void {
-  editObjects(takePageState(document, index), ids, { kind: "move", by }, (operation, item) =>
+  const state = takePageState(document, index);
+  const { cropBox: sheet } = pageInfoAt(state.page, index);
+  const objects = new Map(ids.map((id) => [id, ownObject(state, id)]));
+  const leaving = leftFrames(
+    state,
+    [...objects.values()].filter((object) => object !== null),
+    { by, sheet },
+  );
+  const edits: Replacements = new Map();
+  for (const [item, frame] of leaving) {
+    drawBehindFrame(state, item, { frame, by }, edits);
+    if (item.kind === "path") editPath(state, item.index, { kind: "delete" }, edits);
+    else edits.set(item.index, item.kind === "text" ? keepTextAdvance(state.ops[item.index], item) : []);
+  }
+  const staying = ids.filter((id) => !leaving.has(objects.get(id)!));
+  const move = (operation: ContentOp, item: PlacedText | PlacedImage) =>
     item.kind === "text"
       ? isolateTextShow(operation, item, { move: by })
-      : [SAVE, pageMove(item.ctm, by), operation, RESTORE],
-  );
+      : [SAVE, pageMove(item.ctm, by), operation, RESTORE];
+  editObjects(state, staying, { kind: "move", by, sheet }, move, edits);
+}
+
+const KINDS = { t: "text", i: "image", p: "path" } as const;
+
+/** A text, a picture or a path that the page itself draws. */
+function ownObject({ items }: PageState, id: string): Framed | null {
+  const [, kind, place] = /^([tip])(\d+)$/.exec(id) ?? [];
+  return kind ? itemAt(items, KINDS[kind as keyof typeof KINDS], Number(place)) : null;
+}
+
+/** Gives texts and paths of the page itself another colour to be filled with. All else about them stays. */
+export function recolourTexts(document: PDFDocument, index: PageIndex, ids: readonly string[], colour: Colour): void {
+  const state = takePageState(document, index);
+  const [texts, paths] = [ids.filter((id) => id.startsWith("t")), ids.filter((id) => !id.startsWith("t"))];
+  const edits: Replacements = new Map();
+  for (const id of texts) {
+    const item = findTextOrPicture(state, id);
+    if (item.kind === "text") edits.set(item.index, isolateTextShow(state.ops[item.index], item, { colour }));
+  }
+  editObjects(state, paths, { kind: "colour", fill: colour, stroke: colour }, () => [], edits);
 }
 
 /** Gives paths other colours for their lines, for their areas, or for both. */
@@ -60,9 +101,9 @@ function editObjects(
   ids: readonly string[],
   edit: ObjectEdit,
   replace: (operation: ContentOp, item: PlacedText | PlacedImage) => readonly ContentOp[],
+  edits: Replacements = new Map(),
 ): readonly ContentOp[] {
   checkContentIsWhole(state.page);
-  const edits: Replacements = new Map();
   for (const id of ids) {
     if (isInnerId(id)) continue;
     const item = findTextOrPicture(state, id);

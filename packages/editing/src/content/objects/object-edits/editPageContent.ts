@@ -1,6 +1,8 @@
 import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Rect } from "@quorvel/core/geometry/geometry";
 import { PDFDict, PDFName, type PDFRef, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { OwnResources } from "../../redaction/ownResources";
+import type { PlacedPath } from "../../stream/interpreter";
 import { nameOperand } from "../../stream/operations/contentOp";
 import { parseContentStream } from "../../stream/operations/parseContentStream";
 import { editablePageResources, lookupEntry, resourceKey, streamBytesOrEmpty } from "../../stream/streamData";
@@ -11,6 +13,7 @@ import { openPatternCell, usedTilingPatterns } from "../path-listing/tilingPatte
 import { MANY_FORMS, WalkBudget } from "../path-listing/walkBudget";
 import { copyResources, dropFormNames, droppableFormNames, writeEditedStream } from "./editedForms";
 import { type EditTree, type EditTrees, editTreesOf } from "./editTree";
+import { framesAround, leavesFrame, leftFrames, refuseLeaving } from "./frames";
 import { type ObjectEdit, type Replacements, withReplacements } from "./objectEdit";
 import { editPath } from "./pathEdits";
 import { keepTextAdvance } from "./textShows";
@@ -29,6 +32,8 @@ interface EditedLayer {
   readonly resources: PDFDict | undefined;
   /** Takes the edited copies of forms. */
   readonly own: OwnResources;
+  /** What cuts off the form that draws it. */
+  readonly frames?: readonly Rect[];
 }
 
 class ContentEditor {
@@ -101,22 +106,31 @@ class ContentEditor {
     outer: PDFDict | undefined,
     tree: EditTree,
     stack: readonly PDFStream[],
+    frames: readonly Rect[] = [],
   ): PDFRef {
     const resources = dictEntry(stream.dict, "Resources") ?? outer;
     const copy = () => copyResources(this.state.scope.document, resources);
     const own = new OwnResources(copy);
-    const ops = withReplacements(layer.ops, this.#editLayer({ layer, resources, own }, tree, stack));
+    const ops = withReplacements(layer.ops, this.#editLayer({ layer, resources, own, frames }, tree, stack));
     const unused = resources && tree.forms.size > 0 ? droppableFormNames(layer, tree.forms, ops, resources) : [];
     const changed = own.dict ?? (unused.length > 0 ? copy() : null);
     if (changed) dropFormNames(changed, unused);
     return writeEditedStream(stream, ops, changed);
   }
 
-  #editLayer({ layer, resources, own }: EditedLayer, tree: EditTree, stack: readonly PDFStream[]): Replacements {
+  #editLayer(
+    { layer, resources, own, frames = [] }: EditedLayer,
+    tree: EditTree,
+    stack: readonly PDFStream[],
+  ): Replacements {
     const { ops, items } = layer;
     const edits: Replacements = new Map();
     const mayDelete = this.edit.kind === "delete";
-    for (const index of tree.paths) editPath(layer, index, this.edit, edits);
+    for (const index of tree.paths) {
+      const path = itemAt(items, "path", index);
+      if (path && stack.length > 0) this.#checkFrames(layer, path, frames);
+      editPath(layer, index, this.edit, edits);
+    }
     for (const index of tree.images) {
       if (!mayDelete || !itemAt(items, "image", index)) refuseStale(`picture at ${index}`);
       edits.set(index, []);
@@ -135,9 +149,18 @@ class ContentEditor {
       const form = itemAt(items, "form", index);
       const opened = form && openFormLayer(layer, form, stack, this.#budget);
       if (!opened) return refuseStale(`form at ${index}`);
-      const copy = this.#editStream(form.stream, opened, resources, inner, [...stack, form.stream]);
+      const here = framesAround(layer, new Set([index])).get(index) ?? [];
+      const around = [...frames, ...here.map(({ bounds }) => bounds), form.bounds];
+      const copy = this.#editStream(form.stream, opened, resources, inner, [...stack, form.stream], around);
       edits.set(index, [{ op: "Do", args: [nameOperand(own.add("XObject", "QwPath", copy))] }]);
     }
     return edits;
+  }
+
+  #checkFrames(layer: ContentLayer, path: PlacedPath, frames: readonly Rect[]): void {
+    const { edit } = this;
+    if (edit.kind !== "move") return;
+    if (leftFrames(layer, [path], edit).size > 0 || frames.some((frame) => leavesFrame(path.bounds, edit, frame)))
+      refuseLeaving();
   }
 }

@@ -1,4 +1,4 @@
-import type { Colour, Matrix, Point } from "@quorvel/core/geometry/geometry";
+import type { Colour, Matrix, Point, Rect } from "@quorvel/core/geometry/geometry";
 import { multiplyMatrices, translationMatrix } from "@quorvel/core/geometry/matrix";
 import { invertIfRegular } from "../../geometry/pathCutting";
 import { matrixOperation } from "../../stream/exactOperations";
@@ -11,8 +11,10 @@ export interface PathColours {
 
 export type ObjectEdit =
   | { readonly kind: "delete" }
-  /** Shifts on the page, whatever the object lies in. */
-  | { readonly kind: "move"; readonly by: Point }
+  /** Shifts on the page, whatever the object lies in. `sheet` is what is shown of the page. */
+  | { readonly kind: "move"; readonly by: Point; readonly sheet: Rect }
+  /** As "move", with any other change of its place and shape on the page. */
+  | { readonly kind: "change"; readonly change: Matrix }
   | ({ readonly kind: "colour" } & PathColours);
 
 /** By the place of an operation, what stands there instead. */

@@ -42,6 +42,29 @@ test("paths and pictures go, move and change colour, while their clips stay", as
   expect(() => deletePageObjects(moved, 0, ["p4"])).toThrow("path p4 is not on this page (the page changed");
 });
 
+test("what is moved out of its frame is drawn behind that, as it looked inside", async () => {
+  const frame = "q 0 0 50 50 re W n /OC /L BDC 1 0 0 RG 3 w";
+  const inside = "1 1 m 9 9 l S BT /F 10 Tf 5 20 Td (a) Tj (b) Tj ET BI /W 1 ID x EI EMC";
+  const document = await testDrawing(`${frame} ${inside} Q 0 g`);
+  movePageObjects(document, 0, ["p9", "t13"], { x: 60, y: 0 });
+  const red = "/OC /L BDC q 1 0 0 RG 3 w";
+  expect(contentOf(document)).toContain(
+    `Q ${red} 1 0 0 1 60 0 cm 1 1 m 9 9 l S Q EMC ${red} /F 10 Tf 1 0 0 1 60 0 cm BT`,
+  );
+  expect(shownOn(document)).toEqual(["b 11 20", "picture 0 0", "a 65 20", "S 61 1"]);
+  const staying = await testDrawing(`${frame} ${inside} Q 0 g`);
+  movePageObjects(staying, 0, ["i16"], { x: 20, y: 20 });
+  expect(contentOf(staying)).toMatch(/ET q 1 0 0 1 20 20 cm BI \/W 1 ID x\s+EI Q EMC Q 0 g$/);
+});
+
+test("what a form draws stays within it", async () => {
+  const form = testStream("1 1 9 9 re f", "/Type /XObject /Subtype /Form /BBox [0 0 40 40]");
+  const document = await testDrawing("/X Do", "/XObject << /X 5 0 R >>", { 5: form });
+  expect(() => movePageObjects(document, 0, ["p0.1"], { x: 35, y: 0 })).toThrow("It is drawn within a frame");
+  movePageObjects(document, 0, ["p0.1"], { x: 30, y: 0 });
+  expect(shownOn(document)).toEqual(["f 31 1"]);
+});
+
 const OUTER = testForm("1 1 2 2 re f /In Do", "/Matrix [2 0 0 2 0 0] /Resources << /XObject << /In 6 0 R >> >>");
 const INNER = testForm("5 5 2 2 re f 7 7 2 2 re f BT /F 10 Tf (x) Tj ET", "/Keep true");
 

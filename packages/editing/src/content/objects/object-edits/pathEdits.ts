@@ -2,7 +2,7 @@ import type { Colour } from "@quorvel/core/geometry/geometry";
 import { clamp, roundTo } from "@quorvel/core/geometry/numbers";
 import type { ContentOp } from "../../stream/operations/contentOp";
 import { type ContentLayer, itemAt, refuseStale } from "../page-objects/pageState";
-import { type ObjectEdit, pageMove, RESTORE, type Replacements, SAVE } from "./objectEdit";
+import { type ObjectEdit, pageChange, pageMove, RESTORE, type Replacements, SAVE } from "./objectEdit";
 
 const BUILDING: ReadonlySet<string> = new Set("m l c v y h re".split(" "));
 /** What some programs write in the middle of a path. It holds for what follows as well. */
@@ -22,7 +22,12 @@ export function editPath({ ops, items }: ContentLayer, index: number, edit: Obje
     return;
   }
   if (path.clip) throw new Error("a drawn path that also clips can only be deleted (its clip stays)");
-  const change = edit.kind === "move" ? [pageMove(path.ctm, edit.by)] : colourOps(edit.stroke, edit.fill);
+  const change =
+    edit.kind === "move"
+      ? [pageMove(path.ctm, edit.by)]
+      : edit.kind === "change"
+        ? [pageChange(path.ctm, edit.change)]
+        : colourOps(edit.stroke, edit.fill);
   const lasting = ops.slice(path.start, index).filter(({ op }) => STATE.has(op));
   edits.set(path.start, [SAVE, ...change, ops[path.start]]);
   edits.set(index, [ops[index], RESTORE, ...lasting]);

@@ -35,7 +35,7 @@ export function textObjectRecord(page: PageIndex, item: PlacedText): TextObject 
     fontName,
     baseFont: font.baseFont.replace(/^[A-Z]{6}\+/, ""),
     fontSize: size,
-    pageSize: size * matrixScale(multiplyMatrices(tm, ctm)),
+    pageSize: size * (font.letterSize ?? 1) * matrixScale(multiplyMatrices(tm, ctm)),
     colour: fillColourOf(item),
     standardFont: font.standard,
     invisible: render === INVISIBLE,

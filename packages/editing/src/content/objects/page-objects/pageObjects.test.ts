@@ -1,5 +1,7 @@
 import { PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
+import { loadPdf } from "../../../pages/frame/loadAndSavePdf";
+import { testPage, testPdf, testStream } from "../../../pages/testPdfs";
 import { editablePageResources, pageByIndex } from "../../stream/streamData";
 import { testDrawing } from "../testDrawings";
 import { listPageObjects, openPageObjects } from "./listPageObjects";
@@ -47,4 +49,14 @@ test("a page that was left is not read again until something changes", async () 
   open.leave();
   editablePageResources(pageByIndex(document, 0)).set(PDFName.of("Pattern"), document.context.obj({}));
   expect(takePageState(document, 0).items).not.toBe(open.items);
+});
+
+test("letters of a font whose glyphs are content are as large as they are drawn", async () => {
+  const shapes = "/FontMatrix [1 0 0 1 0 0] /FontBBox [0 -10 30 40] /CharProcs << >>";
+  const codes = "/Encoding << /Differences [97 /a /b] >> /FirstChar 97 /Widths [25 25]";
+  const page = testPage("/Contents 4 0 R /Resources << /Font << /T 5 0 R >> >>");
+  const font = `<< /Type /Font /Subtype /Type3 ${shapes} ${codes} >>`;
+  const content = testStream("BT /T 0.24 Tf 10 50 Td (ab) Tj ET");
+  const document = await loadPdf(testPdf({ 3: page, 4: content, 5: font }));
+  expect(listPageObjects(document, 0)).toMatchObject([{ text: "ab", fontSize: 0.24, pageSize: 12 }]);
 });

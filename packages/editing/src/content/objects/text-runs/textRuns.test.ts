@@ -1,32 +1,21 @@
 import { cmapFormat4, cmapTable, makeTrueType, simpleGlyph } from "@quorvel/fonts/programs/truetype/testFonts";
 import { expect, test } from "vitest";
-import { contentOf, shownOn, testDrawing } from "../testDrawings";
-import { replaceTextRun, standardSubstituteFont } from "./replaceTextRun";
+import { testDrawing } from "../testDrawings";
+import { commonParts } from "./commonParts";
+import { standardSubstituteFont } from "./substituteFont";
 import { hasLatinFace, latinFaceFor, setLatinFace } from "./textFaces";
 import { cleanLinkAddress, normaliseLink } from "./typedLinks";
 
-const TEXT = "BT /F 10 Tf 10 50 Td (ab) Tj (cd) Tj ET";
-
-test.each([
-  ["xyz", {}, { substituted: false, face: null, missing: [] }, "<78797a> Tj"],
-  ["x", { size: 7.5 }, { substituted: false, face: null, missing: [] }, "/F 7.5 Tf 1 0 0 1 10 50 Tm <78> Tj"],
-  ["x", { italic: true }, { substituted: false, face: "Courier-Oblique", missing: [] }, "/QwF1 10 Tf"],
-  ["xΩΩ", {}, { substituted: true, face: "Courier", missing: ["Ω"] }, "/QwF1 10 Tf 1 0 0 1 10 50 Tm <783f3f> Tj"],
-  ["x", { colour: { r: 255, g: 0, b: 0, a: 1 } }, { substituted: false, face: null, missing: [] }, "BT 1 0 0 rg 1 0"],
-])("a text becomes %s with %j, and the next keeps its place", async (text, edit, result, written) => {
-  const document = await testDrawing(TEXT);
-  expect(replaceTextRun(document, 0, "t3", text, edit)).toEqual(result);
-  expect(contentOf(document)).toContain(written);
-  expect(shownOn(document)).toEqual([`${text.replaceAll("Ω", "?")} 10 50`, "cd 22 50"]);
-  expect(() => replaceTextRun(document, 0, "t0", "x")).toThrow("content object t0 is not on this page");
-});
-
-test("the room between words that aren't changed stays, also between several changes", async () => {
-  const document = await testDrawing(
-    "BT /F 10 Tf 10 50 Td [(one) -600 (t) 20 (wo) -600 (and) -600 (two) -600 (six)] TJ ET",
-  );
-  replaceTextRun(document, 0, "t3", "onefourandfoursix");
-  expect(contentOf(document)).toContain("[<6f6e65> -600 <666f7572> -600 <616e64> -600 <666f7572> -600 <736978>] TJ");
+test("two texts have in common what was left around several changes", () => {
+  const [before, after] = ["one two and two six", "one four and four six"];
+  const pieces = commonParts(before, after).map((part) => [part.before, before.substr(part.before, part.length)]);
+  expect(pieces).toEqual([
+    [0, "one "],
+    [6, "o"],
+    [7, " and "],
+    [14, "o"],
+    [15, " six"],
+  ]);
 });
 
 test.each([

@@ -50,7 +50,8 @@ class ShownParts {
   }
 }
 
-function shownParts({ op, args }: ContentOp): readonly Operand[] {
+/** The texts and gaps that an operator shows. */
+export function shownParts({ op, args }: ContentOp): readonly Operand[] {
   if (op === "TJ") return isArrayOperand(args[0]) ? args[0] : [];
   return op === '"' ? args.slice(2, 3) : args.slice(0, 1);
 }

@@ -1,0 +1,136 @@
+/**
+ * Content often draws within a frame that cuts off whatever lies outside. An object that is moved out of it would vanish, so it
+ * is drawn behind the frame's end instead, as it looked inside.
+ */
+import type { Point, Rect } from "@quorvel/core/geometry/geometry";
+import {
+  inflateRect,
+  moveRect,
+  rectArea,
+  rectFromPoints,
+  rectHeight,
+  rectIntersection,
+  rectWidth,
+} from "@quorvel/core/geometry/rect";
+import { matrixOperation } from "../../stream/exactOperations";
+import type { PlacedImage, PlacedPath, PlacedText } from "../../stream/interpreter";
+import { begunLayer, type ContentOp } from "../../stream/operations/contentOp";
+import { type ContentLayer, itemAt } from "../page-objects/pageState";
+import { pageMove, RESTORE, type Replacements, SAVE } from "./objectEdit";
+import { plainShow } from "./textShows";
+
+export interface Frame {
+  /** The `q` behind which it begins; -1 for the start of the content. */
+  readonly start: number;
+  readonly bounds: Rect;
+}
+
+export type Framed = PlacedText | PlacedImage | PlacedPath;
+
+/** Lines have no area of their own. */
+const LINE_ROOM = 0.5;
+/** Of an object: what may be cut off more than before. */
+const UNSEEN_SHARE = 0.01;
+
+/** What holds on for all that is drawn later. */
+const LASTING: ReadonlySet<string> = new Set(
+  "w J j M d ri i gs cm g rg k cs sc scn G RG K CS SC SCN Tc Tw Tz TL Tf Tr Ts".split(" "),
+);
+
+/** A move on a page, of which so much is shown. */
+export interface PageMove {
+  readonly by: Point;
+  readonly sheet: Rect;
+}
+
+/** Whether a frame would cut off more of an object after a move. What lies beside the sheet isn't seen anyway. */
+export function leavesFrame(object: Rect, { by, sheet }: PageMove, frame: Rect): boolean {
+  const seen = (box: Rect) => {
+    const isFlat = rectWidth(box) < LINE_ROOM || rectHeight(box) < LINE_ROOM;
+    const area = rectIntersection(isFlat ? inflateRect(box, LINE_ROOM) : box, sheet);
+    const inside = area && rectIntersection(area, frame);
+    return area === null ? 1 : inside && rectArea(area) > 0 ? rectArea(inside) / rectArea(area) : 0;
+  };
+  return seen(moveRect(object, by.x, by.y)) < seen(object) - UNSEEN_SHARE;
+}
+
+/** The frames that objects of the content would leave, the outermost of each. Those that stay in theirs are left out. */
+export function leftFrames(layer: ContentLayer, objects: readonly Framed[], move: PageMove): Map<Framed, Frame> {
+  const around = framesAround(layer, new Set(objects.map(({ index }) => index)));
+  const left = new Map<Framed, Frame>();
+  for (const object of objects) {
+    const bounds = object.kind === "text" ? rectFromPoints(object.glyphs.flatMap(({ quad }) => quad)) : object.bounds;
+    const frame = around.get(object.index)?.find((frame) => leavesFrame(bounds, move, frame.bounds));
+    if (frame) left.set(object, frame);
+  }
+  return left;
+}
+
+/** By the place of an operation what frames it draws in, the outermost first. */
+export function framesAround({ ops, items }: ContentLayer, places: ReadonlySet<number>): Map<number, Frame[]> {
+  const levels: { readonly start: number; readonly frames: Frame[] }[] = [{ start: -1, frames: [] }];
+  const around = new Map<number, Frame[]>();
+  for (const [at, { op }] of ops.entries()) {
+    if (around.size === places.size) break;
+    if (places.has(at))
+      around.set(
+        at,
+        levels.flatMap(({ frames }) => frames),
+      );
+    if (op === "q") levels.push({ start: at, frames: [] });
+    else if (op === "Q" && levels.length > 1) levels.pop();
+    const path = itemAt(items, "path", at);
+    const level = levels[levels.length - 1];
+    if (path?.clip) level.frames.push({ start: level.start, bounds: path.bounds });
+  }
+  return around;
+}
+
+/** Notes that an object is drawn behind the end of a frame, moved. What draws it now is still to be taken away. */
+export function drawBehindFrame(
+  { ops }: ContentLayer,
+  item: Framed,
+  { frame: { start }, by }: { readonly frame: Frame; readonly by: Point },
+  edits: Replacements,
+): void {
+  const end = start < 0 ? -1 : endOfState(ops, start);
+  if (end < 0) refuseLeaving(); // nothing is drawn behind it
+  const from = item.kind === "path" ? item.start : item.index;
+  const { state, layers } = inForce(ops, start + 1, from);
+  const drawing =
+    item.kind === "text"
+      ? [{ op: "BT", args: [] }, matrixOperation("Tm", item.tm), plainShow(ops[item.index]), { op: "ET", args: [] }]
+      : ops.slice(from, item.index + 1);
+  const ends = layers.map((): ContentOp => ({ op: "EMC", args: [] }));
+  const shown = [...layers, SAVE, ...state, pageMove(item.ctm, by), ...drawing, RESTORE, ...ends];
+  edits.set(end, [...(edits.get(end) ?? [ops[end]]), ...shown]);
+}
+
+export function refuseLeaving(): never {
+  throw new Error("It is drawn within a frame, and nothing of it would be seen outside. It was left where it is.");
+}
+
+/** What a part of the content has set and left so. */
+function inForce(ops: readonly ContentOp[], start: number, end: number) {
+  const levels: ContentOp[][] = [[]];
+  const marks: (ContentOp | null)[] = [];
+  for (const operation of ops.slice(start, end)) {
+    const { op } = operation;
+    if (op === "q") levels.push([]);
+    else if (op === "Q") levels.pop();
+    else if (op === "BDC" || op === "BMC") marks.push(begunLayer(operation) === null ? null : operation);
+    else if (op === "EMC") marks.pop();
+    else if (LASTING.has(op)) levels.at(-1)?.push(operation);
+  }
+  return { state: levels.flat(), layers: marks.filter((mark) => mark !== null) };
+}
+
+/** The `Q` that belongs to a `q`; -1 when there is none. */
+function endOfState(ops: readonly ContentOp[], start: number): number {
+  let open = 0;
+  for (let at = start; at < ops.length; at++) {
+    if (ops[at].op === "q") open++;
+    if (ops[at].op === "Q" && --open === 0) return at;
+  }
+  return -1;
+}
