@@ -1,10 +1,16 @@
+import { builtInStamps } from "@app/model/stamps/builtInStamps";
+import { fillDynamicStamp } from "@app/model/stamps/dynamicStamp";
 import { appStore } from "@app/state/app-store/appStore";
 import type { StyleEdit } from "@app/state/engine-access/operations/styles";
 import { growFreeTextHeight } from "@quorvel/annotations/drawing/free-text-layout/fitting";
+import { readDynamicStamp } from "@quorvel/annotations/model/data-records/filledStamp";
+import { DYNAMIC_STAMP_KEY } from "@quorvel/annotations/model/dataKeys";
 import type { FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { rectHeight } from "@quorvel/core/geometry/rect";
+import { linkFromXfdf, linkToXfdf } from "@quorvel/core/links/linkRecord";
 import { expect, test, vi } from "vitest";
+import { LINK_OF_ATTRIBUTE } from "./attachedLinks";
 import { testDrawing } from "./testDrawing";
 
 const box = { x1: 100, y1: 100, x2: 200, y2: 200 };
@@ -44,6 +50,47 @@ test("copies lie beside their originals, and can be pasted into another drawing"
   expect(second.selection.annotations).toMatchObject([{ type: "square", page: 1 }]);
   second.adapter.undo();
   expect(second.store.size).toBe(0);
+});
+
+test("what is pasted again lies beside what was pasted before, also at the edge of the sheet", () => {
+  const corner = { x1: 560, y1: 5, x2: 595, y2: 40 };
+  for (const place of [box, corner]) {
+    const { adapter, store } = testDrawing(square("a", { box: place }));
+    adapter.select(["a"]);
+    adapter.copySelected();
+    for (let pastes = 0; pastes < 3; pastes++) expect(adapter.paste()).toBe(1);
+    expect(new Set(store.all().map(({ rect }) => JSON.stringify(rect))).size).toBe(4);
+  }
+});
+
+test("a link moves and goes with the markup that it was made for, also back", () => {
+  const rect = { x1: 100, y1: 100, x2: 200, y2: 200 };
+  const link = {
+    id: "l",
+    page: 0,
+    rect,
+    target: { kind: "uri", uri: "https://a.example/" },
+    source: "markup",
+  } as const;
+  const element = linkToXfdf(link, [[LINK_OF_ATTRIBUTE, "a"]]);
+  const { adapter, store, history } = testDrawing(
+    square("a", { strokeWidth: 0 }),
+    { ...createAnnotation("unknown", { id: "l", page: 0, element }), rect },
+    square("b"),
+  );
+  const placeOfLink = () => {
+    const markup = store.get("l");
+    return markup?.type === "unknown" ? linkFromXfdf(markup.element)?.rect : null;
+  };
+  store.update("a", { box: { x1: 110, y1: 100, x2: 210, y2: 300 } });
+  history.flush();
+  expect(placeOfLink()).toEqual({ x1: 110, y1: 100, x2: 210, y2: 300 });
+  adapter.select(["a"]);
+  adapter.deleteSelected();
+  expect(store.all().map(({ id }) => id)).toEqual(["b"]);
+  adapter.undo();
+  adapter.undo();
+  expect(placeOfLink()).toEqual(rect);
 });
 
 test("a copy is hidden with the layer of the PDF that its original is on", async () => {
@@ -223,4 +270,27 @@ test("a group goes to another layer as a whole", () => {
   adapter.groupSelected();
   adapter.updateMarkups(["a"], { layer: "Doors" });
   expect(["a", "b", "other"].map((id) => store.get(id)?.data.layer)).toEqual(["Doors", "Doors", undefined]);
+});
+
+test("a stamp is a record: another status is decided now, and a copy names its own sheet", () => {
+  vi.useFakeTimers({ now: new Date(2027, 0, 2, 9, 5), toFake: ["Date"] });
+  const definition = { ...builtInStamps[1], template: "{status}\n{name} {date}, sheet {page}" };
+  const filled = fillDynamicStamp(definition, { now: new Date(2026, 5, 1), locale: "en-GB", name: "Ann", page: 1 });
+  const data = { [DYNAMIC_STAMP_KEY]: filled };
+  const named = { name: "Reviewed", subject: "Reviewed", author: "Ann", image: null, data };
+  const { adapter, store, selection } = testDrawing(
+    createAnnotation("stamp", { id: "s", page: 0, box, rotation: 0, ...named }),
+  );
+  appStore.set({ author: "Otto" });
+  adapter.updateMarkups(["s"], { stampStatus: "Rejected" });
+  const linesOf = (markup = store.get("s")) => readDynamicStamp(markup!.data)!.lines;
+  expect(store.get("s")).toMatchObject({ name: "Rejected", subject: "Rejected", author: "Otto" });
+  expect(linesOf()).toEqual(["Rejected", expect.stringMatching(/^Otto .*2027, sheet 1$/)]);
+
+  adapter.select(["s"]);
+  adapter.copySelected();
+  appStore.set({ page: 2 });
+  adapter.paste();
+  expect(linesOf(selection.annotations[0])[1]).toMatch(/sheet 2$/);
+  vi.useRealTimers();
 });

@@ -1,5 +1,6 @@
-import { stampStatusColours } from "@app/model/stamps/builtInStamps";
-import { restatusStamp } from "@app/model/stamps/stampText";
+import { definitionOf, stampStatusColours } from "@app/model/stamps/builtInStamps";
+import { dateLocale } from "@app/model/stamps/dateLocale";
+import { namedLate, restatusStamp } from "@app/model/stamps/dynamicStamp";
 import { appStore } from "@app/state/app-store/appStore";
 import type { EditOperations, MarkupEdit } from "@app/state/engine-access/operations/edits";
 import { colourFromHex } from "@quorvel/annotations/drawing/borderStyles";
@@ -17,6 +18,7 @@ import {
   readStatusHistory,
   type StatusChange,
   statusHistoryKey,
+  storedHistory,
 } from "@quorvel/annotations/model/reviewData";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { runsToRichText } from "@quorvel/annotations/rich-text/runs/writeRuns";
@@ -269,6 +271,7 @@ function edited(markup: Annotation, { edit, plain, date, sheet, recorded }: Edit
   const patch: MarkupPatch = {
     ...(changesData && { data }),
     ...plain,
+    ...(edit.author !== undefined && namedLate({ ...markup, data }, edit.author)),
     ...penAndTextChanges(markup, edit, sheet?.userUnit),
     ...lineChanges(markup, edit),
     ...stampChanges(markup, edit, data),
@@ -322,14 +325,29 @@ function lineChanges(markup: Annotation, { dashed, startArrow, endArrow }: Marku
   };
 }
 
-/** A stamp with a status of its own is written anew, in the colour of that status. */
+/**
+ * A stamp with a status of its own is a record: another status is decided now, by whoever sets it, and the stamp is called
+ * and coloured after it.
+ */
 function stampChanges(markup: Annotation, { stampStatus, color }: MarkupEdit, data: MarkupData): MarkupPatch {
-  const stamp = stampStatus && markup.type === "stamp" ? readDynamicStamp(markup.data) : null;
+  const stamp = stampStatus && markup.type === "stamp" && readDynamicStamp(markup.data);
   if (!stamp || !stampStatus) return {};
+  const name = appStore.get().author;
+  const changed = restatusStamp(
+    stamp,
+    stampStatus,
+    { now: new Date(), locale: dateLocale(), name },
+    definitionOf(stamp),
+  );
+  if (changed === stamp) return {};
   const colours: { readonly [status: string]: string } = stampStatusColours;
   const colour = Object.hasOwn(colours, stampStatus) && color === undefined ? colours[stampStatus] : null;
+  const isCalledAfterStatus = (text: string | null) => text === stamp.status || Object.hasOwn(colours, text ?? "");
   return {
-    data: { ...data, [DYNAMIC_STAMP_KEY]: restatusStamp(stamp, stampStatus) },
+    author: name.trim() || null,
+    ...(isCalledAfterStatus(markup.subject) && { subject: changed.status }),
+    ...(isCalledAfterStatus(markup.name) && { name: changed.status }),
+    data: { ...data, [DYNAMIC_STAMP_KEY]: changed },
     ...(colour && { colour: colourFromHex(colour) }),
   };
 }
@@ -348,8 +366,5 @@ function reviewData({ id, data }: Annotation, { status }: MarkupEdit, recorded: 
   const change: StatusChange = { status, author, date: new Date().toISOString() };
   recorded.add(statusHistoryKey(id, change));
   const earlier = readStatusHistory(data[MARKUP_DATA_KEYS.history]);
-  // Readers take the first entries: the oldest give way.
-  const kept = [...earlier, change].slice(-MARKUP_LIMITS.history);
-  const history = kept.map((entry) => ({ status: entry.status, author: entry.author, date: entry.date }));
-  return { [MARKUP_DATA_KEYS.status]: status, [MARKUP_DATA_KEYS.history]: history };
+  return { [MARKUP_DATA_KEYS.status]: status, [MARKUP_DATA_KEYS.history]: storedHistory([...earlier, change]) };
 }

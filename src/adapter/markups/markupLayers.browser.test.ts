@@ -1,5 +1,6 @@
 import { appStore } from "@app/state/app-store/appStore";
 import { inTurn } from "@app/state/drawing/turns";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { expect, test, vi } from "vitest";
 import { TestScreen } from "../engine/testScreen";
@@ -53,5 +54,19 @@ test("whoever draws on a hidden layer is told", async () => {
   screen.choose("rectangle");
   screen.drag([100, 100], [150, 150], [200, 200]);
   expect(appStore.get().toast?.text).toBe('The layer "Markups" is hidden, and what you draw on it, too.');
+  await screen.end();
+});
+
+test("who hides a markup of the list hides its whole group", async () => {
+  const screen = await TestScreen.start();
+  const drawing = await screen.open(layeredPlan());
+  const box = { x1: 90, y1: 10, x2: 99, y2: 40 };
+  const member = { page: 0, box, rotation: 0, inReplyTo: "a", replyType: "group" } as const;
+  drawing.store.add([
+    createAnnotation("square", { ...member, id: "b" }),
+    createAnnotation("square", { ...member, id: "c", inReplyTo: null }),
+  ]);
+  screen.adapter.setHiddenMarkups(new Set(["a"]));
+  expect(["a", "b", "c"].map((id) => screen.adapter.drawnOnSheet(id))).toEqual([false, false, true]);
   await screen.end();
 });

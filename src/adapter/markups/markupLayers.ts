@@ -21,6 +21,18 @@ import { forgetSwitched, noteSwitched, switchAsBefore } from "./switchedLayers";
 /** How many layers of a PDF are listed. */
 const MAX_GROUPS = 4096;
 
+/** Lists have one row for a group, and who hides that means all of it. */
+function isHiddenByPerson({ hiddenMarkups, drawing }: OpenDrawing, markup: Annotation): boolean {
+  const seen = new Set<Annotation>();
+  let next: Annotation | undefined = markup;
+  while (next && !seen.has(next)) {
+    if (hiddenMarkups.has(next.id)) return true;
+    seen.add(next);
+    next = next.inReplyTo === null ? undefined : drawing.store.get(next.inReplyTo);
+  }
+  return false;
+}
+
 /**
  * A markup is out of view or out of reach when its markup layer is hidden or locked, when the person filtered it out, or
  * when the layer of the PDF that it belongs to is off. All are drawn from one filtered list, and the tools get another.
@@ -31,7 +43,8 @@ export function layerOperations(adapter: Adapter): LayerOperations & InnerLayerO
     const name = readLayerName(data.layer);
     return state.layers.find((layer) => layer.name === name);
   };
-  const isFilteredOut = ({ id }: Annotation) => !!state.doc?.hiddenMarkups.has(id) || !!state.doc?.layerHidden.has(id);
+  const isFilteredOut = (markup: Annotation) =>
+    !!state.doc?.layerHidden.has(markup.id) || (!!state.doc?.hiddenMarkups.size && isHiddenByPerson(state.doc, markup));
   const filters = () => [state.layers, state.doc?.hiddenMarkups, state.doc?.layerHidden];
   const isOpen = ({ visible, locked }: MarkupLayer) => visible && !locked;
   const areAllKept = () => !state.doc?.hiddenMarkups.size && !state.doc?.layerHidden.size && state.layers.every(isOpen);

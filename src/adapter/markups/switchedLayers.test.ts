@@ -32,3 +32,20 @@ test("layers stay as a person switched them until the file says otherwise, or th
   forgetSwitched(drawing);
   expect(shownAgain("Walls", "Doors", "-Text")).toEqual(["Walls", "Doors"]);
 });
+
+test("a layer that was hidden stays so on the revision of its sheet, also when the file hid it", () => {
+  const drawing = {} as Drawing;
+  const shownAgain = (...layers: readonly string[]) => {
+    const { config, shown } = opened(...layers);
+    switchAsBefore(drawing, config);
+    return shown();
+  };
+  const { config } = opened("Walls", "Doors", "-Text");
+  switchAsBefore(drawing, config);
+  config.setVisibility("0R", false);
+  noteSwitched(drawing, config);
+  const revised = ["Walls", "Doors", "-Text", "Walls", "Doors", "Text", "New"];
+  expect(shownAgain(...revised)).toEqual(["Doors", "Doors", "New"]);
+  expect(shownAgain(...revised)).toEqual(["Doors", "Doors", "New"]);
+  expect(shownAgain("Walls", "Doors", "-Text")).toEqual(["Doors"]);
+});

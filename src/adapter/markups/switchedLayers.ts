@@ -7,27 +7,47 @@ type LayerStates = ReadonlyMap<string, boolean>;
 /** How the layers of a drawing were when a person last switched one: they are so again when it is shown the next time. */
 const switched = new WeakMap<Drawing, { readonly left: LayerStates; readonly inFile: LayerStates }>();
 
+/** How the layers of a drawing were when it was shown last, whoever made them so. */
+const shown = new WeakMap<Drawing, LayerStates>();
+
 /** What the file itself says, before anybody switches a layer. */
 const inFiles = new WeakMap<OptionalContentConfig, LayerStates>();
 
 export function noteSwitched(drawing: Drawing, config: OptionalContentConfig): void {
   const left = statesOf(config);
   switched.set(drawing, { left, inFile: inFiles.get(config) ?? left });
+  shown.set(drawing, left);
 }
 
 export function forgetSwitched(drawing: Drawing): void {
   switched.delete(drawing);
+  shown.delete(drawing);
 }
 
-/** True when that changes anything. Where the file says otherwise than it did, as after an undo, it is right. */
+/**
+ * True when that changes anything. Where the file says otherwise than it did, as after an undo, it is right. A layer that
+ * came with the revision of a sheet is hidden when the drawing has others of its name, and all of them were.
+ */
 export function switchAsBefore(drawing: Drawing, config: OptionalContentConfig): boolean {
   inFiles.set(config, statesOf(config));
   const before = switched.get(drawing);
-  const changed = layersOf(config).filter(
+  const known = shown.get(drawing);
+  const layers = layersOf(config);
+  const switchedBefore = layers.filter(
     ({ key, isOn }) => before?.inFile.get(key) === isOn && before.left.get(key) === !isOn,
   );
-  for (const { id, isOn } of changed) config.setVisibility(id, !isOn, false);
-  return changed.length > 0;
+  const hiddenByName = layers.filter(
+    ({ key, name, isOn }) => isOn && known?.has(key) === false && isHidden(known, name),
+  );
+  for (const { id, isOn } of [...switchedBefore, ...hiddenByName]) config.setVisibility(id, !isOn, false);
+  if (hiddenByName.length > 0) noteSwitched(drawing, config);
+  shown.set(drawing, statesOf(config));
+  return switchedBefore.length + hiddenByName.length > 0;
+}
+
+function isHidden(states: LayerStates, name: string | null): boolean {
+  const alike = [...states].filter(([key]) => key.slice(key.indexOf(" ") + 1) === String(name));
+  return alike.length > 0 && alike.every(([, isOn]) => !isOn);
 }
 
 function statesOf(config: OptionalContentConfig): LayerStates {
@@ -40,6 +60,6 @@ function layersOf(config: OptionalContentConfig) {
   return Array.from(config, ([id, { name, visible }]) => {
     const count = counts.get(name) ?? 0;
     counts.set(name, count + 1);
-    return { id, key: `${count} ${name}`, isOn: visible };
+    return { id, name, key: `${count} ${name}`, isOn: visible };
   });
 }

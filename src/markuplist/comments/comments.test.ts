@@ -1,6 +1,9 @@
 import type { MarkupRow } from "@app/model/markupRow";
 import { EMPTY_DOC } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
+import { makeDrawing } from "@app/state/drawing/drawing";
+import { setFrontDrawing } from "@app/state/drawing/front";
+import { inTurn } from "@app/state/drawing/turns";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { hiddenMarkupHooks } from "@app/state/engine-access/hooks/commandHooks";
@@ -125,6 +128,20 @@ describe("hiding on the sheets", () => {
     expect(setHiddenMarkups).toHaveBeenCalledTimes(2);
     setCommentFilter({ hideOnSheet: false });
     expect(hidden()).toEqual([""]);
+  });
+
+  test("ends with the drawing that it was chosen for", async () => {
+    setCurrentAdapter(fakeAdapter());
+    stop = watchHiddenComments();
+    const show = (name: string | null) => {
+      const drawing = name === null ? null : makeDrawing({ name, bytes: new Uint8Array(1), pageIds: ["1"] });
+      return inTurn(async (turn) => setFrontDrawing(drawing, turn));
+    };
+    await show("a.pdf");
+    setCommentFilter({ hideOnSheet: true, types: ["cloud"] });
+    await show("b.pdf");
+    expect(commentPanelStore.get().filter).toMatchObject({ hideOnSheet: false, types: ["cloud"] });
+    await show(null);
   });
 
   test("all markups show again once one is drawn, or the drawing goes", () => {

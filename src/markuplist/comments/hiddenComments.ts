@@ -1,8 +1,9 @@
 import { hasAddedMarkups, leftOutIdsOrAll } from "@app/model/measuring/rules/leftOutMarkups";
 import { appStore } from "@app/state/app-store/appStore";
+import { onOtherDrawing } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { hiddenMarkupHooks } from "@app/state/engine-access/hooks/commandHooks";
-import { commentPanelStore, setHideAll } from "./commentPanelStore";
+import { commentPanelStore, setCommentFilter, setHideAll } from "./commentPanelStore";
 import { leftOutByFilter } from "./comments";
 
 /** Keeps those markups off the sheets that the panel's filter leaves out, or all. The answer ends that. */
@@ -21,6 +22,10 @@ export function watchHiddenComments(): () => void {
     callEngine("Hiding filtered markups", (adapter) => adapter.setHiddenMarkups(hidden));
   };
   const offs = [
+    // People chose it for the drawing that they had before them.
+    onOtherDrawing(() => {
+      if (commentPanelStore.get().filter.hideOnSheet) setCommentFilter({ hideOnSheet: false });
+    }),
     appStore.subscribe(() => {
       const now = appStore.get();
       if (now.markups === markups && now.doc === doc) return;

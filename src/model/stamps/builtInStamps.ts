@@ -48,6 +48,11 @@ export function stampById(choice: string, custom: readonly DynamicStamp[] = cust
   return [...builtInStamps, unsignedSealStamp, ...custom].find((stamp) => stamp.id === id) ?? null;
 }
 
+/** The definition of a placed stamp, where it is still known: it tells how times are written. */
+export function definitionOf({ template }: Pick<DynamicStamp, "template">): DynamicStamp | undefined {
+  return [...builtInStamps, unsignedSealStamp, ...customStamps()].find((stamp) => stamp.template === template);
+}
+
 /** Whether a choice names a dynamic stamp that was deleted, or that only somebody else has. */
 export function isMissingStamp(choice: string): boolean {
   return choice.startsWith(DYNAMIC_STAMP_PREFIX) && !stampById(choice);

@@ -1,11 +1,18 @@
 import type { FilledStamp } from "@quorvel/annotations/model/data-records/filledStamp";
-import { cleanStampText } from "@quorvel/annotations/model/data-records/filledStamp";
+import {
+  cleanStampText,
+  linesWithStatus,
+  readDynamicStamp,
+  refilledStamp,
+} from "@quorvel/annotations/model/data-records/filledStamp";
+import { DYNAMIC_STAMP_KEY } from "@quorvel/annotations/model/dataKeys";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { parseHexColour } from "@quorvel/core/geometry/colour";
 import { clamp } from "@quorvel/core/geometry/numbers";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { type StampClock, stampDateText, stampTimeText } from "./datePatterns";
-import { linesWithStatus, STAMP_TEXT_LIMITS, widestTemplateLines } from "./stampText";
+import { STAMP_TEXT_LIMITS, widestTemplateLines } from "./stampText";
 
 /** A stamp whose template is filled in with the status, the name, the time and the page when it is placed. */
 export interface DynamicStamp {
@@ -45,19 +52,51 @@ export interface StampContext {
 
 /** What a placed stamp keeps of its definition and of the moment. */
 export function fillDynamicStamp(stamp: DynamicStamp, context: StampContext, status = ""): FilledStamp {
-  const date = stampDateText(context.now, stamp.dateFormat, context.locale);
-  const time = stampTimeText(context.now, stamp.timeFormat, context.locale, context.clock);
-  const values = {
-    name: cleanStampText(context.name, STAMP_TEXT_LIMITS.line),
-    date,
-    time,
-    datetime: `${date} ${time}`,
-    page: String(context.page),
-  };
+  const values = { ...momentValues(stamp, context), page: String(context.page) };
   const [asked, own] = [status, stamp.status].map((text) => cleanStampText(text, STAMP_TEXT_LIMITS.status));
   const shown = asked || own || "Approved";
   const { template, frame } = stamp;
   return { template, status: shown, lines: linesWithStatus(template, values, shown), frame, values };
+}
+
+/** Who fills in a stamp, and when. */
+function momentValues(
+  { dateFormat, timeFormat }: Pick<DynamicStamp, "dateFormat" | "timeFormat">,
+  { now, locale, clock, name }: Omit<StampContext, "page">,
+) {
+  const date = stampDateText(now, dateFormat, locale);
+  const time = stampTimeText(now, timeFormat, locale, clock);
+  return { name: cleanStampText(name, STAMP_TEXT_LIMITS.line), date, time, datetime: `${date} ${time}` };
+}
+
+/**
+ * A placed stamp with another status, decided now and by this person. Its definition, where it is still known, tells how
+ * times are written.
+ */
+export function restatusStamp(
+  stamp: FilledStamp,
+  status: string,
+  context: Omit<StampContext, "page">,
+  definition: Pick<DynamicStamp, "dateFormat" | "timeFormat"> = {},
+): FilledStamp {
+  const isSame = !cleanStampText(status, STAMP_TEXT_LIMITS.status) || status === stamp.status;
+  return isSame ? stamp : refilledStamp(stamp, momentValues(definition, context), status);
+}
+
+/** A saved stamp as it is put down now: it says who did that, when, and on which sheet. */
+export function stampedAnew(
+  stamp: FilledStamp,
+  context: StampContext,
+  definition: Pick<DynamicStamp, "dateFormat" | "timeFormat"> = {},
+): FilledStamp {
+  return refilledStamp(stamp, { ...momentValues(definition, context), page: String(context.page) });
+}
+
+/** What changes in a markup whose author gives their name late: a stamp says it, too. */
+export function namedLate({ author: before, data }: Annotation, author: string): Pick<Annotation, "author" | "data"> {
+  const stamp = readDynamicStamp(data);
+  const isSigned = stamp && stamp.values.name === before;
+  return { author, data: isSigned ? { ...data, [DYNAMIC_STAMP_KEY]: refilledStamp(stamp, { name: author }) } : data };
 }
 
 /** The size of a new stamp on the sheet, in points. */

@@ -4,9 +4,8 @@ import { beforeEach, describe, expect, test, vi } from "vitest";
 import { builtInStamps, unsignedSealStamp } from "./builtInStamps";
 import { dateLocale } from "./dateLocale";
 import { formatDatePattern, stampDateText, stampTimeText } from "./datePatterns";
-import { cleanStamp, type DynamicStamp, fillDynamicStamp, stampSize } from "./dynamicStamp";
+import { cleanStamp, type DynamicStamp, fillDynamicStamp, restatusStamp, stampedAnew, stampSize } from "./dynamicStamp";
 import { readStampFile, writeStampFile } from "./stampFile";
-import { restatusStamp } from "./stampText";
 
 const now = new Date(2026, 10, 22, 13, 34);
 const midnight = new Date(2026, 0, 2, 0, 5);
@@ -59,8 +58,13 @@ describe("a placed stamp", () => {
       values: { name, date, time, datetime: `${date} ${time}`, page: "3" },
     });
     expect(readDynamicStamp({ [DYNAMIC_STAMP_KEY]: filled })).toEqual(filled);
-    expect(restatusStamp(filled, " Rejected ").lines[0]).toBe("Rejected");
-    expect(restatusStamp(filled, " ")).toEqual(filled);
+    const later = { ...context, now: new Date(2026, 10, 23, 9, 5), name: "Otto" };
+    const rejected = ["Rejected", "By Otto", "23/11/2026 09:05"];
+    expect(restatusStamp(filled, " Rejected ", later).lines).toEqual(rejected);
+    expect(restatusStamp(filled, "Rejected", later, { dateFormat: "YYYY" }).lines[2]).toBe("2026 09:05");
+    const again = ["For comment", "By Otto", "23/11/2026 09:05"];
+    expect(stampedAnew(filled, { ...later, page: 4 })).toMatchObject({ lines: again, values: { page: "4" } });
+    for (const same of [" ", "For comment"]) expect(restatusStamp(filled, same, later)).toBe(filled);
   });
 
   test.each([

@@ -56,6 +56,9 @@ export const REDACT_KEYS = {
   preview: "redact.preview",
 } as const;
 
+/** How many units of its page a point of paper is, where a text box isn't on a plain sheet: its paddings follow it. */
+export const TEXT_POINT_KEY = "quorvel.textPoint";
+
 /** The template that a stamp was filled in from. */
 export const DYNAMIC_STAMP_KEY = "quorvel.dynamicStamp";
 

@@ -1,6 +1,6 @@
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { MARKUP_DATA_KEYS } from "./dataKeys";
-import { type Annotation, type MarkupData, REVIEW_STATUSES, type ReviewStatus } from "./markupRecord";
+import { type Annotation, type MarkupData, type PlainValue, REVIEW_STATUSES, type ReviewStatus } from "./markupRecord";
 
 /**
  * A markup's review data stands in its `data` map and comes from files, other viewers and live sessions. The readers
@@ -106,6 +106,11 @@ export interface ReviewDecision {
   readonly date: number | null;
 }
 
+/** The oldest first. Those without a date come before all others. */
+export function byDecisionDate(a: ReviewDecision, b: ReviewDecision): number {
+  return (a.date ?? 0) - (b.date ?? 0);
+}
+
 /**
  * Who gave a markup its status, and when; its own author where nobody was noted. Null for one about which nobody has
  * decided anything.
@@ -114,6 +119,41 @@ export function decisionOn({ data, author, modifiedAt }: Annotation, status: Rev
   const change = lastChange(data);
   if (change?.status === status) return decisionOf(change);
   return status === "open" ? null : { status, author: author ?? "", date: modifiedAt };
+}
+
+/** The last decision of each person about a markup, the newest at the end; none while all of them left it open. */
+export function decisionsOn(markup: Annotation): ReviewDecision[] {
+  const newest = decisionOn(markup, readReviewStatus(markup.data[MARKUP_DATA_KEYS.status]));
+  if (!newest) return [];
+  const byPerson = new Map<string, ReviewDecision>();
+  for (const decision of [...decisionsIn(markup.data), newest]) {
+    byPerson.delete(decision.author);
+    byPerson.set(decision.author, decision);
+  }
+  const decisions = [...byPerson.values()];
+  return decisions.some(({ status }) => status !== "open") ? decisions : [];
+}
+
+/** All that people decided about a markup, the oldest first. */
+export function decisionsIn(data: MarkupData): ReviewDecision[] {
+  return readStatusHistory(data[MARKUP_DATA_KEYS.history]).map(decisionOf);
+}
+
+/** The data of a markup with all that its file tells of decisions about it, the oldest first. */
+export function withDecisions(data: MarkupData, told: readonly ReviewDecision[]): MarkupData {
+  const newest = told.at(-1);
+  const decided = newest ? withDecision(data, newest) : data;
+  const changes = readStatusHistory(decided[MARKUP_DATA_KEYS.history]);
+  const unknown = told.filter((decision) => decision.date !== null && !knowsDecision(decided, decision));
+  if (unknown.length === 0) return decided;
+  for (const { date, ...decision } of unknown) {
+    const next = changes.findIndex((change) => (decisionOf(change).date ?? 0) > date!);
+    // The last change is the one that gave the markup its status.
+    const isLast = next < 0 && decision.status === decided[MARKUP_DATA_KEYS.status];
+    const at = isLast ? changes.length : next < 0 ? Math.max(0, changes.length - 1) : next;
+    changes.splice(at, 0, { ...decision, date: new Date(date!).toISOString() });
+  }
+  return { ...decided, [MARKUP_DATA_KEYS.history]: storedHistory(changes) };
 }
 
 /** The data of a markup with a decision from its file, unless somebody changed the status later than that. */
@@ -126,12 +166,12 @@ export function withDecision(data: MarkupData, told: ReviewDecision): MarkupData
   if (!isNewer || knowsDecision(data, told)) return data;
   if (told.date === null) return { ...data, [status]: told.status };
   const change: StatusChange = { ...told, date: new Date(told.date).toISOString() };
-  const changes = [...readStatusHistory(data[history]), change].slice(-MARKUP_LIMITS.history);
-  return {
-    ...data,
-    [status]: told.status,
-    [history]: changes.map(({ status, author, date }) => ({ status, author, date })),
-  };
+  return { ...data, [status]: told.status, [history]: storedHistory([...readStatusHistory(data[history]), change]) };
+}
+
+/** Readers take the first entries: the oldest give way. */
+export function storedHistory(changes: readonly StatusChange[]): PlainValue {
+  return changes.slice(-MARKUP_LIMITS.history).map(({ status, author, date }) => ({ status, author, date }));
 }
 
 /** Whether a decision that a file tells stands in a markup's history. */

@@ -14,10 +14,12 @@ import {
 } from "@quorvel/core/guardedXml";
 import { annotationRect } from "../geometry/bounds/markupBounds";
 import type { Annotation } from "../model/markupRecord";
+import { withLabelAlone } from "../model/operations/labelAndComment";
 import { type ElementOptions, writeXfdfElement } from "./elements/writeElement";
 import { withPrefixesOf } from "./reader/prefixes";
 import type { XfdfReaderOptions } from "./reader/readerOptions";
 import { XfdfReader } from "./reader/xfdfReader";
+import { withNotedDecisions } from "./reviewNotes";
 
 const XFDF_NAMESPACE = "http://ns.adobe.com/xfdf/";
 
@@ -97,10 +99,11 @@ export interface XfdfContents {
 
 /** Fails only with an `XmlError`, for a text that is no XFDF; everything else is a warning. */
 export function readXfdf(text: string, options: XfdfReaderOptions = {}): XfdfContents {
-  return atOnce(readingSteps(parseRoot(text), options));
+  const contents = atOnce(readingSteps(parseRoot(text), options));
+  return { ...contents, annotations: withNotedDecisions(contents.annotations).map(withLabelAlone) };
 }
 
-/** As `readXfdf`, of a root element, with `pause` awaited again and again. */
+/** As `readXfdf`, of a root element without review notes, with `pause` awaited again and again. */
 export function readXfdfTree(
   root: XmlElement,
   options: XfdfReaderOptions,

@@ -10,6 +10,7 @@ import {
   FREE_TEXT_LINE_HEIGHT,
   freeTextPadding,
   freeTextSize,
+  textPointOf,
 } from "@quorvel/annotations/drawing/free-text-layout/size";
 import { roomToEdge } from "@quorvel/annotations/drawing/free-text-layout/textBox";
 import type { FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
@@ -41,8 +42,9 @@ export function sizeForNewText(
   widthLimit?: number | null,
 ): Size & { readonly capped: boolean } {
   const { box, font, strokeWidth, border, contents } = markup;
-  const before = freeTextSize(contents, font, strokeWidth, border);
-  const needed = freeTextSize(text, font, strokeWidth, border);
+  const point = textPointOf(markup);
+  const before = freeTextSize(contents, font, strokeWidth, border, { point });
+  const needed = freeTextSize(text, font, strokeWidth, border, { point });
   const width = keepGrowth(rectWidth(box), before.width, needed.width);
   const height = keepGrowth(rectHeight(box), before.height, needed.height);
   if (!widthLimit || width <= widthLimit) return { width, height, capped: false };

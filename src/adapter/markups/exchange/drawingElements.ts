@@ -8,6 +8,7 @@ import { currentColumnDefs, exportColumnDefs, loadColumnDefs } from "@app/state/
 import { measureStore } from "@app/state/panel-stores/measureStore";
 import { readPageScales } from "@quorvel/annotations/pdf/page-measures/pageScales";
 import { makeElement, makeJsonElement, type XmlElement } from "@quorvel/core/guardedXml";
+import { parseJson } from "@quorvel/core/parseJson";
 import { readTypedValues, typedValuesOf, typedValuesText } from "@quorvel/forms/fields/typedValues";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { layersToKeep, readLayerStates } from "./layerStates";
@@ -154,6 +155,13 @@ export function addElements(
 
 export function ownTextOf({ children }: XmlElement): string {
   return children.filter((child) => typeof child === "string").join("");
+}
+
+/** The entries of an element that holds a list. */
+export function listIn(elements: readonly XmlElement[], wanted: string): readonly unknown[] {
+  const element = elements.find(({ name }) => name === wanted);
+  const list = element && parseJson(ownTextOf(element));
+  return Array.isArray(list) ? list : [];
 }
 
 export function incompleteMark(): XmlElement {

@@ -112,7 +112,7 @@ test("what can't be taken from a text is told in a sentence", async () => {
   expect(await adapter.importXfdf(writeXfdf([...layers, square("far", 8)], { other }))).toBe(60);
   expect(appStore.get().toast).toMatchObject({
     kind: "error",
-    text: "Page scales in the file could not be read. 2 viewports in the file could not be read. 1 markup was for pages this PDF does not have.",
+    text: "Page scales in the file could not be read. 2 viewports in the file could not be read. 1 markup was for pages this PDF does not have. Page 9: Rectangle.",
   });
   expect(drawing.store.has("far")).toBe(false);
   expect(appStore.get().layers.filter(({ name }) => name.startsWith("Layer "))).toHaveLength(50);

@@ -5,7 +5,7 @@ import type { ExchangeOperations } from "@app/state/engine-access/operations/exc
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { withCommentApart } from "@quorvel/annotations/model/operations/labelAndComment";
-import { withDecision } from "@quorvel/annotations/model/reviewData";
+import { withDecisions } from "@quorvel/annotations/model/reviewData";
 import type { PdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
 import { readXfdfTree, type XfdfContents } from "@quorvel/annotations/xfdf/documents";
 import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
@@ -83,7 +83,7 @@ async function fileMarkups(
   for (const markup of prepared) {
     await pause();
     const told = decisions.get(markup.id);
-    const data = told ? withDecision(markup.data, told) : markup.data;
+    const data = told ? withDecisions(markup.data, told) : markup.data;
     const decided = data === markup.data ? markup : { ...markup, data };
     const reviewed = withCommentApart(decided, foreign.has(markup.id));
     const isStamped = !ownLooks.has(markup.id) || markup.data[ownLook] !== undefined;

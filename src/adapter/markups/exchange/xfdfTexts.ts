@@ -2,19 +2,26 @@ import { readColumnStoreText, writeColumnStoreText } from "@app/model/custom-col
 import { cleanColumnValues } from "@app/model/custom-columns/columnValues";
 import { byOwnId, joinColumnStores } from "@app/model/custom-columns/joinColumns";
 import { type HideMode, markupsKept } from "@app/model/measuring/rules/leftOutMarkups";
+import { shortenName } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
 import { markupsAsTyped } from "@app/state/drawing/typing";
 import type { ExchangeOperations } from "@app/state/engine-access/operations/exchange";
 import { currentColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { columnValuesKey, MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
-import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { type Annotation, MARKUP_TYPE_NAMES } from "@quorvel/annotations/model/markupRecord";
+import { labelAndComment, withCommentApart } from "@quorvel/annotations/model/operations/labelAndComment";
+import { withXfdfEdits } from "@quorvel/annotations/pdf/reading/editedXfdf";
 import { readXfdf, writeXfdf, writeXfdfInSlices, type XfdfContents } from "@quorvel/annotations/xfdf/documents";
+import { xfdfForOthers } from "@quorvel/annotations/xfdf/forOthers";
+import { reviewNotes, withNotedDecisions } from "@quorvel/annotations/xfdf/reviewNotes";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import { makeElement, type XmlElement } from "@quorvel/core/guardedXml";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { LOADED_BY_PERSON } from "@quorvel/tools/editing/markupHistory";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
+import { kindOfMarkup } from "../rows/markupKind";
+import { withPictureFromXfdf } from "../stampPictures";
 import {
   addElements,
   COLUMNS,
@@ -35,6 +42,8 @@ type XfdfOperations = Omit<ExchangeOperations, "importPdfMarkups" | "elementsBes
 
 const IMPORTED = { origin: "import", source: "import", keepDates: true } as const;
 const MAX_SENTENCES = 3;
+/** Markups without a place that are called by their words. */
+const MAX_NAMED = 3;
 const SLICE_MS = 12;
 
 /** Markups in and out of XFDF texts. */
@@ -43,7 +52,7 @@ export function xfdfOperations(adapter: Adapter): XfdfOperations {
     readXfdfForDocument: (xfdf, pageIndex) => readFor(adapter.needDoc(), xfdf, pageIndex),
 
     async importXfdf(xfdf, { replaceElements = false, undoable = false, tell } = {}) {
-      const found = await readForDrawing(adapter, xfdf);
+      const found = await readForDrawing(adapter, xfdf, undoable);
       if (!found) return 0;
       const read = replaceElements ? found : { ...found, ...besideOwnColumns(found) };
       const { store, history } = read.open.drawing;
@@ -75,11 +84,32 @@ export function xfdfOperations(adapter: Adapter): XfdfOperations {
       return writeXfdf(markups, options);
     },
 
+    async xfdfForOthers(xfdf) {
+      const open = adapter.needDoc();
+      const markups = markupsAsTyped(open.drawing);
+      const texts = markups.map((markup) => [markup.id, labelAndComment(markup), markup.contents] as const);
+      const words = new Map(texts.flatMap(([id, text, contents]) => (text === contents ? [] : [[id, text] as const])));
+      return xfdfForOthers(xfdf, { words, looks: await looksOf(adapter, open, markups) });
+    },
+
     async exportXfdfInSlices() {
       const { markups, options } = whatToWrite(adapter);
       return writeXfdfInSlices(markups, options, pauseEvery(SLICE_MS));
     },
   };
+}
+
+/** A file that can't be read any more is no reason to lose what people drew on it: the stamps then have no pictures. */
+async function looksOf(adapter: Adapter, open: OpenDrawing, markups: readonly Annotation[]) {
+  const stamps = markups.filter((markup) => markup.type === "stamp");
+  if (stamps.length === 0) return new Map<string, string>();
+  try {
+    const { stampLooks } = await import("@quorvel/annotations/pdf/stampLooks");
+    return await stampLooks(stamps, await adapter.markupSource(open));
+  } catch (error) {
+    console.error("the stamps go out without their pictures", error);
+    return new Map<string, string>();
+  }
 }
 
 function whatToWrite(adapter: Adapter, hideMode?: HideMode | null) {
@@ -88,7 +118,8 @@ function whatToWrite(adapter: Adapter, hideMode?: HideMode | null) {
   const { drawing } = open;
   const { ownMarkups } = drawing;
   const all = markupsAsTyped(drawing);
-  const markups = hideMode ? markupsKept(all, hideMode, unseenMarkups(adapter.state)) : all;
+  const kept = hideMode ? markupsKept(all, hideMode, unseenMarkups(adapter.state)) : all;
+  const markups = [...kept, ...kept.flatMap(reviewNotes)];
   const other = [...drawingElements(open), ...(ownMarkups === "read" ? [] : [incompleteMark()])];
   return { markups, options: { other, measure: (markup: Annotation) => labelRecord(markup, "xfdf") } };
 }
@@ -99,20 +130,39 @@ interface ReadText {
   /** What the text says of the drawing beside its markups. */
   readonly elements: readonly XmlElement[];
   readonly warnings: readonly string[];
-  /** How many were for pages that the drawing lacks. */
-  readonly strays: number;
+  /** Those for pages that the drawing lacks. */
+  readonly strays: readonly Annotation[];
 }
 
-/** Null when another drawing came to the front meanwhile. */
-async function readForDrawing(adapter: Adapter, xfdf: string): Promise<ReadText | null> {
+/**
+ * Null when another drawing came to the front meanwhile. What a person loads may come from another program, which drops what
+ * it doesn't know.
+ */
+async function readForDrawing(adapter: Adapter, xfdf: string, isLoaded = false): Promise<ReadText | null> {
   adapter.requireEngine("annotations");
   const open = adapter.needDoc();
   const warnings: string[] = [];
   const contents = readFor(open, xfdf, undefined, warnings);
-  const there = contents.annotations.filter(({ page }) => page < open.backend.pageCount);
-  const markups = await preparedMarkups(adapter, there, () => false);
-  if (!markups) return null;
-  return { open, markups, elements: contents.other, warnings, strays: contents.annotations.length - there.length };
+  const { store } = open.drawing;
+  const told = withNotedDecisions(contents.annotations, (id) => store.get(id));
+  const found = !isLoaded
+    ? told
+    : told.map((markup) => {
+        const known = store.get(markup.id);
+        return known ? withXfdfEdits(known, markup) : withCommentApart(markup);
+      });
+  const there = found.filter(({ page }) => page < open.backend.pageCount);
+  const prepared = await preparedMarkups(adapter, there, () => false);
+  const markups: Annotation[] = [];
+  for (const markup of prepared ?? []) markups.push(await withPictureFromXfdf(open, markup));
+  if (!prepared || adapter.state.doc !== open) return null;
+  return {
+    open,
+    markups,
+    elements: contents.other,
+    warnings,
+    strays: found.filter(({ page }) => page >= open.backend.pageCount),
+  };
 }
 
 function readFor(open: OpenDrawing, xfdf: string, pageIndex?: PageIndex, warnings: string[] = []): XfdfContents {
@@ -130,8 +180,8 @@ function finish(
 ): void {
   const put = how.keepsOwn ? addElements : putDrawingElements;
   const warnings = [...read.warnings, ...put(open, elements, how)];
-  const text = strays === 1 ? "1 markup was" : `${strays} markups were`;
-  if (strays > 0) warnings.push(`${text} for pages this PDF does not have.`);
+  const text = strays.length === 1 ? "1 markup was" : `${strays.length} markups were`;
+  if (strays.length > 0) warnings.push(`${text} for pages this PDF does not have. ${straysText(strays)}`);
   if (warnings.length > 0) tell(warnings.slice(0, MAX_SENTENCES).join(" "));
   adapter.refreshActiveMeasureTool();
   const layers = layersIn(open, elements) ?? [];
@@ -150,6 +200,17 @@ function finish(
   const { looks } = open.drawing;
   const isUnseen = ({ id, data }: Annotation) => data[MARKUP_DATA_KEYS.ownLook] !== undefined && !looks.has(id);
   if (markups.some(isUnseen)) void adapter.reattachOwnLooks(open);
+}
+
+/** "Page 9: "Door too narrow" by Otto. And 3 more." */
+function straysText(strays: readonly Annotation[]): string {
+  const named = strays.slice(0, MAX_NAMED).map((markup) => {
+    const words = shortenName(markup.contents.trim() || markup.subject || "", 30);
+    const name = words ? `"${words}"` : MARKUP_TYPE_NAMES[kindOfMarkup(markup, false)];
+    return `Page ${markup.page + 1}: ${name}${markup.author ? ` by ${markup.author}` : ""}.`;
+  });
+  const more = strays.length - named.length;
+  return [...named, ...(more > 0 ? [`And ${more} more.`] : [])].join(" ");
 }
 
 /** A markup that says the same stays the same record, and keeps what the drawing knows of it. */

@@ -1,5 +1,5 @@
 import type { MarkupMeasurement, MeasurementKind } from "@app/model/markupRow";
-import { labelUnitsOf } from "@app/model/measuring/measurementLabels";
+import { labelUnitsOf, quantitySystemOf } from "@app/model/measuring/measurementLabels";
 import {
   type Thickness,
   volumeFromMeasure,
@@ -39,6 +39,11 @@ type ListUnit = "ft" | "m";
 
 function listUnitOf(unit: LengthUnit): ListUnit {
   return isImperialUnit(unit) ? "ft" : "m";
+}
+
+function scaleUnitBeside(listUnit: ListUnit, worldUnit: LengthUnit): Pick<MarkupMeasurement, "scaleUnit"> {
+  const scaleUnit = listUnitOf(worldUnit);
+  return scaleUnit === listUnit ? {} : { scaleUnit };
 }
 
 /** Areas that are labelled in acres or the like are listed so, too. */
@@ -87,6 +92,7 @@ function derivedMeasurement(markup: Annotation): MarkupMeasurement | null {
     unit: power === 3 ? cubicUnitLabel(listUnit) : unitLabel(areaUnit, power === 2 ? "area" : "length"),
     display,
     scale: shownScaleText(scale),
+    ...scaleUnitBeside(listUnit, scale.world.unit),
     ...(thickness && { thickness }),
     ...arcOf(markup, listUnit),
   };
@@ -129,7 +135,7 @@ function scaledMeasurement(
     if (!geometry) throw new RangeError("nothing to measure");
     const { value, unit, quantity, rise } = measureGeometry(geometry, settings);
     const isArea = quantity === "area";
-    const listUnit = listUnitOf(unit);
+    const listUnit = quantitySystemOf(markup) === "imperial" ? "ft" : "m";
     const shownUnit = isArea ? areaUnitOf(markup, listUnit) : listUnit;
     const toList = (length: number) => convertLength(length, unit, listUnit);
     const shown = isArea ? convertArea(value, unit, shownUnit) : toList(value);
@@ -140,6 +146,7 @@ function scaledMeasurement(
       unit: unitLabel(shownUnit, quantity),
       display: label || markup.contents,
       scale: adapter.onGroundMap(markup) ? "Ground" : shownScaleText(settings.scale),
+      ...scaleUnitBeside(listUnit, unit),
       ...(rise && {
         rise: {
           run: toList(rise.run),

@@ -197,6 +197,7 @@ function belongingsOf({ markup: { id }, thread }: Listed): Belongings {
   return {
     replies: inTheirOrder(answers.filter((answer) => !isReaction(answer)).map(replyOf)),
     reactions: reactions.slice(0, MAX_REACTIONS).map(reactionOf),
+    members,
     headsReplacement: members.some((member) => member.inReplyTo === id && isStruckForReplacement(member)),
   };
 }

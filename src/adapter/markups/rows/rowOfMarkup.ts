@@ -4,6 +4,7 @@ import { readRunRef } from "@app/model/measuring/rules/runRef";
 import { customStatuses } from "@app/model/review-statuses/statusPills";
 import { appStore } from "@app/state/app-store/appStore";
 import { markupListPosition } from "@quorvel/annotations/markup-list/markupListRow";
+import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import { readDynamicStamp } from "@quorvel/annotations/model/data-records/filledStamp";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
@@ -36,7 +37,11 @@ export interface Belongings {
   readonly reactions: readonly MarkupReaction[];
   /** It is a caret with struck-out text beside it. */
   readonly headsReplacement: boolean;
+  /** The others of its group. */
+  readonly members: readonly Annotation[];
 }
+
+const NOTHING: Belongings = { replies: [], reactions: [], headsReplacement: false, members: [] };
 
 export function isoTime(time: number | null): string {
   return time === null ? "" : new Date(time).toISOString();
@@ -58,6 +63,9 @@ export function markupRow(adapter: Adapter, markup: Annotation, belongings: Belo
   const rich = richOf(markup);
   const run = readRunRef(data[MARKUP_DATA_KEYS.run]);
   const stamp = markup.type === "stamp" ? readDynamicStamp(data) : null;
+  const measuredMembers = measuredAmong(belongings.members, markup).map((member) =>
+    markupRow(adapter, member, NOTHING),
+  );
   const isLayerHidden = !!state.doc?.layerHidden.has(id);
   return {
     id,
@@ -87,7 +95,14 @@ export function markupRow(adapter: Adapter, markup: Annotation, belongings: Belo
     ...(run && { run }),
     place: placeOf(markup, sheet),
     ...(measurement && { measurement }),
+    ...(measuredMembers.length > 0 && { measuredMembers }),
   };
+}
+
+/** Of count markers the first one tells of all: they are told with the head when that is one of them. */
+function measuredAmong(members: readonly Annotation[], head: Annotation): readonly Annotation[] {
+  const marker = isCountMarker(head) ? undefined : members.find(isCountMarker);
+  return members.filter((member) => member.measure !== null || member === marker);
 }
 
 function subjectOf(markup: Annotation): string {

@@ -1,3 +1,4 @@
+import { measurementTotalsBySubject } from "@app/model/measuring/rules/totals";
 import { appStore } from "@app/state/app-store/appStore";
 import { isUnsaved } from "@app/state/drawing/changes";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
@@ -35,6 +36,23 @@ const polygon = (id: string, more: object) =>
     ],
     ...more,
   });
+
+test("all that is measured in a group counts in the totals, though the group has one row", () => {
+  const member = { inReplyTo: "text", replyType: "group", subject: "Floor" } as const;
+  testDrawing(
+    square("text"),
+    polygon("a", { ...member, measure: measure("area") }),
+    polygon("b", { ...member, measure: measure("area") }),
+    note("c", "Socket", { ...member, subject: "Socket" }),
+    note("d", "Socket", { ...member, subject: "Socket" }),
+  );
+  const { markups } = appStore.get();
+  expect(markups.map(({ id }) => id)).toEqual(["text"]);
+  expect(measurementTotalsBySubject(markups).map(({ subject, count }) => [subject, count])).toEqual([
+    ["Floor", 2],
+    ["Socket", 2],
+  ]);
+});
 
 test("a markup becomes a row with what answers it", () => {
   const head = square("a", {

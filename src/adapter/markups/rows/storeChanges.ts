@@ -11,7 +11,9 @@ import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import { isShownMarkup } from "@quorvel/tools/selection/markupSelection";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
+import { followWithLinks } from "../attachedLinks";
 import { isLabelled, relabelled } from "../relabelled";
+import { givePictures } from "../stampPictures";
 import { publishAfterPaint, publishChanged } from "./publishing";
 
 /** The source of a change that puts a measurement's label where a person dragged it. */
@@ -32,6 +34,8 @@ export function followChange(adapter: Adapter, change: StoreChange): void {
     // Their own change is followed in turn, and publishes.
     if (placed.length > 0) open.mk.store.put(placed, { origin: "user", source: "label", keepDates: true });
   }
+  givePictures(adapter, open, change);
+  followWithLinks(open.mk.store, change);
   const { added, modified, removed } = change;
   const canWait = !isPageMove && added.length + modified.length > MANY_MARKUPS && removed.length === 0;
   if (!open.importHold) (canWait ? publishAfterPaint : publishChanged)(adapter);

@@ -5,7 +5,7 @@ import type { FreeTextMarkup } from "../../model/markupRecord";
 import { clampStroke, MAX_FREE_TEXT } from "../borderStyles";
 import { type Callout, moveCalloutEnd } from "./callout";
 import { freeTextLines, lineHeightsOf, richSpansOf, wrappedLines } from "./freeTextLines";
-import { type FreeTextSize, fittedHeight, freeTextPadding, freeTextSize, minPadding } from "./size";
+import { type FreeTextSize, fittedHeight, freeTextPadding, freeTextSize, minPadding, textPointOf } from "./size";
 import { anchoredBox, growBoxDown } from "./textBox";
 
 /** A box within this of the size that it needs is left alone. */
@@ -13,7 +13,8 @@ const GROWTH_TOLERANCE = 1e-6;
 
 function sizeFor(markup: FreeTextMarkup, text: string): FreeTextSize {
   const { font, strokeWidth, border } = markup;
-  return freeTextSize(text, font, strokeWidth, border, richSpansOf(markup, text)?.runs);
+  const runs = richSpansOf(markup, text)?.runs;
+  return freeTextSize(text, font, strokeWidth, border, { runs, point: textPointOf(markup) });
 }
 
 /** The box that follows the text. */
@@ -30,7 +31,7 @@ export function fitFreeTextWidth(markup: FreeTextMarkup, text: string, limit: nu
   const fixed: FreeTextMarkup = { ...markup, autoSize: "none", box: { ...box, x2: box.x1 + limit } };
   const lines = freeTextLines(fixed, text);
   const height = Math.max(
-    freeTextSize(lines.join("\n"), font, strokeWidth, border).height,
+    freeTextSize(lines.join("\n"), font, strokeWidth, border, { point: textPointOf(markup) }).height,
     fittedHeight(fixed, lines.length, freeTextPadding(fixed), lineHeightsOf(fixed, lines, text)),
   );
   return anchoredBox(box, markup.rotation, limit, height);
@@ -58,7 +59,7 @@ export function growFixedFreeText(markup: FreeTextMarkup, measure: TextMeasurer)
   const height = heightOfLines(markup, contents, freeTextLines(markup));
   if (!(height > rectHeight(box) && height <= MAX_FREE_TEXT)) return null;
 
-  const padding = minPadding(clampStroke(markup.strokeWidth));
+  const padding = minPadding(clampStroke(markup.strokeWidth), textPointOf(markup));
   const lines = wrappedLines(markup, contents, rectWidth(box) - 2 * padding, usableWidth(measure));
   const fits = heightOfLines(markup, contents, lines, padding) <= rectHeight(box) + GROWTH_TOLERANCE;
   return fits ? null : growBoxDown(box, rotation, height);

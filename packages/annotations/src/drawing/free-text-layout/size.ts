@@ -1,6 +1,7 @@
 import { hardLines } from "@quorvel/fonts/measuring/lineBreaking";
 import type { FontSpec } from "@quorvel/fonts/measuring/text-width/fontSpec";
 import { textWidth } from "@quorvel/fonts/measuring/text-width/installedMeasurer";
+import { TEXT_POINT_KEY } from "../../model/dataKeys";
 import type { FreeTextMarkup, MarkupBorder, MarkupFont } from "../../model/markupRecord";
 import type { StyledRun } from "../../rich-text/styled/runStyle";
 import { lineSizes, runsOnLines, styledWidth } from "../../rich-text/styled/styledLines";
@@ -9,32 +10,43 @@ import { clampStroke, cloudMargin, INK_BLACK } from "../borderStyles";
 /** The height of a line, in font sizes. */
 export const FREE_TEXT_LINE_HEIGHT = 1.2;
 
+/** In points of paper. */
 const MIN_PADDING = 2;
+const SIDE_ROOM = 40;
+const LEAST_POINT = 0.001;
 /** The width of an empty box that follows its text, in font sizes. */
 const EMPTY_WIDTH = 4;
 
-type Bordered = Pick<FreeTextMarkup, "strokeWidth" | "border" | "autoSize">;
+type Bordered = Pick<FreeTextMarkup, "strokeWidth" | "border" | "autoSize" | "data">;
 
-export function minPadding(stroke: number): number {
-  return Math.max(MIN_PADDING, stroke);
+/** How many units of its page a point of paper is. */
+export function textPointOf({ data }: Pick<FreeTextMarkup, "data">): number {
+  const point = data[TEXT_POINT_KEY];
+  return typeof point === "number" && point >= LEAST_POINT && point <= 1 / LEAST_POINT ? point : 1;
+}
+
+export function minPadding(stroke: number, point: number): number {
+  return Math.max(MIN_PADDING * point, stroke);
 }
 
 /** Between the border and the text: above and below it, and at its sides in boxes that don't follow their text. */
-export function freeTextPadding({ strokeWidth, border, autoSize }: Bordered): number {
+export function freeTextPadding(markup: Bordered): number {
+  const { strokeWidth, border, autoSize } = markup;
   const stroke = clampStroke(strokeWidth);
-  if (autoSize === "auto") return minPadding(stroke) + cloudMargin(strokeWidth, border);
+  if (autoSize === "auto") return minPadding(stroke, textPointOf(markup)) + cloudMargin(strokeWidth, border);
   return border.style === "cloudy" ? stroke : 2 * stroke;
 }
 
 /** How much wider a box that follows its text is than the text. */
-export function sideAllowance(stroke: number): number {
-  return Math.max(2 * minPadding(stroke), 40 + Math.max(4.1 * stroke, 0.07));
+function sideAllowance(stroke: number, point: number): number {
+  return Math.max(2 * minPadding(stroke, point), SIDE_ROOM * point + Math.max(4.1 * stroke, 0.07 * point));
 }
 
 /** Between the box's left and right edges and its text. */
 export function freeTextInset(markup: Bordered): number {
   if (markup.autoSize !== "auto") return freeTextPadding(markup);
-  return sideAllowance(clampStroke(markup.strokeWidth)) / 2 + cloudMargin(markup.strokeWidth, markup.border);
+  const { strokeWidth, border } = markup;
+  return sideAllowance(clampStroke(strokeWidth), textPointOf(markup)) / 2 + cloudMargin(strokeWidth, border);
 }
 
 export interface FreeTextSize {
@@ -42,21 +54,24 @@ export interface FreeTextSize {
   readonly height: number;
 }
 
-/** The size of a box that follows its text, which breaks at hard breaks only. */
+/** The size of a box that follows its text, which breaks at hard breaks only. `point` is that of `textPointOf`. */
 export function freeTextSize(
   text: string,
   font: FontSpec,
   strokeWidth: number,
   border: MarkupBorder,
-  runs?: readonly StyledRun[] | null,
+  { runs, point = 1 }: { readonly runs?: readonly StyledRun[] | null; readonly point?: number } = {},
 ): FreeTextSize {
   const stroke = clampStroke(strokeWidth);
   const clouds = 2 * cloudMargin(strokeWidth, border);
   const lines = hardLines(text);
   const sizes = runs ? styledLineSizes(lines, lines.join("\n"), runs, font) : null;
-  const room = Math.max(2 * minPadding(stroke) + 0.2 * font.size, 0.4 * font.size + 3.6 * stroke);
+  const room = Math.max(2 * minPadding(stroke, point) + 0.2 * font.size, 0.4 * font.size + 3.6 * stroke);
   return {
-    width: Math.ceil(widestLine(lines, font, runs) || EMPTY_WIDTH * font.size) + sideAllowance(stroke) + clouds,
+    width:
+      Math.ceil((widestLine(lines, font, runs) || EMPTY_WIDTH * font.size) / point) * point +
+      sideAllowance(stroke, point) +
+      clouds,
     height: linesHeight(lines.length, font.size, sizes) + room + clouds,
   };
 }

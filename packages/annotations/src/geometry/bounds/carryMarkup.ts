@@ -7,7 +7,7 @@ import { withUserUnit } from "@quorvel/measure/scales/scale";
 import { countStyleOf, isCountMarker } from "../../model/data-records/countStyle";
 import { hatchSettingsOf, setHatch } from "../../model/data-records/hatchSettings";
 import { legendTableOf, storedLegendTable } from "../../model/data-records/legendTable";
-import { LEGEND_TABLE_KEY, TAKEOFF_KEYS } from "../../model/dataKeys";
+import { LEGEND_TABLE_KEY, TAKEOFF_KEYS, TEXT_POINT_KEY } from "../../model/dataKeys";
 import type { Annotation } from "../../model/markupRecord";
 import { type MarkupPatch, updateAnnotation } from "../../model/operations/createAndUpdate";
 import { scaledBorder } from "../paths/clouds";
@@ -79,6 +79,11 @@ function scaledData(markup: Annotation, factor: number): MarkupPatch {
   if (legend) {
     const table = storedLegendTable({ ...legend, scale: (legend.scale ?? 1) * factor });
     return { data: { ...markup.data, [LEGEND_TABLE_KEY]: table } };
+  }
+  if (markup.type === "freetext") {
+    const { [TEXT_POINT_KEY]: stored, ...data } = markup.data;
+    const point = (typeof stored === "number" ? stored : 1) * factor;
+    return { data: Math.abs(point - 1) < SAME ? data : { ...data, [TEXT_POINT_KEY]: point } };
   }
   const style = isCountMarker(markup) ? countStyleOf(markup) : null;
   if (!style?.pageSize) return {};

@@ -151,7 +151,7 @@ function parameterAt(lengths: readonly number[], length: number): number {
   return (upper - 1 + share) / SAMPLES;
 }
 
-function cutCurve(curve: Cubic, from: number, to: number): Cubic {
+export function cutCurve(curve: Cubic, from: number, to: number): Cubic {
   const [, tail] = splitCurve(curve, from);
   if (from === 1) return tail;
   const [piece] = splitCurve(tail, (to - from) / (1 - from));

@@ -1,9 +1,11 @@
 import type { Scale } from "@quorvel/measure/scales/scale";
 import { scaleText as plainScaleText } from "@quorvel/measure/scales/scaleText";
 import { wholePlaces } from "@quorvel/measure/units/precision";
+import { convertLength, isLengthUnit } from "@quorvel/measure/units/units";
 import { isCountMarker } from "../../model/data-records/countStyle";
+import { MEASURING_KEYS } from "../../model/dataKeys";
 import type { Annotation } from "../../model/markupRecord";
-import { MEASURE_KIND_NAMES, type TakeoffKind } from "../../model/operations/takeoff";
+import { MEASURE_KIND_NAMES, type TakeoffDimension, type TakeoffKind } from "../../model/operations/takeoff";
 import type { DisplayUnitChooser } from "../../model/quantities/displayUnit";
 import { markupQuantity } from "../../model/quantities/markupQuantity";
 import type { MeasuredQuantity } from "../../model/quantities/measuredQuantity";
@@ -49,12 +51,24 @@ function quantityRow(markup: Annotation, options: QuantityRowOptions): QuantityR
     kind,
     quantity,
     scaleText: scale ? scaleText(scale) : "",
-    places: placesOf(markup, kind),
+    places: placesOf(markup, quantity),
   };
 }
 
-function placesOf({ measure }: Annotation, kind: TakeoffKind): number {
-  if (kind === "count") return 0;
+/** So many figures of a quantity below 1 are shown at least, so that nothing small reads 0. */
+const FEWEST_FIGURES = 2;
+const POWERS: Readonly<Partial<Record<TakeoffDimension, number>>> = { length: 1, area: 2, volume: 3 };
+
+/** As many decimals as the label has, and more where the label is told in a smaller unit: 811 mm are 0.811 m. */
+function placesOf({ measure, data }: Annotation, { dimension, unit, value }: MeasuredQuantity): number {
+  if (dimension === "count") return 0;
   const precision = measure?.settings.precision;
-  return precision?.display === "decimal" ? wholePlaces(precision.places) : 2;
+  const places = precision?.display === "decimal" ? precision.places : 2;
+  const labelUnit = data[MEASURING_KEYS.labelUnits];
+  const isSmaller = isLengthUnit(labelUnit) && isLengthUnit(unit) && convertLength(1, unit, labelUnit) > 1;
+  const ratio = isSmaller ? convertLength(1, unit, labelUnit) : 1;
+  const more = Math.ceil(Math.log10(ratio) * (POWERS[dimension] ?? 0));
+  const size = Math.abs(value);
+  const fewest = size > 0 && size < 1 ? FEWEST_FIGURES - 1 - Math.floor(Math.log10(size)) : 0;
+  return wholePlaces(Math.max(places + more, fewest));
 }

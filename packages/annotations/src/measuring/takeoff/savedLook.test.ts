@@ -109,5 +109,12 @@ test("a count marker shows its symbol and number", () => {
   const marker = doorMarker({ ...common, data: { "takeoff.countStyle": style } });
   const { paths, texts } = look(marker, 90, 7);
   expect(paths[1]).toMatchObject({ fill: null, path: [{ op: "M" }, { op: "L" }, { op: "L" }] });
-  expect(texts).toMatchObject([{ text: "7", rotation: 0 }]);
+  expect(texts).toMatchObject([{ text: "7", rotation: 90 }]);
+});
+
+test("a note is as large on paper whatever the unit of its page", () => {
+  const note = { position: at(100, 100), icon: "Comment", open: false, state: null, stateModel: null, count: null };
+  const markup = createAnnotation("text", { ...common, ...note });
+  const icon = (userUnit: number) => withSavedLook(markup, savedPage([markup], BOUNDS, 0, [], userUnit)).rect;
+  expect([icon(1), icon(2)]).toEqual([markup.rect, { x1: 100, y1: 88, x2: 112, y2: 100 }]);
 });

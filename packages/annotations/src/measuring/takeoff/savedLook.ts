@@ -6,8 +6,9 @@ import { isMeasured } from "../../drawing/captions/labelText";
 import { countMarkerDrawing } from "../../drawing/count-markers/countMarkerDrawing";
 import type { DisplayedLook, DrawingItem } from "../../drawing/drawing-lists/drawingList";
 import { markupDrawingList } from "../../drawing/drawing-lists/markupDrawingList";
+import { ICON_SIZE } from "../../drawing/text-and-legends/textNote";
 import { countStyleOf, isCountMarker, notePosition } from "../../model/data-records/countStyle";
-import type { Annotation } from "../../model/markupRecord";
+import type { Annotation, NoteMarkup } from "../../model/markupRecord";
 import { hideMeasureCaption, labelDrawingItems } from "../labels/movedLabels";
 import { newLabelCache } from "../labels/placement/cache";
 import type { PlacedLabel } from "../labels/placement/labelRequest";
@@ -29,6 +30,8 @@ const labelCache = newLabelCache();
 export interface SavedPage {
   readonly bounds: Rect | null;
   readonly rotation: PageRotation;
+  /** Points per page unit. */
+  readonly userUnit: number;
   /** Page units per screen pixel. */
   readonly unit: number;
   readonly labels: ReadonlyMap<string, PlacedLabel>;
@@ -48,7 +51,7 @@ export function savedPage(
   const hidden = markups.filter((markup) => !isShown(markup) && isMeasured(markup));
   const together = [markups, ...hidden.map((markup) => [unhidden(markup)])];
   const labels = withBuiltInWidths(() => together.flatMap((list) => measureLabels(list, view)));
-  return { bounds, rotation, unit, labels: new Map(labels.map((label) => [label.id, label])) };
+  return { bounds, rotation, userUnit, unit, labels: new Map(labels.map((label) => [label.id, label])) };
 }
 
 /** At least a point per pixel: small sheets are looked at in their own size. */
@@ -64,7 +67,6 @@ function sheetUnit(bounds: Rect | null, userUnit: number): number {
 export function withSavedLook(markup: Annotation, page: SavedPage, number?: number): Annotation & DisplayedLook {
   if (isCountMarker(markup)) {
     const { colour, opacity } = markup;
-    // Other programs keep notes upright by themselves.
     const items = countMarkerDrawing(
       notePosition(markup),
       colour,
@@ -73,9 +75,11 @@ export function withSavedLook(markup: Annotation, page: SavedPage, number?: numb
       opacity,
       number,
       page.bounds,
+      page.rotation,
     );
     return { ...markup, displayItems: withoutHaloCopies(items) };
   }
+  if (markup.type === "text" && page.userUnit !== 1) return noteInPoints(markup, 1 / page.userUnit);
   if (!isMeasured(markup)) return markup;
   const label = shownLabel(markup, page);
   const labels = label ? [label] : [];
@@ -90,13 +94,28 @@ export function withSavedLook(markup: Annotation, page: SavedPage, number?: numb
   return { ...markup, displayItems };
 }
 
+/** A note whose icon is as large on paper as on any other page. */
+function noteInPoints(note: NoteMarkup, unitsPerPoint: number): NoteMarkup & DisplayedLook {
+  const { x1, y2 } = note.rect;
+  const size = ICON_SIZE * unitsPerPoint;
+  return {
+    ...note,
+    rect: { x1, y1: y2 - size, x2: x1 + size, y2 },
+    displayItems: markupDrawingList(note, { unitsPerPixel: unitsPerPoint }),
+  };
+}
+
 /**
- * What such a look depends on beside the markup itself: the number of a count marker, 0 where it shows none, or the
- * rotation of the page for which the label stands upright, which of its places its neighbours left it, and its size.
- * Undefined for other markups.
+ * What such a look depends on beside the markup itself: the number of a count marker, 0 where it shows none, with the
+ * rotation and the unit of a page that has them; this unit for a note; or the rotation of the page for which a label stands
+ * upright, which of its places its neighbours left it, and its size. Undefined for other markups.
  */
 export function shownBeside(markup: Annotation, page: SavedPage, number?: number): number | number[] | undefined {
-  if (isCountMarker(markup)) return countStyleOf(markup).numbered ? number : 0;
+  if (isCountMarker(markup)) {
+    const shown = countStyleOf(markup).numbered ? number : 0;
+    return page.rotation === 0 && page.userUnit === 1 ? shown : [shown ?? 0, page.rotation, page.userUnit];
+  }
+  if (markup.type === "text") return page.userUnit === 1 ? undefined : page.userUnit;
   const label = shownLabel(markup, page);
   return label && [page.rotation, label.rank ?? -1, roundTo(label.fontSize, 1)];
 }

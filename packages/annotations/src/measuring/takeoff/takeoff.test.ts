@@ -122,6 +122,20 @@ describe("quantities", () => {
     expect(quantityRows([area({}, { measure })])[0].quantity.value).toBe(40_000);
   });
 
+  test.each([
+    ["a label in whole millimetres", { "quorvel.labelUnits": "mm" }, 811, 0, "0.811"],
+    ["a label in metres", {}, 12_345, 1, "12.3"],
+    ["what would read 0", {}, 4, 1, "0.004"],
+  ])("lose nothing in metres that the sheet tells: %s", (_, data, width, places, value) => {
+    const scale = makeScale(1, "pt", 1, "mm");
+    const measure = { kind: "perimeter", settings: { scale, precision: { display: "decimal", places } }, label: "" };
+    const run = createAnnotation("polyline", {
+      ...{ page: 0, points: [at(0, 0), at(width, 0)], startEnding: "None", endEnding: "None", data },
+      measure: measure as Annotation["measure"],
+    });
+    expect(takeoffItemsCsv(quantityRows([run], { displayUnit: () => "m" }))).toContain(`,${value},m,`);
+  });
+
   test("are summed up by subject, whatever its case", () => {
     const rows = quantityRows([named("Room 10", 3), named("room 10", 0), named("Room 2", 1)]);
     expect(summariseQuantities(rows)).toMatchObject([

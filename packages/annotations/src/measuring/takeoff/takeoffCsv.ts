@@ -1,4 +1,5 @@
 import { formatNumber } from "@quorvel/measure/units/format";
+import { unitLabel } from "@quorvel/measure/units/units";
 import { MEASURE_KIND_NAMES } from "../../model/operations/takeoff";
 import type { QuantityDetail } from "../../model/quantities/measuredQuantity";
 import { type CsvColumn, csvTable, type LinesUnder } from "./csv";
@@ -37,7 +38,7 @@ export function takeoffSummaryCsv<Summary extends QuantitySummary>(
   if (summaries.some(({ area }) => area !== undefined)) {
     columns.push(
       ["Area", ({ area, places }) => numberText(area, Math.max(places, 2))],
-      ["Area unit", ({ areaUnit }) => areaUnit ?? ""],
+      ["Area unit", ({ areaUnit }) => (areaUnit ? unitLabel(areaUnit, "area") : "")],
     );
   }
   return csvTable(columns, summaries, linesUnder);
@@ -71,7 +72,7 @@ export function takeoffItemsCsv(rows: readonly QuantityRow[], linesUnder?: Lines
   if (rows.some((row) => detailOf(row).areaEach !== undefined)) {
     columns.push(
       ["Area each", (row) => numberText(detailOf(row).areaEach, EACH_PLACES)],
-      ["Area unit", (row) => eachUnit(detailOf(row).areaEach, detailOf(row).areaUnit)],
+      ["Area unit", (row) => eachUnit(detailOf(row).areaEach, unitLabel(detailOf(row).areaUnit ?? "m", "area"))],
     );
   }
   return csvTable(columns, rows, linesUnder);

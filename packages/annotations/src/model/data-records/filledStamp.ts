@@ -1,3 +1,4 @@
+import type { PageIndex } from "@quorvel/core/pageCounting";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { DYNAMIC_STAMP_KEY } from "../dataKeys";
 import type { MarkupData } from "../markupRecord";
@@ -36,6 +37,43 @@ export function readDynamicStamp(data: MarkupData): FilledStamp | null {
   if (template === null || status === null || !lines) return null;
   const frame = FRAMES.find((name) => name === stored.frame) ?? "single";
   return { template, status, lines, frame, values: readValues(stored.values) };
+}
+
+/** A placed stamp with other values in its fields, and with another status where one is given. */
+export function refilledStamp(
+  stamp: FilledStamp,
+  newValues: FilledStamp["values"],
+  newStatus = stamp.status,
+): FilledStamp {
+  const values = { ...stamp.values, ...newValues };
+  const status = cleanStampText(newStatus, DYNAMIC_STAMP_LIMITS.status) || stamp.status;
+  return { ...stamp, status, values, lines: linesWithStatus(stamp.template, values, status) };
+}
+
+/** The data of a markup that comes to another page, counted from 0: a stamp that names its sheet names the new one. */
+export function dataOnPage(data: MarkupData, page: PageIndex): MarkupData {
+  const stamp = readDynamicStamp(data);
+  if (!stamp || stamp.values.page === undefined) return data;
+  return { ...data, [DYNAMIC_STAMP_KEY]: refilledStamp(stamp, { page: String(page + 1) }) };
+}
+
+export const STAMP_FIELD = /\{([a-z]+)\}/g;
+
+/** The lines of a stamp with this status; at least the status itself. */
+export function linesWithStatus(template: string, values: FilledStamp["values"], status: string): string[] {
+  const lines = fillStampTemplate(template, { ...values, status })
+    .split("\n")
+    .map((line) => cleanStampText(line, DYNAMIC_STAMP_LIMITS.line))
+    .filter((line) => line)
+    .slice(0, DYNAMIC_STAMP_LIMITS.lines);
+  return lines.length > 0 ? lines : [status];
+}
+
+/** Fills in the fields that have a value; any other braces stay as typed. */
+function fillStampTemplate(template: string, values: FilledStamp["values"]): string {
+  return template.replace(STAMP_FIELD, (typed, field: string) =>
+    Object.hasOwn(values, field) ? cleanStampText(values[field], DYNAMIC_STAMP_LIMITS.line) : typed,
+  );
 }
 
 /** The form that every text of a stamp has, typed or stored. */

@@ -3,7 +3,7 @@ import { defaultPrecision } from "@quorvel/measure/units/precision";
 import { expect, test } from "vitest";
 import { MARKUP_DATA_KEYS } from "../dataKeys";
 import { createAnnotation } from "./createAndUpdate";
-import { labelAndComment, withCommentApart, withTextElsewhere } from "./labelAndComment";
+import { labelAndComment, withCommentApart, withLabelAlone, withTextElsewhere } from "./labelAndComment";
 
 const { comment } = MARKUP_DATA_KEYS;
 const settings = { scale: makeScale(1, "mm", 100, "mm"), precision: defaultPrecision };
@@ -25,6 +25,18 @@ test("label and comment are one text for others, and two here", () => {
   expect(told("10.43 sq m", "Too small")).toBe("Too small"); // older files don't tell it
   expect(withTextElsewhere(line("5 m"), "5 mm gap").data[comment]).toBe("5 mm gap");
   expect(withTextElsewhere(line("5'"), "5' 6\"").data[comment]).toBeUndefined();
+});
+
+test("a text for other programs has all words, and gives label and comment back", () => {
+  const drawn = line("10.43 sq m", "Too small");
+  const own = { ...drawn, measure: { ...drawn.measure!, label: drawn.contents } };
+  const contents = labelAndComment(own);
+  expect(contents).toBe("10.43 sq m\nToo small");
+  expect(withLabelAlone({ ...own, contents })).toEqual(own);
+  // A program that keeps what it doesn't know may have changed the text.
+  const changed = withLabelAlone({ ...own, contents: "10.43 sq m\nNow it fits" });
+  expect([changed.contents, changed.data[comment]]).toEqual(["10.43 sq m", "Now it fits"]);
+  for (const same of [own, line("Two\nlines")]) expect(withLabelAlone(same)).toBe(same);
 });
 
 test("what another program wrote on its own measurement is its comment", () => {

@@ -19,6 +19,22 @@ export function labelAndComment(markup: Annotation): string {
   return contents ? `${contents}\n${comment}` : comment;
 }
 
+/** A markup whose text has the comment, too, as a text for other programs has it: the label alone is its text here. */
+export function withLabelAlone(markup: Annotation): Annotation {
+  const { contents, data, measure } = markup;
+  if (!contents.includes("\n") || !carriesLabel(markup)) return markup;
+  const ending = `\n${readComment(data[MARKUP_DATA_KEYS.comment])}`;
+  const isLabelKnown = measure !== null && measure.label !== "" && contents.startsWith(`${measure.label}\n`);
+  if (!isLabelKnown && (ending === "\n" || !contents.endsWith(ending))) return markup;
+  const label = isLabelKnown ? measure.label : contents.slice(0, -ending.length);
+  const labelled = {
+    ...markup,
+    contents: label,
+    measure: measure?.label === contents ? { ...measure, label } : measure,
+  };
+  return withTextElsewhere(labelled, contents);
+}
+
 /**
  * A markup with the text that another program gave it: what isn't the label is the comment. Where that holds none, the
  * comment of before stays, since older files don't have it in their text. Its label may have been another one.

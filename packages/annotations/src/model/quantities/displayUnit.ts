@@ -1,7 +1,8 @@
 import type { LengthUnit } from "@quorvel/measure/units/units";
+import type { Annotation } from "../markupRecord";
 
-/** From the world unit of a scale to the unit in which quantities are shown. */
-export type DisplayUnitChooser = (worldUnit: LengthUnit) => LengthUnit;
+/** From the world unit of a markup's scale to the unit in which its quantity is shown. */
+export type DisplayUnitChooser = (worldUnit: LengthUnit, markup: Annotation) => LengthUnit;
 
 let installed: DisplayUnitChooser | null = null;
 

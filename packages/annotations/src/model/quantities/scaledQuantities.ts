@@ -45,7 +45,7 @@ export function scaledQuantity(
   const userUnit = givenUserUnit ?? pageUserUnit;
   const worldFactor = worldPerPoint(scale, userUnit);
   const worldUnit = scale.world.unit;
-  const unit = displayUnit?.(worldUnit) ?? worldUnit;
+  const unit = displayUnit?.(worldUnit, markup) ?? worldUnit;
   const ruler = { markup, measure, kind, userUnit, unit, factor: convertLength(worldFactor, worldUnit, unit) };
   switch (kind) {
     case "radius":

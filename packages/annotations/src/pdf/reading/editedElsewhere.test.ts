@@ -38,8 +38,8 @@ function sample<T extends MarkupType>(type: T, matches: (markup: MarkupOf<T>) =>
 /** Entries as another program writes them, given those that it finds; null removes one. */
 type Edit = (old: Readonly<Record<string, number[]>>, context: PDFContext) => Readonly<Record<string, unknown>>;
 
-async function editedFile(markup: Annotation, edit: Edit): Promise<Uint8Array> {
-  const document = await loadPdfAsIs(await pdfWithMarkups(PLAIN, [markup], { fonts: null }));
+async function editedFile(markup: Annotation, edit: Edit, file = PLAIN): Promise<Uint8Array> {
+  const document = await loadPdfAsIs(await pdfWithMarkups(file, [markup], { fonts: null }));
   const annotation = document.getPage(0).node.Annots()!.lookup(0, PDFDict);
   const old = document.context.getLiteral(annotation) as unknown as Record<string, number[]>;
   for (const [key, value] of Object.entries(edit(old, document.context))) {
@@ -222,4 +222,20 @@ test("a stamp shows the picture that another program gave it", async () => {
     AP: { N: context.register(context.stream("", { Subtype: "Form", BBox: [0, 0, 9, 9] })) },
   });
   expect(await looks(picture)).toMatchObject([{ id: stamp.id }]);
+});
+
+test("on a turned page a count is a stamp to others, who move it", async () => {
+  const pages = { 1: "<< /Type /Catalog /Pages 2 0 R >>", 2: "<< /Type /Pages /Kids [3 0 R] /Count 1 >>" };
+  const turned = "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 800 500] /Rotate 90 >>";
+  let before: unknown;
+  const move: Edit = (old) => {
+    before = [String(old.Subtype), old.F];
+    return { Rect: by(10, old.Rect), M: text("D:20300101000000Z") };
+  };
+  const moved = await markupIn(await editedFile(door, move, plainFile({ ...pages, 3: turned }, "/Root 1 0 R")));
+  expect(before).toEqual(["Stamp", 4]);
+  const { x, y } = door.position;
+  expect(moved).toMatchObject({ type: "text", count: door.count, data: door.data });
+  expect((moved as typeof door).position.x).toBeCloseTo(x + 10, 1);
+  expect((moved as typeof door).position.y).toBeCloseTo(y + 10, 1);
 });

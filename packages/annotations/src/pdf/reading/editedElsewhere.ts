@@ -2,6 +2,7 @@ import type { Rect } from "@quorvel/core/geometry/geometry";
 import { inflateRect, rectContainsRect } from "@quorvel/core/geometry/rect";
 import { attributeOf, type XmlElement } from "@quorvel/core/guardedXml";
 import { type PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { isCountMarker } from "../../model/data-records/countStyle";
 import type { Annotation, StampMarkup } from "../../model/markupRecord";
 import { carriesLabel, withTextElsewhere } from "../../model/operations/labelAndComment";
 import { normaliseLineBreaks } from "../../rich-text/lineBreaks";
@@ -9,7 +10,7 @@ import { readXfdfElement } from "../../xfdf/documents";
 import { writeXfdfElement } from "../../xfdf/elements/writeElement";
 import { readPdfDate } from "../../xfdf/reader/dates";
 import { OWN_XFDF_KEY, UPRIGHT_KEY } from "../ownKeys";
-import { numberEntry, withoutEntry } from "../page-measures/readEntries";
+import { nameEntry, numberEntry, withoutEntry } from "../page-measures/readEntries";
 import { boxEntries, entriesForOthers } from "../writing/markupEntries";
 import { rectNumbers } from "../writing/writtenEntries";
 import { numbersIn, rectIn, textIn } from "./entryValues";
@@ -102,7 +103,8 @@ function asWritten(
   { rect, flags }: Pick<WrittenState, "rect" | "flags">,
 ): PDFDict {
   const written: PDFDict = annotation.context.obj({
-    ...entriesForOthers(markup, own),
+    // The symbols of counts are stamps on turned pages, and notes on others.
+    ...entriesForOthers(markup, own, isCountMarker(markup) && isStamp(annotation) ? "Stamp" : undefined),
     ...boxEntries(markup, rect),
     [OWN_XFDF_KEY]: true,
     Rect: rectNumbers(rect),
@@ -110,6 +112,8 @@ function asWritten(
   });
   return EASILY_DROPPED.filter((key) => !annotation.has(PDFName.of(key))).reduce(withoutEntry, written);
 }
+
+const isStamp = (annotation: PDFDict) => nameEntry(annotation, "Subtype") === "Stamp";
 
 /** Other programs read an arc as ink with the arc's three points. */
 function asArc(read: Annotation): Annotation {

@@ -3,8 +3,8 @@ import { makeElement, type XmlElement } from "@quorvel/core/guardedXml";
 import { type PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { type Fringe, fringeOrder, swapFringe } from "../../geometry/bounds/fringe";
 import { OWN_XFDF_KEY } from "../ownKeys";
-import { dictEntry, numberEntry } from "../page-measures/readEntries";
-import { fixedNumbersIn, numberListText, numbersIn, textIn } from "./entryValues";
+import { dictEntry, nameEntry, numberEntry } from "../page-measures/readEntries";
+import { fixedNumbersIn, namePairIn, numberListText, numbersIn, textIn } from "./entryValues";
 import type { ForeignAnnotation, ForeignParts } from "./foreignTypes";
 
 const JUSTIFIED = /text-align\s*:\s*justify/i;
@@ -19,6 +19,11 @@ export function freeTextParts(from: ForeignAnnotation): ForeignParts {
   return {
     attributes: [
       ["callout", callout.length < 4 ? null : numberListText(callout)],
+      // Some programs tell two endings, as for a line; without any, the line has none.
+      [
+        "head",
+        callout.length < 4 ? null : (nameEntry(annotation, "LE") ?? namePairIn(annotation, "LE")?.[0] ?? "None"),
+      ],
       ["justification", { 1: "centered", 2: "right" }[numberEntry(annotation, "Q") ?? 0]],
       ["fringe", fringe && numberListText([fringe.left, fringe.top, fringe.right, fringe.bottom])],
       ["rotation", rotation === 0 ? null : numberListText([rotation])],

@@ -10,7 +10,7 @@ import { foreignRichRuns } from "../../rich-text/runs/styledToRuns";
 import { runsToRichText } from "../../rich-text/runs/writeRuns";
 import { dictEntry, nameEntry, numberEntry } from "../page-measures/readEntries";
 import { drawnText } from "./drawnText";
-import { numberListText, numbersIn, rectIn, textIn } from "./entryValues";
+import { numberListsIn, numberListText, numbersIn, rectIn, textIn } from "./entryValues";
 import { partsOfSubtype } from "./foreignKinds";
 import { measureElement } from "./foreignMeasure";
 import type { Attributes, ForeignSource } from "./foreignTypes";
@@ -91,8 +91,10 @@ function borderAttributes(annotation: PDFDict): Attributes {
   const effect = dictEntry(annotation, "BE");
   const width = style ? numberEntry(style, "W") : numbersIn(annotation, "Border")[2];
   const isCloudy = effect !== null && nameEntry(effect, "S") === "C";
-  const isDashed = style !== null && nameEntry(style, "S") === "D";
-  const dashes = style ? numbersIn(style, "D").filter((length) => length >= 0 && Number.isFinite(length)) : [];
+  // Old programs tell the dashes as the fourth entry of a border.
+  const told = style ? numbersIn(style, "D") : (numberListsIn(annotation, "Border")[0] ?? []);
+  const dashes = told.filter((length) => length >= 0 && Number.isFinite(length));
+  const isDashed = style ? nameEntry(style, "S") === "D" : dashes.some((length) => length > 0);
   // A cloud says that it is dashed by its dashes alone.
   const dashesText = numberListText(dashes.slice(0, MAX_DASHES)) || (isDashed && isCloudy ? "3" : null);
   return [

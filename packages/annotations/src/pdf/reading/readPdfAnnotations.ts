@@ -15,6 +15,7 @@ import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { isSwappingProducer } from "../../geometry/bounds/fringe";
 import type { ReviewDecision } from "../../model/reviewData";
 import { xfdfRoot } from "../../xfdf/documents";
+import { decisionElements } from "../../xfdf/reviewNotes";
 import { showWithoutLayer } from "../hiddenLayers";
 import { currentLink } from "../links/currentLink";
 import type { OptionalContentMembership } from "../optional-content/membership";
@@ -31,16 +32,17 @@ import type { ForeignSource } from "./foreignTypes";
 import { noteIdStamps } from "./idStamps";
 import { type KeptAppearance, keptAppearanceOf, MARKUP_SOURCE_LIMITS } from "./keptAppearance";
 import { type MarkupEntry, markupEntrySteps, ReplyTargets } from "./markupEntries";
-import { newestDecisions } from "./reviewStatuses";
+import { decisionsAbout } from "./reviewStatuses";
 
 export interface PdfAnnotations {
   /** The root of the XFDF, for `readXfdfTree`: text takes long to write and to read. */
   readonly tree: XmlElement | null;
-  /** Null when the file has neither markups nor anything else that XFDF holds. */
+  /** With what people decided. Null when the file has neither markups nor anything else that XFDF holds. */
   readonly xfdf: string | null;
   /** The markups in it. */
   readonly count: number;
-  readonly decisions: ReadonlyMap<string, ReviewDecision>;
+  /** What people decided about each markup, the oldest first. */
+  readonly decisions: ReadonlyMap<string, readonly ReviewDecision[]>;
   /** The markups that are drawn from their own appearance streams. */
   readonly appearances: readonly KeptAppearance[];
   /** The layers that markups are on. */
@@ -71,14 +73,16 @@ export async function readPdfAnnotations(bytes: Uint8Array): Promise<PdfAnnotati
   await pause();
   const other = otherElements(document);
   const isEmpty = elements.size + other.length === 0;
-  const tree = isEmpty ? null : xfdfRoot([makeElement("annots", [], [...elements.values()]), ...other]);
+  const rootWith = (notes: readonly XmlElement[]) =>
+    xfdfRoot([makeElement("annots", [], [...elements.values(), ...notes]), ...other]);
+  const decisions = decisionsAbout(entries, replies);
   return {
-    tree,
+    tree: isEmpty ? null : rootWith([]),
     get xfdf() {
-      return tree && serializeXml(tree, { declaration: true });
+      return isEmpty ? null : serializeXml(rootWith(decisionElements(decisions)), { declaration: true });
     },
     count: elements.size,
-    decisions: newestDecisions(entries, replies),
+    decisions,
     foreign: new Set([...elements.keys()].filter((entry) => !entry.own).map(({ id }) => id)),
     geoMeasures: readGeoMeasures(document),
     ...(await looksOf(document, [...elements.keys()], hidden)),
@@ -99,7 +103,11 @@ async function elementsOf(
   const source = {
     pages: document.getPages().map(({ ref }) => ref),
     swappingProducer: isSwappingProducer(producerOf(document)),
-    parentOf: replies.parentOf.bind(replies),
+    // Who answers a decision answers the markup that it is about.
+    parentOf(entry: MarkupEntry) {
+      const parent = replies.parentOf(entry);
+      return parent && (replies.reviewedBy(parent) ?? parent);
+    },
   };
   for (const entry of entries) {
     await pause();

@@ -65,6 +65,9 @@ describe("other programs' annotations", () => {
       "/FreeText /C [1 0 0] /IC [1 0 0] /Q 1 /Rotate 90",
       { color: "#FF0000", "interior-color": null, justification: "centered", rotation: "90" },
     ],
+    ["a callout", "/FreeText /CL [1 2 3 4] /LE /Circle", { callout: "1,2,3,4", head: "Circle" }],
+    ["a callout without an end", "/FreeText /CL [1 2 3 4]", { head: "None" }],
+    ["old-style dashes", "/Square /Border [0 0 2 [5 3]]", { width: "2", style: "dash", dashes: "5,3" }],
     // The reader of the element exchanges the margins again where it finds the other viewer's data.
     ["exchanged margins", "/FreeText /RD [1 2 3 4] /FontSize 9", { fringe: "1,4,3,2" }],
     [
@@ -160,15 +163,19 @@ test("ids differ, and XFDF holds them as they are", async () => {
 });
 
 test("review notes tell the status of what they answer, through the notes before them", async () => {
-  const { decisions, count } = await read(
+  const { decisions, count, xfdf } = await read(
     `/Subtype /Square /NM (a) ${RECT}`,
     `/Subtype /Text /IRT 10 0 R /State (Rejected) ${RECT}`,
     `/Subtype /Text /IRT 11 0 R /State /Accepted /StateModel (Review) ${RECT}`,
     `/Subtype /Text /IRT 10 0 R /State (Marked) /StateModel (Marked) ${RECT}`,
     `/Subtype /Text /IRT 14 0 R /State (Accepted) ${RECT}`, // answers itself
+    `/Subtype /Text /NM (why) /IRT 11 0 R /Contents (Why?) ${RECT}`,
   );
-  expect([...decisions].map(([id, { status }]) => [id, status])).toEqual([["a", "accepted"]]);
-  expect(count).toBe(3);
+  expect([...decisions].map(([id, told]) => [id, told.at(-1)?.status])).toEqual([["a", "accepted"]]);
+  expect(count).toBe(4);
+  const markups = readXfdf(xfdf!).annotations;
+  expect([markups.length, markups[0].data["review.status"]]).toEqual([4, "accepted"]);
+  expect(markups.find(({ id }) => id === "why")?.inReplyTo).toBe("a"); // who answers a decision answers the markup
 });
 
 test("own markups come back as they were written, on the page where they are", async () => {

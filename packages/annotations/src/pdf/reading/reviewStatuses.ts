@@ -1,5 +1,5 @@
 import { REVIEW_STATUS_NAMES, REVIEW_STATUSES } from "../../model/markupRecord";
-import type { ReviewDecision } from "../../model/reviewData";
+import { byDecisionDate, type ReviewDecision } from "../../model/reviewData";
 import { readPdfDate } from "../../xfdf/reader/dates";
 import { textIn, textOrNameIn } from "./entryValues";
 import type { MarkupEntry, ReplyTargets } from "./markupEntries";
@@ -12,14 +12,14 @@ export function decisionIn({ annotation }: MarkupEntry): ReviewDecision | null {
   return { status, author: textIn(annotation, "T") ?? "", date: readPdfDate(textIn(annotation, "M")) };
 }
 
-/** The newest decision about each markup that a file's review notes tell; of equal dates the last one counts. */
-export function newestDecisions(entries: readonly MarkupEntry[], replies: ReplyTargets): Map<string, ReviewDecision> {
-  const newest = new Map<string, ReviewDecision>();
-  const timeOf = (decision: ReviewDecision | undefined) => decision?.date ?? Number.NEGATIVE_INFINITY;
+/** The decisions about each markup that a file's review notes tell, the oldest first; of equal dates the last one counts. */
+export function decisionsAbout(entries: readonly MarkupEntry[], replies: ReplyTargets): Map<string, ReviewDecision[]> {
+  const decisions = new Map<string, ReviewDecision[]>();
   for (const entry of entries) {
     const reviewed = replies.reviewedBy(entry);
     const decision = reviewed && decisionIn(entry);
-    if (decision && timeOf(decision) >= timeOf(newest.get(reviewed.id))) newest.set(reviewed.id, decision);
+    if (decision) decisions.set(reviewed.id, [...(decisions.get(reviewed.id) ?? []), decision]);
   }
-  return newest;
+  for (const about of decisions.values()) about.sort(byDecisionDate);
+  return decisions;
 }

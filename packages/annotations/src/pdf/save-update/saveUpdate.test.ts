@@ -92,7 +92,7 @@ test.each(["table", "stream"] as const)("40 saves touch little of a file that en
   const { xfdf, decisions } = await readPdfAnnotations(bytes);
   const pagesOf = (list: readonly Annotation[]) => new Map(list.map(({ id, page }) => [id, page]));
   expect(pagesOf(readXfdf(xfdf!).annotations)).toEqual(pagesOf(markups));
-  expect([...decisions].map(([id, { status }]) => [id, status])).toEqual([["m3", "rejected"]]);
+  expect([...decisions].map(([id, told]) => [id, told.at(-1)?.status])).toEqual([["m3", "rejected"]]);
   const document = await loadPdfAsIs(bytes);
   expect(subtypesOf(document).slice(0, 3)).toEqual(["/Link", "/Highlight", "/Square"]);
   const viewports = String(document.getPage(0).node.get(PDFName.of("VP")));
@@ -151,7 +151,8 @@ test("a changed markup keeps its object and its layer, and links lead to their p
   const { saved } = await save(drawing("stream"), [square("a"), link], { other });
   expect(faultsOf(saved)).toBe("");
   const document = await loadPdfAsIs(saved);
-  const [, changed, , , written] = annotationsOf(document);
+  const written = annotationsOf(document).at(-1)!;
+  const [, changed] = annotationsOf(document);
   expect(document.context.getObjectRef(changed)?.objectNumber).toBe(11);
   expect(String(changed.get(PDFName.of("OC")))).toBe("7 0 R");
   expect(String(written.get(PDFName.of("A")))).toContain("/D [ 4 0 R /Fit ]");

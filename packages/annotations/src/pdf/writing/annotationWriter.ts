@@ -1,17 +1,8 @@
 import { toPdfMeasure } from "@quorvel/measure/scales/pdfMeasure";
 import { UNREAD_KEY } from "@quorvel/pdf/library/damagedObjects";
-import {
-  PDFArray,
-  PDFDict,
-  type PDFDocument,
-  PDFName,
-  type PDFObject,
-  PDFRef,
-  textString,
-} from "@quorvel/pdf/library/pdfLibrary";
-import { type Annotation, FLAG_NAMES } from "../../model/markupRecord";
-import { isReaction } from "../../model/moves-and-reactions/reactions";
-import { decisionOn } from "../../model/reviewData";
+import { PDFArray, PDFDict, type PDFDocument, PDFName, type PDFObject, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { type Annotation, FLAG_NAMES, type StampMarkup } from "../../model/markupRecord";
+import { decisionOn, decisionsOn } from "../../model/reviewData";
 import { writeXfdfElement } from "../../xfdf/elements/writeElement";
 import { readPdfDate } from "../../xfdf/reader/dates";
 import { OWN_APPEARANCE_KEY, OWN_XFDF_KEY } from "../ownKeys";
@@ -30,6 +21,7 @@ import type { SavedLooks } from "./savedLooks";
 import { dateValue, type Entries, rectNumbers, textValue } from "./writtenEntries";
 
 const PRINT = 4;
+const NO_ZOOM_OR_ROTATE = 8 | 16;
 
 interface PageList {
   /** As the page had it. */
@@ -81,15 +73,21 @@ export class AnnotationWriter {
     const decision = status && !this.former.tellsStatus(markup.id) ? decisionOn(markup, status) : null;
     const isToldByNone = status === "open" && !this.former.hasOtherDecisions(markup.id);
     if (!decision || isToldByNone) return;
-    const id = this.#freeNoteId(markup);
-    this.add(markup.page, id, this.#dictionary(reviewNote(id, markup, ref, decision)));
+    // Where the file knows nothing of the markup yet, nor does it of what others decided before.
+    const earlier = this.former.get(markup.id)
+      ? []
+      : decisionsOn(markup).filter(({ author }) => author !== decision.author);
+    for (const told of [...earlier, decision]) {
+      const id = this.#freeNoteId(markup);
+      this.add(markup.page, id, this.#dictionary(reviewNote(id, markup, ref, told)));
+    }
   }
 
   /** Another person's decision may have been noted from here, too. */
   #freeNoteId(markup: Annotation): string {
     const usual = reviewNoteId(markup);
     let id = usual;
-    for (let count = 2; this.former.stayingRef(id); count++) id = `${usual}-${count}`;
+    for (let count = 2; this.former.stayingRef(id) || this.#refs.has(id); count++) id = `${usual}-${count}`;
     return id;
   }
 
@@ -181,7 +179,8 @@ export class AnnotationWriter {
     const appearance = this.former.picture(markup) ?? (await this.appearances.write(drawn));
     const rect = appearance?.rect ?? markup.rect;
     return {
-      ...entriesForOthers(markup, writeXfdfElement(markup)),
+      ...entriesForOthers(markup, writeXfdfElement(markup), this.looks.subtypeOf(markup)),
+      ...this.#stampName(markup),
       ...ownEntries(markup),
       ...this.#contextEntries(markup),
       ...this.looks.entries(markup),
@@ -191,11 +190,17 @@ export class AnnotationWriter {
     };
   }
 
+  /** Other programs know their stamps by names that are written here in plain letters alone. */
+  #stampName(markup: Annotation): Entries {
+    const name = markup.type === "stamp" ? this.former.get(markup.id)?.lookup(PDFName.of("Name")) : undefined;
+    return name instanceof PDFName && name.decodeText() === (markup as StampMarkup).name ? { Name: name } : {};
+  }
+
   /** What depends on more than the markup itself. */
   #contextEntries(markup: Annotation): Entries {
     return {
       ...this.#replyEntries(markup),
-      Popup: undefined,
+      Popup: this.former.popup(markup.id),
       F: this.#flags(markup),
       OC: this.#carried(markup, (id) => this.former.layer(id)),
       Measure: this.#measure(markup),
@@ -207,7 +212,7 @@ export class AnnotationWriter {
     return this.#changed(former, {
       ...ownEntries(markup),
       [OWN_APPEARANCE_KEY]: true,
-      Popup: undefined,
+      Popup: this.former.popup(markup.id),
       IRT: this.#parentOf(markup),
       ...(markup.flags.hidden && { F: this.#flags(markup) }),
       ...(textIn(former, "T") !== markup.author && { T: textValue(markup.author) }),
@@ -234,21 +239,23 @@ export class AnnotationWriter {
 
   #replyEntries(markup: Annotation): Entries {
     const parent = this.#parentOf(markup);
-    const marked = isReaction(markup) ? textString("Marked") : undefined;
+    const state = markup.type === "text" && markup.inReplyTo !== null ? markup.state : null;
     return {
       IRT: parent,
       RT: parent && (markup.replyType === "group" ? "Group" : "R"),
-      State: marked,
-      StateModel: marked,
+      State: textValue(state),
+      StateModel: state && markup.type === "text" ? textValue(markup.stateModel) : undefined,
     };
   }
 
   /** What the markup doesn't say of being shown is as in the annotation that it was read from; so is a lock that it has. */
-  #flags({ flags, ...markup }: Annotation): number {
+  #flags(markup: Annotation): number {
+    const { flags } = markup;
     const own = FLAG_NAMES.reduce((word, name, bit) => (flags[name] ? word | (1 << bit) : word), 0);
     const carried = this.#carried(markup, (id) => this.former.flags(id)) ?? PRINT;
     const showing = own & (PRINT | HIDING_FLAGS) || (carried & PRINT ? PRINT : carried & HIDING_FLAGS);
-    return showing | (own & carried & ~(PRINT | HIDING_FLAGS));
+    const ofNotes = this.looks.subtypeOf(markup) === "Stamp" ? NO_ZOOM_OR_ROTATE : 0;
+    return showing | (own & carried & ~(PRINT | HIDING_FLAGS | ofNotes));
   }
 
   #carried<T>({ id }: Pick<Annotation, "id">, read: (id: string) => T | null | undefined): T | undefined {

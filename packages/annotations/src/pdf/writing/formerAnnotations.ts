@@ -5,12 +5,12 @@ import { nameEntry, numberEntry } from "../page-measures/readEntries";
 import { isUnedited } from "../reading/editedElsewhere";
 import { keptAppearanceOf } from "../reading/keptAppearance";
 import { type MarkupEntry, ReplyTargets, SETTLED_ELEMENT } from "../reading/markupEntries";
-import { decisionIn, newestDecisions } from "../reading/reviewStatuses";
+import { decisionIn, decisionsAbout } from "../reading/reviewStatuses";
 import { pdfNames, TELLING_KEYS } from "../reading/writtenState";
 import type { WrittenAppearance } from "./appearanceWriter";
 import { ownEntries } from "./markupEntries";
 import { sameValues } from "./objectGraph";
-import { stampPicture } from "./stampPicture";
+import { noteIcon, stampPicture } from "./stampPicture";
 import type { Entries } from "./writtenEntries";
 
 /** What is written anew with a markup, or belongs to the look that it had. */
@@ -37,6 +37,8 @@ export interface ReviewNoteRules {
 export class FormerAnnotations {
   readonly #byId: ReadonlyMap<string, MarkupEntry>;
   readonly #replaced = new Set<PDFDict>();
+  /** Those of them that keep the window in which other programs show their text. */
+  readonly #keepingPopup = new Set<PDFDict>();
   /** The review notes that stay, with their pages. */
   readonly #notes = new Map<PDFDict, number>();
   /** Markups whose status they tell, and markups of which they tell another one. */
@@ -50,6 +52,7 @@ export class FormerAnnotations {
     isReplaced: (entry: MarkupEntry) => boolean,
     notes: ReviewNoteRules,
     private readonly isUntouched: (entry: MarkupEntry) => boolean = () => false,
+    isStillThere: (entry: MarkupEntry) => boolean = () => false,
   ) {
     this.#byId = new Map(entries.map((entry) => [entry.id, entry]));
     const replies = new ReplyTargets(entries);
@@ -60,7 +63,7 @@ export class FormerAnnotations {
     };
     const undone = new Set(entries.filter(isUndone));
     const standing = undone.size > 0 ? entries.filter((entry) => !undone.has(entry)) : entries;
-    const decisions = newestDecisions(standing, replies);
+    const decisions = decisionsAbout(standing, replies);
     const stays = (entry: MarkupEntry, staying: StayingNotes) =>
       typeof staying === "string"
         ? staying === "all"
@@ -69,15 +72,19 @@ export class FormerAnnotations {
       const reviewed = replies.reviewedBy(entry);
       // On a further page that shares its annotations, the markup gets a new annotation, and with it a new note.
       const isFree = !this.#notes.has(entry.annotation) && !undone.has(entry);
-      const staying = reviewed && notes.staying(reviewed, decisions.get(reviewed.id)?.status ?? "open");
+      const staying = reviewed && notes.staying(reviewed, decisions.get(reviewed.id)?.at(-1)?.status ?? "open");
       if (reviewed && isFree && staying && stays(entry, staying)) {
         this.#notes.set(entry.annotation, entry.page);
         (staying === "all" ? this.#told : this.#toldOtherwise).add(reviewed.id);
-      } else if (!isUntouched(entry) && isReplaced(reviewed ?? entry)) this.#replaced.add(entry.annotation);
+      } else if (!isUntouched(entry) && isReplaced(reviewed ?? entry)) {
+        this.#replaced.add(entry.annotation);
+        // A window refers to the object of its markup, which the new annotation takes over.
+        if (!reviewed && entry.ref && isStillThere(entry)) this.#keepingPopup.add(entry.annotation);
+      }
     }
   }
 
-  /** What stays of a page's list, given as it is stored: all but the markups that are replaced, and their popups. */
+  /** What stays of a page's list, given as it is stored: all but the markups that are replaced, and the popups of deleted ones. */
   staying(stored: readonly PDFObject[], page: number): PDFObject[] {
     const { context } = this.document;
     return stored.filter((entry) => {
@@ -87,8 +94,15 @@ export class FormerAnnotations {
       const subject = isPopup ? annotation.lookup(PDFName.of("Parent")) : annotation;
       const notePage = this.#notes.get(annotation);
       if (notePage !== undefined) return notePage === page;
-      return !(subject instanceof PDFDict && this.#replaced.has(subject));
+      if (!(subject instanceof PDFDict && this.#replaced.has(subject))) return true;
+      return isPopup && this.#keepingPopup.has(subject);
     });
+  }
+
+  /** The window in which other programs show the text of a markup. */
+  popup(id: string): PDFObject | undefined {
+    const annotation = this.get(id);
+    return annotation && this.#keepingPopup.has(annotation) ? annotation.get(PDFName.of("Popup")) : undefined;
   }
 
   /** The file has notes that still tell the status of a markup, with who set it and when. */
@@ -153,10 +167,13 @@ export class FormerAnnotations {
     return entry?.page === page && keptAppearanceOf(entry, true) ? entry.annotation : null;
   }
 
-  /** What another program has put on a stamp, which no other entry tells. */
+  /** What another program has put on a stamp, or the icon that it gave a note: no other entry tells them. */
   picture(markup: Annotation): WrittenAppearance | null {
-    const entry = markup.type === "stamp" && !markup.image && this.#byId.get(markup.id);
-    return entry && keptAppearanceOf(entry, true) ? stampPicture(entry.annotation, markup) : null;
+    const entry = this.#byId.get(markup.id);
+    if (!entry) return null;
+    if (markup.type === "text") return noteIcon(entry, markup);
+    const isPictured = markup.type === "stamp" && !markup.image && keptAppearanceOf(entry, true);
+    return isPictured ? stampPicture(entry.annotation, markup) : null;
   }
 
   flags(id: string): number | null {

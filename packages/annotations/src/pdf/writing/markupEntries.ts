@@ -53,11 +53,11 @@ export const SUBTYPE_OF: { readonly [type in MarkupType]?: MarkupSubtype } = {
 };
 
 /** What other programs read of a markup, but for its id, its place and its appearance; `element` is its XFDF. */
-export function entriesForOthers(markup: Annotation, element: XmlElement): Entries {
+export function entriesForOthers(markup: Annotation, element: XmlElement, subtype = SUBTYPE_OF[markup.type]): Entries {
   const isFreeText = markup.type === "freetext";
   return {
     Type: "Annot",
-    Subtype: SUBTYPE_OF[markup.type],
+    Subtype: subtype,
     Contents: textValue(labelAndComment(markup)),
     T: textValue(markup.author),
     Subj: textValue(markup.subject),

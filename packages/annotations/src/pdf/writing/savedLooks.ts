@@ -2,12 +2,15 @@ import type { Rect } from "@quorvel/core/geometry/geometry";
 import { groupBy } from "@quorvel/core/groupBy";
 import { PDFArray, type PDFDict, type PDFDocument, PDFName, type PDFPage } from "@quorvel/pdf/library/pdfLibrary";
 import { type SavedPage, savedPage, shownBeside, withSavedLook } from "../../measuring/takeoff/savedLook";
+import { isCountMarker } from "../../model/data-records/countStyle";
 import type { Annotation } from "../../model/markupRecord";
 import { countNumbers } from "../../model/quantities/countSummary";
 import { SHOWN_KEY } from "../ownKeys";
 import { pageBoxOf, userUnitOf } from "../page-measures/rectilinear";
+import type { MarkupSubtype } from "../reading/markupSubtypes";
 import { type DrawnMarkup, pageRotationOf } from "./appearanceWriter";
 import type { FormerAnnotations } from "./formerAnnotations";
+import { SUBTYPE_OF } from "./markupEntries";
 import type { MarkupWriteOptions } from "./markupWriteOptions";
 import { pause } from "./pauses";
 import type { Entries } from "./writtenEntries";
@@ -82,6 +85,15 @@ export class SavedLooks {
     return this.#drawn.get(markup);
   }
 
+  /**
+   * The kind of annotation that a markup is to other programs. On a turned page they turn the icons of notes upright, each
+   * about another point: there the symbol of a count stands where it should only as a stamp.
+   */
+  subtypeOf(markup: Annotation): MarkupSubtype | undefined {
+    const isTurnedCount = isCountMarker(markup) && this.#pages[markup.page].rotation !== 0;
+    return isTurnedCount ? "Stamp" : SUBTYPE_OF[markup.type];
+  }
+
   /** By these the annotation tells whether its appearance still shows the right thing. */
   entries(markup: Annotation): Entries {
     return { [SHOWN_KEY]: shownBeside(markup, this.#pages[markup.page], this.#numbers.get(markup.id)) };
@@ -91,7 +103,7 @@ export class SavedLooks {
     const entries = this.entries(markup);
     if (this.former.shows(markup, entries)) return true;
     const { textLines } = this.options;
-    if (!textLines || textLines.has(markup.page)) return false;
+    if (!textLines || textLines.has(markup.page) || markup.type === "text") return false;
     // Nobody knows here where the label would stand: the text that it keeps clear of was not read.
     const shown = entries[SHOWN_KEY];
     const rank = this.former.get(markup.id)?.lookup(PDFName.of(SHOWN_KEY));

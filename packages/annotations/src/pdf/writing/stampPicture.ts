@@ -1,3 +1,4 @@
+import { BLACK, colourFromPdf, toHexColour } from "@quorvel/core/geometry/colour";
 import type { Matrix } from "@quorvel/core/geometry/geometry";
 import { composeMatrices, IDENTITY_MATRIX, rotationAboutPoint } from "@quorvel/core/geometry/matrix";
 import { degToRad } from "@quorvel/core/geometry/numbers";
@@ -12,10 +13,12 @@ import {
 } from "@quorvel/core/geometry/rect";
 import { type PDFDict, PDFName, PDFRawStream, PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { rectAbout } from "../../geometry/bounds/boxKinds";
-import type { StampMarkup } from "../../model/markupRecord";
-import { UPRIGHT_KEY } from "../ownKeys";
-import { dictEntry } from "../page-measures/readEntries";
-import { fixedNumbersIn } from "../reading/entryValues";
+import type { NoteMarkup, StampMarkup } from "../../model/markupRecord";
+import { DRAWN_KEY, UPRIGHT_KEY } from "../ownKeys";
+import { dictEntry, nameEntry } from "../page-measures/readEntries";
+import { fixedNumbersIn, numbersIn, rectIn } from "../reading/entryValues";
+import type { MarkupEntry } from "../reading/markupEntries";
+import { writtenState } from "../reading/writtenState";
 import type { WrittenAppearance } from "./appearanceWriter";
 
 /** What another program has put on a stamp, in the stamp's place and turned with it; null for a picture without a size. */
@@ -44,4 +47,20 @@ export function stampPicture(annotation: PDFDict, stamp: StampMarkup): WrittenAp
     stream: context.register(PDFRawStream.of(entries, picture.getContents())),
     rect: rectAbout(rectCentre(box), rectWidth(turned), rectHeight(turned)),
   };
+}
+
+/** The icon that another program drew for a note, while its colour and its kind of icon are the same. */
+export function noteIcon({ annotation, own }: MarkupEntry, note: NoteMarkup): WrittenAppearance | null {
+  const stream = dictEntry(annotation, "AP")?.get(PDFName.of("N"));
+  const icon = annotation.context.lookup(stream);
+  const rect = rectIn(annotation, "Rect");
+  if (note.count || !rect || !(stream instanceof PDFRef && icon instanceof PDFStream)) return null;
+  if (own && (icon.dict.has(PDFName.of(DRAWN_KEY)) || !writtenState(annotation))) return null;
+  const components = numbersIn(annotation, "C");
+  const colour = components.length > 0 ? colourFromPdf(components) : BLACK;
+  const isSame =
+    toHexColour(colour) === toHexColour(note.colour) && (nameEntry(annotation, "Name") ?? "Comment") === note.icon;
+  if (!isSame) return null;
+  const { x, y } = note.position;
+  return { stream, rect: { x1: x, y1: y - rectHeight(rect), x2: x + rectWidth(rect), y2: y } };
 }

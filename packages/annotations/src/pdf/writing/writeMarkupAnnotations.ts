@@ -80,7 +80,14 @@ export async function writeMarkupsInto(
     return told !== null && told.status !== options.status(markup) && !knowsDecision(markup.data, told);
   };
   await pause();
-  const former = new FormerAnnotations(document, entries, isReplaced, { staying, isUndone }, isUntouched);
+  const former = new FormerAnnotations(
+    document,
+    entries,
+    isReplaced,
+    { staying, isUndone },
+    isUntouched,
+    ({ id, page }) => writtenById.get(id)?.page === page,
+  );
   const annotated = written.filter(({ type }) => SUBTYPE_OF[type]);
   await pause();
   const looks = await SavedLooks.for(document, annotated, former, options);

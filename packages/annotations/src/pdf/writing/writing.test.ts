@@ -1,4 +1,5 @@
 import { readFileSync } from "node:fs";
+import { parseHexColour } from "@quorvel/core/geometry/colour";
 import { makeElement } from "@quorvel/core/guardedXml";
 import { toPdfMeasure } from "@quorvel/measure/scales/pdfMeasure";
 import { makeScale } from "@quorvel/measure/scales/scale";
@@ -151,17 +152,40 @@ describe("a file that has annotations", () => {
     const document = await loadPdfAsIs(bytes);
     const [kept] = annotationsOf(document).filter((annotation) => annotation.has(PDFName.of("QuorvelOwnAP")));
     expect(String(kept.get(PDFName.of("AP")))).toContain("/N 5 0 R");
-    expect(kept.has(PDFName.of("Popup"))).toBe(false);
+    expect(String(kept.get(PDFName.of("Popup")))).toBe("11 0 R");
     expect(entriesOf(document, "Subtype", "Subj", "State")).toEqual([
       ["Square", "Door", "undefined"],
+      ["Popup", "undefined", "undefined"],
       ["Highlight", "undefined", "undefined"],
       ["Link", "undefined", "undefined"],
       ["Text", "undefined", "Accepted"],
     ]);
     const { appearances, decisions, optional } = await readPdfAnnotations(bytes);
     expect(appearances.map(({ id }) => id)).toEqual(["a"]);
-    expect([...decisions].map(([id, { status }]) => [id, status])).toEqual([["a", "accepted"]]);
+    expect([...decisions].map(([id, told]) => [id, told.at(-1)?.status])).toEqual([["a", "accepted"]]);
     expect([...optional]).toEqual([["a", { type: "OCG", id: "6R" }]]);
+  });
+
+  test("moves a note with the icon that it has there, until it gets another colour", async () => {
+    const note = "<< /Subtype /Text /NM (a) /Name /Note /C [1 0 0] /Rect [0 0 9 9] /AP << /N 5 0 R >> >>";
+    const marked = "<< /Subtype /Text /NM (b) /IRT 10 0 R /State (Marked) /StateModel (Marked) /Rect [0 0 9 9] >>";
+    const page = "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 800 500] /Annots [10 0 R 12 0 R] >>";
+    const file = plainFile({ ...OBJECTS, 3: page, 5: FOREIGN[5], 10: note, 12: marked }, "/Root 1 0 R");
+    const markups = await markupsOf(file);
+    const saved = async (colour: string) => {
+      const changed = markups.map((markup) =>
+        updateAnnotation(markup, {
+          position: { x: 40, y: 49 },
+          ...(markup.id === "a" && { colour: parseHexColour(colour)! }),
+        }),
+      );
+      const document = await writeMarkupAnnotations(file, changed, noFonts);
+      const [first] = annotationsOf(document);
+      const look = String(first.lookup(PDFName.of("AP"), PDFDict).get(PDFName.of("N")));
+      return [look === "5 0 R", String(first.get(PDFName.of("Rect"))), entriesOf(document, "State", "StateModel")[1]];
+    };
+    expect(await saved("#FF0000")).toEqual([true, "[ 40 40 49 49 ]", ["Marked", "Marked"]]);
+    expect(await saved("#00FF00")).toEqual([false, "[ 40 25 64 49 ]", ["Marked", "Marked"]]);
   });
 
   test("keeps what others added to a markup that has changed", async () => {
@@ -228,7 +252,7 @@ describe("a file that has annotations", () => {
       const markup = square("a", { data: by === undefined ? {} : { "review.history": [change] } });
       const document = await writeMarkupAnnotations(noted, [markup], { ...noFonts, status: () => status });
       const { decisions } = await readPdfAnnotations(await savePdfAsIs(document));
-      expect(decisions.get("a")?.status).toBe(status === "open" && by === undefined ? "accepted" : status);
+      expect(decisions.get("a")?.at(-1)?.status).toBe(status === "open" && by === undefined ? "accepted" : status);
       return entriesOf(document, "T", "State").filter(([, state]) => state !== "undefined");
     };
     const note = FOREIGN[14].replace("/State", "/T (Eve) /State");
@@ -274,7 +298,7 @@ describe("a file that has annotations", () => {
     const markups = [square("a", { flags }), square("copy", { flags }), square("new", { flags })];
     const layerFrom = (id: string) => (id === "copy" ? "a" : null);
     const document = await writeMarkupAnnotations(foreign(34), markups, { ...noFonts, layerFrom, heldIds: new Set() });
-    const [changed, , , , ...added] = annotationsOf(document);
+    const [changed, , , , , ...added] = annotationsOf(document);
     const entries = [changed, ...added].map((a) => `${a.get(PDFName.of("F"))} ${a.get(PDFName.of("OC"))}`);
     expect(entries).toEqual(["34 6 0 R", "34 6 0 R", "4 undefined"]);
   });
@@ -380,7 +404,7 @@ test("pages that share their annotations keep a markup each, with its status", a
   const page = FOREIGN[3];
   let bytes = plainFile({ ...FOREIGN, 2: "<< /Type /Pages /Kids [3 0 R 7 0 R] /Count 2 >>", 7: page }, "/Root 1 0 R");
   for (let save = 0; save < 3; save++) {
-    const statuses = [...(await readPdfAnnotations(bytes)).decisions].map(([id, { status }]) => [id, status]);
+    const statuses = [...(await readPdfAnnotations(bytes)).decisions].map(([id, told]) => [id, told.at(-1)?.status]);
     expect(statuses).toEqual(["a", "pdf-1-10"].map((id) => [id, "accepted"]));
     bytes = await pdfWithMarkups(bytes, await markupsOf(bytes), { ...noFonts, status: () => "accepted" });
   }

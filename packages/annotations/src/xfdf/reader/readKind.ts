@@ -203,8 +203,9 @@ function readCount({ count }: PlainObject): NoteMarkup["count"] {
 
 function readState(source: SourceElement): Pick<NoteMarkup, "state" | "stateModel"> {
   const state = source.attribute("state")?.trim();
-  if (!state || state === "None") return { state: null, stateModel: null };
   const model = source.attribute("statemodel")?.trim().toLowerCase();
+  // Somebody who takes a decision back says so by "None".
+  if (!state || (state === "None" && model !== "review")) return { state: null, stateModel: null };
   if (model === "marked" || model === "review") return { state, stateModel: model === "marked" ? "Marked" : "Review" };
   return { state, stateModel: state === "Marked" || state === "Unmarked" ? "Marked" : "Review" };
 }
