@@ -68,7 +68,12 @@ export function FieldPanel() {
         ) : (
           <ul aria-label="Fields">
             {found.map((field) => (
-              <FieldRow key={field.name} field={field} shown={model?.displayValue(field.name) ?? ""} />
+              <FieldRow
+                key={field.name}
+                field={field}
+                shown={model?.displayValue(field.name) ?? ""}
+                fault={model?.faultOf(field.name) ?? null}
+              />
             ))}
           </ul>
         )}
@@ -86,16 +91,23 @@ function isMissing(field: FormField): boolean {
   return hasFlag(field, "required") && isFillable(field) && chosenOf(field).length === 0;
 }
 
-function FieldRow({ field, shown }: { readonly field: FormField; readonly shown: string }) {
+interface FieldRowProps {
+  readonly field: FormField;
+  readonly shown: string;
+  /** What the field takes, where it holds something else. */
+  readonly fault: string | null;
+}
+
+function FieldRow({ field, shown, fault }: FieldRowProps) {
   const isCurrent = useForms(({ current }) => current === field.name);
   const [{ page, tooltip }] = field.widgets;
   return (
     <li>
-      <button type="button" aria-current={isCurrent} title={field.name} onClick={() => reachField(field.name)}>
+      <button type="button" aria-current={isCurrent} title={fault ?? field.name} onClick={() => reachField(field.name)}>
         <Icon name={KIND_ICONS[field.type]} />
         <span className="cut">{tooltip || field.name}</span>
         <span className="count">{page + 1}</span>
-        <span className={classNames("cut", "quiet", isMissing(field) && "missing")}>
+        <span className={classNames("cut", "quiet", (isMissing(field) || fault) && "missing")}>
           {isMissing(field) ? "Required" : shown}
         </span>
       </button>

@@ -1,4 +1,5 @@
 import "./fields.css";
+import { installFieldCalculators } from "@app/adapter/checks-and-waits/fieldCalculators";
 import { latestStep, recordCustomSteps } from "@app/drawings/undo-timeline/timeline";
 import { offerUndo } from "@app/drawings/undo-timeline/undoing";
 import type { DocumentStep } from "@app/drawings/undo-timeline/undoTimeline";
@@ -12,9 +13,15 @@ import { formHooks, type OpenedForm } from "@app/state/engine-access/hooks/adapt
 import { pdfFontFetcher } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
 import { FormsLayer } from "@quorvel/forms/fields/layer/formsLayer";
-import { type FieldValue, type FormField, isSameValue } from "@quorvel/forms/fields/model/formField";
+import {
+  chosenOf,
+  type FieldValue,
+  type FormField,
+  isPressed,
+  isSameValue,
+} from "@quorvel/forms/fields/model/formField";
 import type { FormModel } from "@quorvel/forms/fields/model/formModel";
-import { type TypedValues, typedValuesOf } from "@quorvel/forms/fields/typedValues";
+import { renamedValues, type TypedValues, typedValuesOf } from "@quorvel/forms/fields/typedValues";
 import { losesOtherForm } from "@quorvel/forms/fields/writing/otherForm";
 import type { PageWidget } from "@quorvel/viewer/document/widgets/widgetRecords";
 import { showOrHideFields } from "./design/designCommands";
@@ -46,7 +53,7 @@ let written: { readonly from: Uint8Array; readonly typed: TypedValues; readonly 
 export function installForms(openWebLink: (address: string) => void): () => void {
   Object.assign(formHooks, {
     opened: (opened: OpenedForm) => showForm(opened, openWebLink),
-    finishNeeded: () => typedValuesOf(frontDrawing()?.forms).size > 0,
+    finishNeeded: () => typedValuesOf(frontDrawing()?.forms).size > 0 || mayHaveOldLooks(),
     beforeSave: withTypedValues,
     restored: (drawing: Drawing, { undoable }: { readonly undoable: boolean }) => {
       if (shown?.drawing !== drawing) return;
@@ -70,12 +77,14 @@ function showForm(opened: OpenedForm, openWebLink: (address: string) => void): (
   const signatureOf = (field: string) => fieldSignature(field, signaturesStore.get());
   const layer = new FormsLayer(backend, form, {
     ...{ isReadOnly, onPress, onReach: reachWidget, isCovered: isSigned, signatureOf },
+    onFault: (text) => showToast(text),
   });
   const now: ShownForm = { ...opened, layer, isRestoring: false };
   shown = now;
   restore(now);
   const stopListening = form.events.on("field-changed", (name) => noteTyped(now, name));
   const stopSteps = form.events.on("filled-in", ({ name, before }) => noteFilledIn(form, name, before));
+  const stopDesign = form.events.on("designed", (names) => followDesign(now, names));
   const removeLayer = viewer.addLayer(layer);
   const followTool = () => layer.setIdle(!FILLING_TOOLS.includes(appStore.get().tool));
   const stopTool = appStore.subscribe(followTool);
@@ -86,6 +95,7 @@ function showForm(opened: OpenedForm, openWebLink: (address: string) => void): (
   return () => {
     stopListening();
     stopSteps();
+    stopDesign();
     stopPages();
     stopTool();
     stopSignatures();
@@ -106,6 +116,14 @@ function showOrHide(hidden: ReadonlyMap<string, boolean>): void {
   else void showOrHideFields(hidden);
 }
 
+/** What was typed goes along with its fields, and totals with the fields that they add up. */
+function followDesign(now: ShownForm, names: ReadonlyMap<string, string>): void {
+  const { drawing, form } = now;
+  if (drawing.forms) drawing.forms = renamedValues(typedValuesOf(drawing.forms), names);
+  installFieldCalculators(form);
+  restore(now); // a deleted field may be there again
+}
+
 function restore(now: ShownForm): void {
   now.isRestoring = true;
   now.form.restore(Array.from(typedValuesOf(now.drawing.forms), ([name, { value }]) => [name, value]));
@@ -120,7 +138,9 @@ function noteTyped(now: ShownForm, name: string): void {
   const value = form.field(name)?.value ?? null;
   const typed = typedValuesOf(drawing.forms);
   if (typed.size === 0) warnOfForm(now);
-  drawing.forms = new Map([...typed, [name, { value, display: form.displayValue(name) ?? "" }]]);
+  const isHidden = form.hiddenNow(name);
+  const filled = { value, display: form.displayValue(name) ?? "", ...(isHidden !== null && { isHidden }) };
+  drawing.forms = new Map([...typed, [name, filled]]);
   noteChange(drawing);
   publish(now);
 }
@@ -170,26 +190,46 @@ function publish(now: ShownForm): void {
   });
 }
 
-/** Fields go along with their pages. */
+/** Fields go along with their pages, and come back with them as they were designed. */
 function followPages(drawing: Drawing, now: ShownForm): () => void {
   let { pageIds } = drawing;
+  const aside = new Map<string, readonly PageWidget[]>();
   return appStore.subscribe(() => {
     if (drawing.pageIds === pageIds) return;
     const before = pageIds;
     pageIds = drawing.pageIds;
-    now.form.movePages((page) => {
-      const place = pageIds.indexOf(before[page]);
-      return place < 0 ? null : place;
-    });
+    const { form } = now;
+    const places = new Map(pageIds.map((id, place) => [id, place]));
+    for (const [page, id] of before.entries()) {
+      if (!places.has(id))
+        aside.set(
+          id,
+          form.widgets.filter((widget) => widget.page === page),
+        );
+    }
+    form.movePages((page) => places.get(before[page]) ?? null);
+    for (const [id, widgets] of aside) {
+      const page = places.get(id);
+      if (page === undefined) continue;
+      aside.delete(id);
+      form.putBack(widgets.map((widget) => ({ ...widget, page })));
+    }
     publish(now);
   });
+}
+
+/** Another program may have filled in the form, and left it the pictures of former answers. */
+function mayHaveOldLooks(): boolean {
+  if (!shown || shown.drawing !== frontDrawing() || !shown.drawing.bytes) return false;
+  return shown.form.fields.some((field) => !isPressed(field) && chosenOf(field).length > 0);
 }
 
 async function withTypedValues(bytes: Uint8Array): Promise<Uint8Array> {
   const typed = typedValuesOf(frontDrawing()?.forms);
   if (written?.from === bytes && written.typed === typed) return written.bytes;
   const { fillFields } = await import("@quorvel/forms/fields/writing/fillFields");
-  const filled = await fillFields(bytes, typed, pdfFontFetcher());
+  const held = mayHaveOldLooks() ? shown?.form.answers : undefined;
+  const filled = await fillFields(bytes, typed, { loadFont: pdfFontFetcher(), held });
   written = { from: bytes, typed, bytes: filled.bytes };
   // What was typed into a field of a page that is gone went with it.
   const lost = filled.missing.filter((name) => shown?.form.field(name)?.widgets.length);

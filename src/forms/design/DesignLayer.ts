@@ -4,8 +4,8 @@ import type { PageView, Point, Rect } from "@quorvel/core/geometry/geometry";
 import { hangingRect, type ReaderSpace } from "@quorvel/core/geometry/readerSpace";
 import { moveRect, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { place } from "@quorvel/forms/fields/layer/fileLooks";
+import type { DrawnKind } from "@quorvel/forms/fields/model/formDesign";
 import type { FormModel } from "@quorvel/forms/fields/model/formModel";
-import type { DrawnKind } from "@quorvel/forms/fields/writing/designFields";
 import type { PageWidget } from "@quorvel/viewer/document/widgets/widgetRecords";
 import type { ViewerLayer } from "@quorvel/viewer/viewer/pdf-viewer/layer";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
@@ -53,7 +53,7 @@ export class DesignLayer implements ViewerLayer {
   readonly id = "form-design";
   readonly zIndex = 90;
   readonly #pages = new Map<number, DesignPage>();
-  readonly #stop: () => void;
+  readonly #stops: readonly (() => void)[];
   #drag: Drag | null = null;
   #keys: KeyMove | null = null;
 
@@ -62,11 +62,11 @@ export class DesignLayer implements ViewerLayer {
     private readonly model: FormModel,
     private readonly openMenu: (at: Point, count: number) => void,
   ) {
-    this.#stop = designStore.subscribe(() => this.#draw());
+    this.#stops = [designStore.subscribe(() => this.#draw()), model.events.on("designed", () => this.#draw())];
   }
 
   destroy(): void {
-    this.#stop();
+    for (const stop of this.#stops) stop();
   }
 
   mount(page: number, root: HTMLElement, view: PageView): void {
@@ -155,6 +155,8 @@ export class DesignLayer implements ViewerLayer {
   #press(event: PointerEvent, page: number): void {
     const from = this.#pointOf(event);
     const { target, button, shiftKey, currentTarget, pointerId } = event;
+    // The viewer would take the pointer, and with it the click that opens the field's menu.
+    if (button === 2) event.stopPropagation();
     if (button !== 0 || !from || !(target instanceof Element) || !(currentTarget instanceof Element)) return;
     event.stopPropagation();
     this.viewer.element.focus({ preventScroll: true });
@@ -205,10 +207,13 @@ export class DesignLayer implements ViewerLayer {
       setCreateKind(null);
       void addField(createKind, drag.page, rect);
     } else if (isClick) this.#cancel();
-    else void this.#write(selected, (rect) => changedRect(rect, drag)).finally(() => this.#cancel());
+    else {
+      void this.#write(selected, (rect) => changedRect(rect, drag));
+      this.#cancel();
+    }
   }
 
-  #write(names: readonly string[], change: (rect: Rect) => Rect, drawing = frontDrawing()): Promise<boolean> {
+  #write(names: readonly string[], change: (rect: Rect) => Rect, drawing = frontDrawing()): Promise<void> {
     const boxes = names.map((name): [string, Rect[]] => [
       name,
       (this.model.field(name)?.widgets ?? []).map(({ rect }) => change(rect)),

@@ -10,10 +10,11 @@ import { useDesign } from "./designStore";
 
 /** What the chosen field is like, while the form is designed. */
 export function FieldProperties() {
-  const selected = useDesign((state) => state.selected);
+  const chosen = useDesign(({ isEditing, selected }) => (isEditing && selected.length === 1 ? selected[0] : null));
   const model = useForms((state) => state.model);
-  const field = selected.length === 1 ? model?.field(selected[0]) : null;
-  return field ? <Properties key={field.name} field={field} /> : null;
+  const field = chosen === null ? null : model?.field(chosen);
+  // Its name changes while people go on in the fields of this panel.
+  return field ? <Properties key={field.widgets[0]?.id ?? field.name} field={field} /> : null;
 }
 
 const asTyped = (text: string) => text.trim() || null;

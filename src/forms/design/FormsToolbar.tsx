@@ -2,7 +2,7 @@ import type { IconName } from "@app/model/tool-registry/icons";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { showRightPanel } from "@app/state/sidePanels";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
-import type { DrawnKind } from "@quorvel/forms/fields/writing/designFields";
+import type { DrawnKind } from "@quorvel/forms/fields/model/formDesign";
 import { duplicateFields, removeFields } from "./designCommands";
 import { formFieldKinds, setCreateKind, useDesign } from "./designStore";
 

@@ -1,83 +1,161 @@
-import { bytesForEdit } from "@app/commands/pages/command-frame/drawingBytes";
-import type { OpOptions } from "@app/commands/pages/command-frame/op";
+import { signedOriginal } from "@app/adapter/checks-and-waits/signedOriginals";
+import { bytesForEdit, pagesLockedNote, sess } from "@app/commands/pages/command-frame/drawingBytes";
 import { op } from "@app/commands/pages/command-frame/op";
 import { reopenWith } from "@app/commands/pages/command-frame/reopening";
-import { frontDrawing } from "@app/state/drawing/front";
-import type { Rect } from "@quorvel/core/geometry/geometry";
+import { askAnyway } from "@app/drawings/exporting/signatureWarning";
+import { isDraftOffered } from "@app/drawings/save-state/saveWatch";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { assertInFront, frontDrawing } from "@app/state/drawing/front";
+import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { pagePanelStore, waitForPagePanel } from "@app/state/panel-stores/pagePanelStore";
+import { pdfFontFetcher } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
+import type { PageRotation, Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import {
+  canDuplicate,
+  DesignedWidgets,
+  type DrawnKind,
+  type FieldChange,
+  type FormDesign,
+  freeFieldName,
+  KIND_NAMES,
+  newFieldName,
+} from "@quorvel/forms/fields/model/formDesign";
+import type { FormModel } from "@quorvel/forms/fields/model/formModel";
 import { typedValuesOf } from "@quorvel/forms/fields/typedValues";
-import type { DrawnKind, FieldChange, FormDesigner } from "@quorvel/forms/fields/writing/designFields";
 import { formsStore } from "../formsStore";
+import { signaturesStore } from "../signing-client/signaturesState";
 import { designStore, selectFields } from "./designStore";
+import { recordDesign } from "./recordDesign";
 
-/** Each is a step that can be undone, like every change of the drawing's pages. */
+/** The form that a change is made for. */
+interface Designed {
+  readonly model: FormModel;
+  readonly names: ReadonlySet<string>;
+  /** What was typed into a deleted field may come back with it, so no other field may get its name. */
+  readonly former: ReadonlySet<string>;
+}
 
+interface Plan {
+  readonly change: (design: FormDesign) => void;
+  /** The fields that are chosen from then on; without any the choice stays. */
+  readonly selects?: readonly string[];
+}
+
+/**
+ * Changes the fields that stand on the sheet: at once, unless the drawing's pages are changing, and as a step that can be
+ * undone. The file follows. `plan` throws a sentence where there is no way.
+ */
 async function design(
-  label: string,
-  change: (designer: FormDesigner) => void,
-  options?: Pick<OpOptions, "of">,
-): Promise<boolean> {
-  const work = async () => {
-    const { designForm } = await import("@quorvel/forms/fields/writing/designFields");
-    await reopenWith(label, await designForm(await bytesForEdit(), change));
-  };
-  return op(label, work, options);
+  what: string,
+  plan: (form: Designed) => Plan | null,
+  drawing: Drawing | null = frontDrawing(),
+  deleted: readonly string[] = [],
+): Promise<void> {
+  try {
+    if (!drawing) throw new Error("no drawing is open");
+    if (!(await agreesToChange(drawing, deleted))) return;
+    if (pagePanelStore.get().busy) await waitForPagePanel();
+    assertInFront(drawing);
+    const { model } = formsStore.get();
+    if (!model) throw new Error("the form is still being read");
+    const note = pagesLockedNote(drawing.lock);
+    if (note) throw new Error(note);
+    if (isDraftOffered(drawing)) throw new Error("first restore or discard the unsaved changes that were found");
+    const names = new Set(model.fields.map(({ name }) => name));
+    const planned = plan({ model, names, former: new Set(typedValuesOf(drawing.forms).keys()) });
+    if (!planned) return;
+    const designed = new DesignedWidgets(model.widgets, turnOf);
+    planned.change(designed);
+    recordDesign(drawing, { what, change: planned.change, model, widgets: designed.widgets });
+    if (planned.selects) selectFields(planned.selects);
+  } catch (error) {
+    reportEngineFailure(what, error);
+  }
 }
 
-/** What was typed into a deleted or renamed field may come back with it, so no other field may get its name. */
-function takenNames(): Iterable<string> {
-  return typedValuesOf(frontDrawing()?.forms).keys();
+/** By signed drawings what the person said, who is asked only once, and again where a signature goes with its field. */
+const agreed = new WeakMap<Drawing, Promise<boolean>>();
+
+async function agreesToChange(drawing: Drawing, deleted: readonly string[]): Promise<boolean> {
+  if (!signedOriginal(drawing)) return true;
+  const signed = signaturesStore.get().signatures.flatMap(({ field }) => (deleted.includes(field) ? `"${field}"` : []));
+  const text =
+    signed.length > 0
+      ? `What was signed in ${signed.join(", ")} is deleted, too.`
+      : "This drawing is signed. Its signatures will show that its form was changed.";
+  const answer = (signed.length === 0 && agreed.get(drawing)) || askAnyway("Change", text);
+  agreed.set(drawing, answer);
+  if (!(await answer)) agreed.delete(drawing);
+  return answer;
 }
 
-export async function addField(kind: DrawnKind, page: PageIndex, rect: Rect): Promise<void> {
-  const [chosen] = designStore.get().selected;
-  const isGroup = formsStore.get().model?.field(chosen)?.type === "radio";
-  let name = "";
-  const isAdded = await design("Add field", (designer) => {
-    name = designer.add({ kind, page, rect, taken: takenNames(), ...(isGroup && { group: chosen }) });
+function turnOf(page: PageIndex): PageRotation {
+  return sess().engineHandles()?.backend.geometry(page).rotation ?? 0;
+}
+
+export function addField(kind: DrawnKind, page: PageIndex, rect: Rect): Promise<void> {
+  return design("Add field", ({ model, names, former }) => {
+    const [chosen] = designStore.get().selected;
+    const joinsGroup = kind === "radio" && model.field(chosen)?.type === "radio";
+    const name = joinsGroup ? chosen : freeFieldName(KIND_NAMES[kind], new Set([...names, ...former]));
+    return { change: (form) => form.add({ kind, name, page, rect }), selects: [name] };
   });
-  if (isAdded) selectFields([name]);
 }
 
-export async function removeFields(): Promise<void> {
+export function removeFields(): Promise<void> {
   const names = designStore.get().selected;
-  if (names.length === 0) return;
-  if (await design("Delete field", (designer) => designer.remove(names))) selectFields([]);
+  const plan = () => (names.length === 0 ? null : { change: (form: FormDesign) => form.remove(names), selects: [] });
+  return design("Delete field", plan, frontDrawing(), names);
 }
 
-export async function duplicateFields(): Promise<void> {
-  const names = designStore.get().selected;
-  let copies: readonly string[] = [];
-  if (names.length === 0) return;
-  const isDone = await design("Duplicate field", (designer) => {
-    copies = designer.duplicate(names, takenNames());
-  });
-  if (isDone) selectFields(copies);
-}
-
-/** What a button of the form does: by the names of the fields, whether each is hidden from now on. */
-export async function showOrHideFields(hidden: ReadonlyMap<string, boolean>): Promise<void> {
-  const isHiding = [...hidden.values()].includes(true);
-  await design(isHiding ? "Hide fields" : "Show fields", (designer) => {
-    for (const [name, isHidden] of hidden) designer.setHidden(name, isHidden);
+export function duplicateFields(): Promise<void> {
+  const chosen = designStore.get().selected;
+  return design("Duplicate field", ({ model, names, former }) => {
+    const taken = new Set([...names, ...former]);
+    const copies = new Map<string, string>();
+    for (const name of chosen) {
+      const [widget] = model.field(name)?.widgets ?? [];
+      if (!widget || !canDuplicate(widget)) continue;
+      const copy = freeFieldName(name.replace(/^.*\./, "").replace(/ \d+$/, ""), taken);
+      taken.add(copy);
+      copies.set(name, copy);
+    }
+    return copies.size === 0 ? null : { change: (form) => form.duplicate(copies), selects: [...copies.values()] };
   });
 }
 
 /** The boxes of each field's places. */
-export async function placeFields(
+export function placeFields(
   rects: ReadonlyMap<string, readonly (Rect | null)[]>,
-  of = frontDrawing(),
-): Promise<boolean> {
-  const place = (designer: FormDesigner) => {
-    for (const [name, boxes] of rects) designer.place(name, boxes);
+  drawing = frontDrawing(),
+): Promise<void> {
+  const change = (form: FormDesign) => {
+    for (const [name, boxes] of rects) form.place(name, boxes);
   };
-  return design("Move field", place, { of });
+  return design("Move field", () => (rects.size === 0 ? null : { change }), drawing);
 }
 
-export async function changeField(name: string, change: FieldChange): Promise<void> {
-  let newName = name;
-  const isDone = await design("Change field", (designer) => {
-    newName = designer.change(name, change, takenNames());
+export function changeField(name: string, change: FieldChange): Promise<void> {
+  return design("Change field", ({ names, former }) => {
+    if (change.name === undefined) return { change: (form) => form.change(name, change) };
+    const newName = newFieldName(name, change.name, names, former);
+    if (newName === name) return null;
+    return { change: (form) => form.change(name, { ...change, name: newName }), selects: [newName] };
   });
-  if (isDone && newName !== name) selectFields([newName]);
+}
+
+/**
+ * What a button of the form does: by the names of the fields, whether each is hidden from now on. The drawing is shown anew,
+ * since only its file has pictures of what was hidden.
+ */
+export async function showOrHideFields(hidden: ReadonlyMap<string, boolean>): Promise<void> {
+  const what = [...hidden.values()].includes(true) ? "Hide fields" : "Show fields";
+  await op(what, async () => {
+    const { designForm } = await import("@quorvel/forms/fields/writing/designFields");
+    const change = (form: FormDesign) => {
+      for (const [name, isHidden] of hidden) form.setHidden(name, isHidden);
+    };
+    await reopenWith(what, await designForm(await bytesForEdit(), change, pdfFontFetcher()));
+  });
 }

@@ -2,7 +2,7 @@ import { chooseTool } from "@app/commands/tool-choice/chooseTool";
 import { appStore } from "@app/state/app-store/appStore";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
-import type { DrawnKind } from "@quorvel/forms/fields/writing/designFields";
+import type { DrawnKind } from "@quorvel/forms/fields/model/formDesign";
 
 /** The design of a form, which goes on while the Forms tab is shown. */
 export interface DesignState {

@@ -8,6 +8,7 @@ import { formsStore } from "../formsStore";
 import { DesignLayer } from "./DesignLayer";
 import { duplicateFields, removeFields } from "./designCommands";
 import { designStore, selectFields, setCreateKind } from "./designStore";
+import { endDesign } from "./recordDesign";
 
 /** Opens the menu of so many chosen fields at a point of the window. */
 type OpenFieldMenu = (at: Point, count: number) => void;
@@ -46,6 +47,7 @@ function follow(): void {
 }
 
 function hide(): void {
+  if (shown) endDesign();
   shown?.remove();
   shown?.layer.destroy();
   shown = null;

@@ -1,10 +1,12 @@
 import { chooseTool } from "@app/commands/tool-choice/chooseTool";
 import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { ribbonHooks, startTabHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { showRightPanel } from "@app/state/sidePanels";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
+import type { SignatureCheck } from "@quorvel/forms/digital/verification/signature-check/signatureCheck";
 import type { SignaturePicture } from "@quorvel/forms/fields/signaturePicture";
 import type { PageWidget } from "@quorvel/viewer/document/widgets/widgetRecords";
 import type { ViewerLayer } from "@quorvel/viewer/viewer/pdf-viewer/layer";
@@ -12,7 +14,7 @@ import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import { formsStore } from "../formsStore";
 import type { SignatureRole } from "../picture-signatures/drawnSignatures";
 import { saveSignature } from "../picture-signatures/savedSignatures";
-import { signaturesStore } from "../signing-client/signaturesState";
+import { openSign, signaturesStore } from "../signing-client/signaturesState";
 import { addSignaturePicture, placeMark, placeSignature, signaturesOf } from "./fillMarkups";
 import { type FillMark, type FillTool, fillStore, type SignatureRequest } from "./fillStore";
 
@@ -145,24 +147,27 @@ export function isSigned({ fieldName }: PageWidget): boolean {
   return formsStore.get().model?.field(fieldName)?.type === "signature" && signaturesOf(fieldName).length > 0;
 }
 
-/** Also while the signatures are still being checked. */
-async function isSignedDigitally(field: string): Promise<boolean> {
+/** What the file says of its digital signatures, also while they are still being checked. */
+async function digitalSignatures(): Promise<readonly Pick<SignatureCheck, "field" | "docMdp">[]> {
+  const checked = signaturesStore.get().signatures;
   const bytes = frontDrawing()?.bytes;
-  if (!bytes || !looksSigned(bytes)) return false;
+  if (checked.length > 0 || !bytes || !looksSigned(bytes)) return checked;
   const { scanPdfSignatures } = await import("@quorvel/forms/digital/verification/revisions/scanSignatures");
-  const { signatures } = await scanPdfSignatures(bytes);
-  return signatures.some((signature) => signature.field === field);
+  return (await scanPdfSignatures(bytes)).signatures;
 }
 
 /** The keyboard presses fields that are signed already, too: then the signature is selected. */
 export async function pressSignatureField({ fieldName: field }: PageWidget): Promise<void> {
   const drawing = frontDrawing();
-  const isChecked = signaturesStore.get().signatures.some((signature) => signature.field === field);
-  if (isChecked || (await isSignedDigitally(field))) {
+  const signatures = await digitalSignatures();
+  if (frontDrawing() !== drawing) return;
+  if (signatures.some((signature) => signature.field === field)) {
     showRightPanel("signatures"); // a picture over a digital signature would only hide it
     return;
   }
-  if (frontDrawing() !== drawing) return;
+  const certified = signatures.find(({ docMdp }) => docMdp !== null)?.docMdp;
+  if (certified === 1) return showToast("This drawing is certified without any changes: a signature would break that.");
+  if (certified === 2) return openSign(field); // a drawn one is a markup, which the certification doesn't allow
   const there = callEngine("Signing", () => signaturesOf(field), drawing) ?? [];
   if (there.length === 0) {
     const role = /initial/i.test(field) ? "initials" : "signature";

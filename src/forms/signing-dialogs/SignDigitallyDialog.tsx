@@ -21,7 +21,7 @@ import { CERTIFY_OPTIONS, lastTsaUrl, signingSettings, TSA_SERVERS } from "../si
 import { setAddValidation } from "../signing-client/trust";
 import { IdentityFields } from "./IdentityFields";
 import { type IdentityDraft, isIdentityComplete, NO_IDENTITY, signingIdentityOf } from "./identity";
-import { drawFieldToSign, targetChoices } from "./targets";
+import { drawFieldToSign, targetChoices, usualChoice } from "./targets";
 
 const SEAL_HELP =
   "The picture becomes a seal: a marked signature field that reads 'Digitally sealed by' your certificate name and the date. A copy of the picture elsewhere is not signed, and the Signatures panel says so. Any change to the file after sealing makes the seal not valid.";
@@ -90,7 +90,7 @@ function SignForm({ request, filledIn, keep }: SignFormProps) {
   const [chosenValue, setChosenValue] = useState<string | null>(
     request.field === null ? null : `field:${request.field}`,
   );
-  const chosen = choices.find(({ value }) => value === chosenValue) ?? choices[0];
+  const chosen = choices.find(({ value }) => value === chosenValue) ?? usualChoice(choices, wishes.certify !== 0);
   const [typedSeal, setSeal] = useState<boolean | null>(null);
   const isVisible = chosen.target !== "new" && chosen.target.kind !== "invisible";
   const seal = isVisible && (typedSeal ?? chosen.placed?.unsignedSeal ?? false);

@@ -42,6 +42,11 @@ export function targetChoices(
   ];
 }
 
+/** Whoever certifies a form leaves its fields to those who fill it in. */
+export function usualChoice(choices: readonly TargetChoice[], certifies: boolean): TargetChoice {
+  return choices.find(({ target }) => !certifies || (target !== "new" && target.kind !== "field")) ?? choices[0];
+}
+
 /** Those of the form that is on the screen. */
 function signatureFields(): readonly { readonly name: string; readonly page: number | null }[] {
   const fields = formsStore.get().model?.fields ?? [];

@@ -13,9 +13,15 @@ export function typedValuesOf(forms: unknown): TypedValues {
   return forms instanceof Map ? forms : new Map();
 }
 
+/** The same for fields with new names. */
+export function renamedValues(values: TypedValues, names: ReadonlyMap<string, string>): TypedValues {
+  if (![...names.keys()].some((name) => values.has(name))) return values;
+  return new Map(Array.from(values, ([name, filled]) => [names.get(name) ?? name, filled]));
+}
+
 /** For drafts. */
 export function typedValuesText(values: TypedValues): string {
-  return JSON.stringify(Array.from(values, ([name, { value, display }]) => ({ name, value, display })));
+  return JSON.stringify(Array.from(values, ([name, filled]) => ({ name, ...filled })));
 }
 
 /** Leaves out what it can't read. */
@@ -24,9 +30,10 @@ export function readTypedValues(text: string): TypedValues {
   const values = new Map<string, FilledField>();
   for (const entry of Array.isArray(entries) ? entries.slice(0, MAX_FIELDS) : []) {
     if (!isPlainObject(entry)) continue;
-    const { name, value, display } = entry as Record<string, unknown>;
+    const { name, value, display, isHidden } = entry as Record<string, unknown>;
     if (typeof name === "string" && isFieldValue(value)) {
-      values.set(name, { value, display: typeof display === "string" ? display : "" });
+      const told = { value, display: typeof display === "string" ? display : "" };
+      values.set(name, typeof isHidden === "boolean" ? { ...told, isHidden } : told);
     }
   }
   return values;

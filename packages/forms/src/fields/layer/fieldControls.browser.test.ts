@@ -11,14 +11,26 @@ const WIDGET: PageWidget = {
   options: ["New building", "Extension"].map((value) => ({ value, display: value })),
 };
 
+async function controlOf(changes: Partial<PageWidget>) {
+  const widget = { ...WIDGET, ...changes };
+  const document = { pageCount: 1, widgets: async () => [widget], calculationOrder: async () => [] };
+  const form = await FormModel.fromPageAccess(document, { policy: { submitForm: () => false, launch: () => false } });
+  return { form, control: new FieldControl(form, widget, {}) };
+}
+
+test("a dropdown shows its choice where its picture may be of an old one, unless that isn't in its list", async () => {
+  const isShown = async (value: string, shownText?: string) =>
+    (await controlOf({ value, shownText, appearance: { normal: true } })).control.isShown;
+  expect([await isShown("Extension", ""), await isShown("Ruin", ""), await isShown("Extension")]).toEqual([
+    true,
+    false,
+    false,
+  ]);
+});
+
 test("a dropdown keeps the first choice, which browsers don't always tell of, and values that aren't in its list", async () => {
   const kindAfterLeaving = async (value: string, chosen: number | null) => {
-    const widget = { ...WIDGET, value };
-    const document = { pageCount: 1, widgets: async () => [widget], calculationOrder: async () => [] };
-    const form = await FormModel.fromPageAccess(document, {
-      policy: { submitForm: () => false, launch: () => false },
-    });
-    const control = new FieldControl(form, widget, {});
+    const { form, control } = await controlOf({ value });
     const list = control.element.querySelector("select")!;
     if (chosen !== null) list.selectedIndex = chosen;
     list.dispatchEvent(new FocusEvent("blur"));

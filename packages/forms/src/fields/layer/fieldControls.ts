@@ -3,6 +3,7 @@ import { rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { cssFont } from "@quorvel/fonts/measuring/text-width/cssFont";
 import type { PageWidget, WidgetAppearance } from "@quorvel/viewer/document/widgets/widgetRecords";
 import { FIELD_LINE_HEIGHT, fieldFamilyOf, lineSize, USUAL_FIELD_SIZE } from "../fieldFonts";
+import { hasUnknownFormat } from "../model/displayFormat";
 import {
   chosenOf,
   type FormField,
@@ -14,7 +15,8 @@ import {
   listOf,
   onStateOf,
 } from "../model/formField";
-import type { FormModel } from "../model/formModel";
+import { type FormModel, NOT_SHOWN } from "../model/formModel";
+import { haveSameLetters } from "../sameLetters";
 
 type Entry = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
 
@@ -31,6 +33,8 @@ export interface SignatureNote {
 interface ControlOptions {
   readonly isReadOnly?: boolean;
   readonly signatureOf?: (field: string) => SignatureNote | null;
+  /** A field was left with something that it doesn't take; the text says what it does. */
+  readonly onFault?: (text: string) => void;
 }
 
 /**
@@ -87,9 +91,23 @@ export class FieldControl {
   get isShown(): boolean {
     const field = this.#field;
     if (!field || isPressed(field)) return false;
+    if (!this.model.hasPicture(this.widget.id)) return true;
     const isTyping = this.#entry !== null && document.activeElement === this.#entry;
     const hasNoPicture = this.widget.appearance?.normal !== true && chosenOf(field).length > 0;
-    return this.isChanged || ((isTyping || hasNoPicture) && !isToggle(field));
+    return this.isChanged || ((isTyping || hasNoPicture || this.#isPictureOld(field)) && !isToggle(field));
+  }
+
+  #isHidden({ name }: FormField): boolean {
+    return this.model.hiddenNow(name) ?? (this.widget.annotationFlags & NOT_SHOWN) !== 0;
+  }
+
+  /** Other programs fill in forms and leave the pictures as they were. */
+  #isPictureOld(field: FormField): boolean {
+    const { shownText } = this.widget;
+    if (shownText === undefined || field.value === null || hasUnknownFormat(field)) return false;
+    const isListed = chosenOf(field).every((value) => field.options.some((option) => option.value === value));
+    if (this.#entry instanceof HTMLSelectElement && !isListed) return false; // it has nothing to show
+    return !haveSameLetters(shownText, this.model.displayValue(field.name) ?? "");
   }
 
   focus(): void {
@@ -101,11 +119,18 @@ export class FieldControl {
     const field = this.#field;
     const entry = this.#entry;
     this.element.toggleAttribute("data-shown", this.isShown);
+    this.element.hidden = field !== null && this.#isHidden(field);
     if (field?.type === "signature") this.#showSignature();
     if (!field || !entry) return;
+    const fault = document.activeElement === entry ? null : this.model.faultOf(field.name);
+    this.element.toggleAttribute("data-fault", fault !== null);
+    entry.ariaInvalid = String(fault !== null);
+    entry.title = fault ?? this.widget.tooltip ?? "";
     if (entry instanceof HTMLInputElement && isToggle(field)) entry.checked = field.value === onStateOf(this.widget);
-    else if (entry instanceof HTMLSelectElement) showChoice(entry, listOf(field.value));
-    else if (document.activeElement !== entry) {
+    else if (entry instanceof HTMLSelectElement) {
+      showChoice(entry, listOf(field.value));
+      if (field.type === "dropdown") this.#fitText(entry, field);
+    } else if (document.activeElement !== entry) {
       entry.value = this.model.displayValue(field.name) ?? "";
       this.#fitText(entry, field);
     }
@@ -120,6 +145,8 @@ export class FieldControl {
       entry.value !== listOf(this.#field?.value ?? null)[0];
     if (isMissed && this.isFillable) this.#take(entry);
     else this.refresh();
+    const fault = this.model.faultOf(this.widget.fieldName);
+    if (fault && this.isFillable) this.options.onFault?.(fault);
   }
 
   #showSignature(): void {
@@ -233,16 +260,17 @@ export class FieldControl {
     if (border) style.setProperty("--field-border", `${borderWidth || 1}px solid ${border}`);
   }
 
-  #fitText(entry: HTMLInputElement | HTMLTextAreaElement, field: FormField): void {
+  #fitText(entry: Entry, field: FormField): void {
     const { rect, rotation, fontSize, alignment, entryFace } = this.widget;
     const isTurned = rotation % 180 !== 0;
     const box: Rect = isTurned
       ? { x1: 0, y1: 0, x2: rectHeight(rect), y2: rectWidth(rect) }
       : { x1: 0, y1: 0, x2: rectWidth(rect), y2: rectHeight(rect) };
     const isLong = entry instanceof HTMLTextAreaElement;
+    const text = entry instanceof HTMLSelectElement ? (entry.selectedOptions[0]?.text ?? "") : entry.value;
     const font = { family: fieldFamilyOf(entryFace?.font ?? ""), size: fontSize ?? 0 };
     const room = { ...box, x2: box.x2 - 6, y2: Math.max(box.y2 - 4, 1) };
-    const size = font.size || (isLong ? USUAL_FIELD_SIZE : lineSize(entry.value, font, room));
+    const size = font.size || (isLong ? USUAL_FIELD_SIZE : lineSize(text, font, room));
     entry.style.font = cssFont({ ...font, size });
     entry.style.lineHeight = isLong ? String(FIELD_LINE_HEIGHT) : "normal";
     entry.style.textAlign = ["left", "center", "right"][alignment];

@@ -14,6 +14,8 @@ export interface FormsLayerOptions {
   readonly onPress?: (widget: PageWidget) => void;
   /** What is known of the digital signature in a field; null where nothing is. */
   readonly signatureOf?: (field: string) => SignatureNote | null;
+  /** A field was left with something that it doesn't take; the text says what it does. */
+  readonly onFault?: (text: string) => void;
   /** The sheet's tools take the clicks on this field: something lies over it. */
   readonly isCovered?: (widget: PageWidget) => boolean;
   /** The keyboard leaves a page: brings the field that comes next, which may stand on a page that isn't built. */
@@ -26,12 +28,16 @@ interface FormPage {
   readonly element: HTMLElement;
   view: PageView;
   readonly controls: Map<string, FieldControl>;
+  /** Its fields are known. */
+  isRead: boolean;
   /** Pixels per page unit of the pictures of check boxes, or 0 without. */
   pictureScale: number;
 }
 
 /** In page units. */
 const SMALLEST_SEEN = 0.5;
+const UNDER_MARKUPS = 25;
+const OVER_MARKUPS = 31;
 
 function isInvisible({ rect }: PageWidget): boolean {
   return rectWidth(rect) < SMALLEST_SEEN || rectHeight(rect) < SMALLEST_SEEN;
@@ -46,10 +52,10 @@ function placeUpright(shown: FormPage): void {
 /** Shows the fields of a form on its pages, over what the file itself shows of its annotations. */
 export class FormsLayer implements ViewerLayer {
   readonly id = "forms";
-  readonly zIndex = 25; // on the page's picture, under the markups
+  readonly zIndex = UNDER_MARKUPS; // on the page's picture
   readonly #pages = new Map<number, FormPage>();
   readonly #looks: FileLooks;
-  readonly #stopListening: () => void;
+  readonly #stops: readonly (() => void)[];
   #isIdle = false;
   /** The field that gets the focus as soon as its page is there. */
   #wanted: string | null = null;
@@ -60,11 +66,16 @@ export class FormsLayer implements ViewerLayer {
     private readonly options: FormsLayerOptions = {},
   ) {
     this.#looks = new FileLooks(document, (page) => this.#coverPictures(this.#pages.get(page)));
-    this.#stopListening = model.events.on("field-changed", (name) => this.#refresh(name));
+    this.#stops = [
+      model.events.on("field-changed", (name) => this.#refresh(name)),
+      model.events.on("designed", () => {
+        for (const [page, shown] of this.#pages) if (shown.isRead) this.#build(page, shown);
+      }),
+    ];
   }
 
   destroy(): void {
-    this.#stopListening();
+    for (const stop of this.#stops) stop();
   }
 
   /** While it is idle, the sheet's tools work over the fields as if they weren't there. */
@@ -84,7 +95,7 @@ export class FormsLayer implements ViewerLayer {
     root.append(layer);
     this.#looks.mount(page, layer, view);
     layer.append(element);
-    const shown = { root: layer, element, view, controls: new Map(), pictureScale: 0 };
+    const shown = { root: layer, element, view, controls: new Map(), isRead: false, pictureScale: 0 };
     this.#pages.set(page, shown);
     placeUpright(shown);
     this.#fill(page, shown).catch(() => {}); // the drawing was closed, or its form can't be read
@@ -125,9 +136,17 @@ export class FormsLayer implements ViewerLayer {
     const widgets = await this.document.widgets(page);
     if (this.#pages.get(page) !== shown) return;
     this.model.addWidgets(widgets);
-    for (const widget of widgets) {
+    shown.isRead = true;
+    this.#build(page, shown);
+  }
+
+  #build(page: number, shown: FormPage): void {
+    shown.controls.clear();
+    shown.pictureScale = 0;
+    for (const widget of this.model.widgets.filter((one) => one.page === page)) {
       const field = this.model.field(widget.fieldName);
-      if (!field || (widget.annotationFlags & NOT_SHOWN) !== 0) continue;
+      const isHidden = (widget.annotationFlags & NOT_SHOWN) !== 0;
+      if (!field || (isHidden && !this.model.canAppear(field.name))) continue;
       if (field.type === "signature" && isInvisible(widget)) continue; // its badge would stand somewhere on the sheet
       const control = new FieldControl(this.model, widget, this.options);
       shown.controls.set(widget.id, control);
@@ -140,6 +159,8 @@ export class FormsLayer implements ViewerLayer {
       control.element.addEventListener("click", () => this.#press(widget));
       if (control.isChanged) void this.#showPictures(page, shown);
     }
+    const isOnMarkup = [...shown.controls.values()].some(({ widget }) => widget.isOnMarkup);
+    shown.root.style.zIndex = String(isOnMarkup ? OVER_MARKUPS : UNDER_MARKUPS);
     shown.element.replaceChildren(...[...shown.controls.values()].map(({ element }) => element));
     this.#coverPictures(shown);
     this.#giveFocus(shown.controls);
@@ -148,7 +169,8 @@ export class FormsLayer implements ViewerLayer {
   /** A field that shows its value itself takes the place of the file's picture. */
   #coverPictures(shown: FormPage | undefined): void {
     for (const picture of shown?.root.querySelectorAll<HTMLElement>("[data-art-for]") ?? []) {
-      const isCovered = shown?.controls.get(picture.dataset.artFor!)?.isShown ?? false;
+      const id = picture.dataset.artFor!;
+      const isCovered = shown?.controls.get(id)?.isShown || this.model.isPictureLeft(id);
       picture.style.visibility = isCovered ? "hidden" : "";
     }
   }

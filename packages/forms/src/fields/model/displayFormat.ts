@@ -1,8 +1,9 @@
+import { DATE_PATTERNS, DatePattern, TIME_PATTERNS } from "./dateFormat";
 import type { FormField } from "./formField";
 
 /**
  * How a text field shows its value, and takes what is typed. Scripts of a drawing are never run: only the formats of
- * numbers that form editors write are read from them.
+ * numbers and dates that form editors write are read from them.
  */
 export interface ValueFormat {
   /** The value as it stands on the page. */
@@ -10,11 +11,14 @@ export interface ValueFormat {
   /** The value as people change it. */
   toTyped(value: string): string;
   toValue(typed: string): string;
+  /** What the field takes, where the value is nothing of the kind: it stays as it was typed. */
+  fault(value: string): string | null;
 }
 
 const NUMBER_FORMAT =
   /^\s*AFNumber_Format\s*\(\s*(\d{1,2})\s*,\s*([0-4])\s*,\s*([0-3])\s*,\s*\d+\s*,\s*(["'])((?:\\.|(?!\4).){0,32})\4\s*,\s*(true|false)\s*\)\s*;?\s*$/;
 const PERCENT_FORMAT = /^\s*AFPercent_Format\s*\(\s*(\d{1,2})\s*,\s*([0-4])\s*(?:,\s*(?:true|false)\s*)?\)\s*;?\s*$/;
+const DATE_FORMAT = /^\s*AF(Date|Time)_Format(?:Ex)?\s*\(\s*(?:(\d{1,2})|(["'])([^"'\\]{1,40})\3)\s*\)\s*;?\s*$/;
 const MAX_SCRIPT = 2048;
 const MAX_DECIMALS = 20;
 
@@ -27,7 +31,9 @@ const SEPARATORS = [
   ["'", "."],
 ] as const;
 
-const AS_TYPED: ValueFormat = { show: (value) => value, toTyped: (value) => value, toValue: (typed) => typed };
+const AS_TYPED: ValueFormat = {
+  ...{ show: (value) => value, toTyped: (value) => value, toValue: (typed) => typed, fault: () => null },
+};
 
 const formats = new WeakMap<FormField["actions"], ValueFormat>();
 
@@ -35,6 +41,18 @@ export function valueFormat({ actions }: Pick<FormField, "actions">): ValueForma
   const format = formats.get(actions) ?? readFormat(actions);
   formats.set(actions, format);
   return format;
+}
+
+/** Whether a script shows the value in a way that we can't tell. */
+export function hasUnknownFormat(field: Pick<FormField, "actions">): boolean {
+  return (field.actions.F?.length ?? 0) > 0 && valueFormat(field) === AS_TYPED;
+}
+
+/** The number that a value stands for: with a decimal point, and perhaps with commas between thousands. */
+export function numberOf(value: string): number | null {
+  const text = value.replace(/\s/g, "");
+  const isNumber = /^[-+]?(\d+\.?\d*|\.\d+|\d{1,3}(,\d{3})+(\.\d*)?)$/.test(text);
+  return isNumber ? Number(text.replaceAll(",", "")) : null;
 }
 
 function readFormat(actions: FormField["actions"]): ValueFormat {
@@ -45,19 +63,29 @@ function readFormat(actions: FormField["actions"]): ValueFormat {
     if (number) {
       const [, decimals, style, negative, , quoted, isPrefix] = number;
       const currency = unescaped(quoted);
-      return numberFormat(Number(style), (value) => {
+      const show = (value: number) => {
         const digits = digitsOf(Math.abs(value), Number(decimals), Number(style));
         const text = isPrefix === "true" ? currency + digits : digits + currency;
         if (value >= 0 || !/[1-9]/.test(digits)) return text;
         return Number(negative) > 1 ? `(${text})` : `-${text}`; // others show some in red alone
+      };
+      return numberFormat({
+        style: Number(style),
+        unit: currency,
+        example: digitsOf(1250.5, Number(decimals), Number(style)),
+        show,
       });
     }
     const percent = PERCENT_FORMAT.exec(script);
     if (percent) {
       const [decimals, style] = percent.slice(1).map(Number);
       const sign = (value: number) => (value < 0 ? "-" : "");
-      return numberFormat(style, (value) => `${sign(value)}${digitsOf(Math.abs(value * 100), decimals, style)}%`);
+      const show = (value: number) => `${sign(value)}${digitsOf(Math.abs(value * 100), decimals, style)}%`;
+      return numberFormat({ style, unit: "", example: `${digitsOf(0.25, 2, style)} for 25%`, show });
     }
+    const [, kind, place, , pattern = (kind === "Time" ? TIME_PATTERNS : DATE_PATTERNS)[Number(place)]] =
+      DATE_FORMAT.exec(script) ?? [];
+    if (pattern) return dateFormat(new DatePattern(pattern), kind === "Time" ? "time" : "date");
   }
   return AS_TYPED;
 }
@@ -68,22 +96,45 @@ function unescaped(quoted: string): string {
     .replace(/\\(.)/g, "$1");
 }
 
+interface NumberFacts {
+  /** A place in `SEPARATORS`. */
+  readonly style: number;
+  /** What may stand beside the number. */
+  readonly unit: string;
+  readonly example: string;
+  readonly show: (value: number) => string;
+}
+
 /** Values are written with a decimal point, whatever the page shows. Texts that are no numbers stay as they are. */
-function numberFormat(style: number, show: (value: number) => string): ValueFormat {
+function numberFormat({ style, unit, example, show }: NumberFacts): ValueFormat {
   const hasComma = SEPARATORS[style][1] === ",";
+  const toValue = (typed: string) => {
+    const text = (unit.trim() ? typed.replace(unit.trim(), "") : typed).replace(/[\s']/g, "");
+    if (!hasComma) return numberOf(text) === null ? typed : text.replaceAll(",", "");
+    if (/^-?\d{1,3}(\.\d{3})+(,\d*)?$/.test(text)) return text.replaceAll(".", "").replace(",", ".");
+    if (/^-?\d*,\d*$/.test(text)) return text.replace(",", ".");
+    return numberOf(text) === null || text.includes(",") ? typed : text;
+  };
+  // Other programs write some values as people type them.
+  const read = (value: string) => numberOf(value) ?? numberOf(toValue(value));
   return {
     show(text) {
-      const plain = text.replace(/[,\s]/g, "");
-      const value = plain === "" ? Number.NaN : Number(plain);
-      return Number.isFinite(value) ? show(value) : text;
+      const value = read(text);
+      return value === null ? text : show(value);
     },
     toTyped: (value) => (hasComma && /^-?\d*\.\d+$/.test(value) ? value.replace(".", ",") : value),
-    toValue(typed) {
-      if (!hasComma) return typed;
-      const text = typed.trim();
-      if (/^-?\d{1,3}(\.\d{3})+(,\d*)?$/.test(text)) return text.replaceAll(".", "").replace(",", ".");
-      return /^-?\d*,\d*$/.test(text) ? text.replace(",", ".") : typed;
-    },
+    toValue,
+    fault: (value) => (value.trim() === "" || read(value) !== null ? null : `Enter a number, such as ${example}.`),
+  };
+}
+
+function dateFormat(pattern: DatePattern, what: "date" | "time"): ValueFormat {
+  if (!pattern.isRead) return AS_TYPED;
+  return {
+    ...AS_TYPED,
+    show: (text) => pattern.format(text) ?? text,
+    fault: (value) =>
+      value.trim() === "" || pattern.format(value) ? null : `Enter a ${what}, such as ${pattern.example}.`,
   };
 }
 

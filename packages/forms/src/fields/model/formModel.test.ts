@@ -1,5 +1,6 @@
 import type { PageWidget } from "@quorvel/viewer/document/widgets/widgetRecords";
 import { expect, test } from "vitest";
+import { DesignedWidgets, newFieldName } from "./formDesign";
 import { FormModel } from "./formModel";
 
 const POLICY = { submitForm: () => false, launch: () => false };
@@ -61,10 +62,35 @@ test.each([
   ["AFPercent_Format(1, 0);", "0.125", "12.5%"],
   ['AFNumber_Format(2, 0, 0, 0, "", true);', "about ten", "about ten"],
   ['AFNumber_Format(2, 0, 0, 0, "", true); app.alert(1)', "5", "5"],
+  ['AFDate_FormatEx("dd.mm.yyyy");', "1.2.27", "01.02.2027"],
+  ['AFDate_FormatEx("mmmm d, yyyy HH:MM")', "feb 3 2027", "February 3, 2027 00:00"],
+  ["AFDate_Format(5)", "31/12/1999", "31-Dec-99"],
+  ['AFTime_Format("h:MM tt")', "3:07 pm", "3:07 pm"],
 ])("%s shows %s as %s", async (format, typed, shown) => {
   const form = await modelOf([widget("a", { actions: { F: script(format) } })]);
   form.typeText("a", typed);
   expect(form.displayValue("a")).toBe(shown);
+});
+
+test.each([
+  ['AFNumber_Format(2, 0, 0, 0, "$", true)', "1.250,50", "Enter a number, such as 1,250.50."],
+  ['AFNumber_Format(2, 0, 0, 0, "$", true)', "$ 1,250.50", null],
+  ['AFNumber_Format(2, 2, 0, 0, " €", false)', "1.250,50 €", null],
+  ['AFNumber_Format(2, 2, 0, 0, " €", false)', "ten", "Enter a number, such as 1.250,50."],
+  ['AFDate_FormatEx("mm/dd/yyyy")', "hello", "Enter a date, such as 03/31/2027."],
+  ['AFDate_FormatEx("mm/dd/yyyy")', "02/30/2027", "Enter a date, such as 03/31/2027."],
+  ['AFDate_FormatEx("mm/dd/yyyy")', "2/28/2027", null],
+])("%s with %s: %s", async (format, typed, fault) => {
+  const form = await modelOf([
+    widget("a", { actions: { F: script(format) } }),
+    widget("total", { value: "7", actions: { C: script("…") } }),
+  ]);
+  form.setCalculator("total", (field) => Number(field("a")) + 1);
+  form.typeText("a", typed);
+  expect(form.faultOf("a")).toBe(fault);
+  if (fault === null) return;
+  expect(form.typedText("a")).toBe(typed); // to be corrected
+  expect(valueIn(form, "total")).toBe(""); // and not worked out from a part of it
 });
 
 test("the word for a check box that is off is a text like any other elsewhere", async () => {
@@ -92,6 +118,52 @@ test("check boxes and radio buttons take each other's place", async () => {
   });
   expect(pressed).toEqual(["Yes", "Off", "S", "L", "L"]);
   expect(form.displayValue("size")).toBe("Large");
+});
+
+test("a form is designed while it stands: answers and totals go along, and the former fields can come back", async () => {
+  const calculate = 'AFSimple_Calculate("SUM", new Array("area"))';
+  const form = await modelOf([widget("area", { value: "3" }), widget("total", { actions: { C: script(calculate) } })]);
+  form.typeText("area", "5");
+  const before = form.widgets;
+  const design = new DesignedWidgets(before, () => 90);
+  design.change("area", { name: "floor", flags: { required: true } });
+  design.add({ kind: "radio", name: "Choice 1", page: 0, rect: { x1: 0, y1: 0, x2: 9, y2: 9 } });
+  design.add({ kind: "radio", name: "Choice 1", page: 0, rect: { x1: 9, y1: 0, x2: 18, y2: 9 } });
+  design.remove(["nothing"]);
+  const renamed: unknown[] = [];
+  form.events.on("designed", (names) => renamed.push(...names));
+  form.redesign(design.widgets);
+  expect([valueIn(form, "floor"), form.field("area")]).toEqual(["5", null]);
+  expect(form.field("total")?.actions.C?.[0]?.data.JS).toContain('Array("floor")');
+  expect(form.field("Choice 1")?.widgets.map(({ rotation, appearanceStates }) => [rotation, appearanceStates])).toEqual(
+    [
+      [90, ["Off", "1"]],
+      [90, ["Off", "2"]],
+    ],
+  );
+  form.redesign(before);
+  expect(form.fields.map(({ name, value }) => [name, value])).toEqual([
+    ["area", "5"],
+    ["total", ""],
+  ]);
+  expect(renamed).toEqual([
+    ["area", "floor"],
+    ["floor", "area"],
+  ]);
+});
+
+test.each([
+  ["Town", "Town"],
+  ["site.Area", "Floor", "site.Floor"],
+  ["site.Area", "site.Floor"],
+  ["Area", " ", /needs a name/],
+  ["Area", "a.b", /can't have a dot/],
+  ["Area", "Town", /There is a field "Town" already/],
+  ["Area", "Old", /choose a new name/],
+])("%s is renamed to %s", (name, wanted, expected: string | RegExp = wanted) => {
+  const rename = () => newFieldName(name, wanted, new Set(["Town", "Area"]), new Set(["Old"]));
+  if (typeof expected === "string") expect(rename()).toBe(expected);
+  else expect(rename).toThrow(expected);
 });
 
 test("what may not be filled in stays, and pages take their fields along", async () => {

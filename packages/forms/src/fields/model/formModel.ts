@@ -1,7 +1,8 @@
 import { Emitter } from "@quorvel/core/events/emitter";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
 import type { PageWidget } from "@quorvel/viewer/document/widgets/widgetRecords";
-import { valueFormat } from "./displayFormat";
+import { hasUnknownFormat, numberOf, valueFormat } from "./displayFormat";
+import { newFieldNames } from "./formDesign";
 import {
   chosenOf,
   type FieldValue,
@@ -31,6 +32,8 @@ export interface FormActionPolicy {
 export type FieldCalculator = (fieldValue: (name: string) => unknown) => number | null;
 
 interface FormEvents {
+  /** The form was designed. By their former names, those that fields have now. */
+  designed: ReadonlyMap<string, string>;
   /** The name of a field whose value or places changed. */
   "field-changed": string;
   /** A person has filled in a field, letter by letter. Comes after the changes that it brought. */
@@ -54,9 +57,16 @@ export class FormModel {
   readonly #fields = new Map<string, FormField>();
   /** Those of a page stand together, in its order. */
   readonly #widgets = new Map<string, PageWidget>();
+  /** As the document has them that was opened, with its pictures of them. */
+  readonly #read = new Map<string, PageWidget>();
+  #isDesigned = false;
   readonly #calculators = new Map<string, FieldCalculator>();
+  /** By the names of fields those that are all empty while it is hidden. */
+  readonly #hiding = new Map<string, readonly string[]>();
+  /** Whether such a field is hidden, since it last changed. */
+  #hidden = new Map<string, boolean>();
   /** What people typed or chose, and what was calculated from it. */
-  readonly #changed = new Set<string>();
+  #changed = new Set<string>();
   #order: readonly string[] = [];
 
   private constructor(readonly policy: FormActionPolicy) {}
@@ -92,15 +102,65 @@ export class FormModel {
     return this.#fields.get(name) ?? null;
   }
 
+  /** All places, those of a page in its order. */
+  get widgets(): readonly PageWidget[] {
+    return [...this.#widgets.values()];
+  }
+
   /** Takes in what a page shows: fields that the form itself doesn't list, and places that have moved. */
   addWidgets(widgets: readonly PageWidget[]): void {
     for (const widget of widgets) {
-      const known = this.#fields.get(widget.fieldName);
-      const field = known ? withWidget(known, widget) : fieldOf(widget);
-      if (!field) continue;
-      this.#fields.set(field.name, field);
-      this.#widgets.set(widget.id, widget);
+      if (this.#isDesigned && this.#read.has(widget.id)) continue; // it may have been changed since, or deleted
+      this.#read.set(widget.id, widget);
+      this.#add(widget);
     }
+  }
+
+  /** The form has other places from now on. What fields hold stays with them, whatever they are called. */
+  redesign(widgets: readonly PageWidget[]): void {
+    this.#isDesigned = true;
+    const renamed = newFieldNames(this.widgets, widgets);
+    const before = new Map(this.fields.flatMap((field) => field.widgets.map(({ id }) => [id, field] as const)));
+    const gone = this.fields.filter((field) => field.widgets.length === 0);
+    this.#fields.clear();
+    this.#widgets.clear();
+    for (const field of gone) this.#fields.set(field.name, field);
+    for (const widget of widgets) this.#add(widget);
+    for (const field of this.fields) {
+      const former = field.widgets.map(({ id }) => before.get(id)).find(Boolean);
+      if (!former) continue;
+      const { value, stored, initial } = former;
+      this.#fields.set(field.name, { ...field, value, stored, initial });
+    }
+    const nameNow = (name: string) => renamed.get(name) ?? name;
+    this.#order = this.#order.map(nameNow);
+    this.#changed = new Set([...this.#changed].map(nameNow));
+    this.#hidden = new Map(Array.from(this.#hidden, ([name, isHidden]) => [nameNow(name), isHidden]));
+    for (const rules of [this.#calculators, this.#hiding]) rules.clear(); // they name the fields as they were called
+    this.events.emit("designed", renamed);
+  }
+
+  /** Whether the picture of a place still is the right one that came with the document. */
+  hasPicture(id: string): boolean {
+    const [read, now] = [this.#read.get(id), this.#widgets.get(id)];
+    if (!read || !now || ((read.annotationFlags | now.annotationFlags) & NOT_SHOWN) !== 0) return false;
+    const { rect, options, fieldFlags } = read;
+    const isSameBox = (["x1", "y1", "x2", "y2"] as const).every((side) => rect[side] === now.rect[side]);
+    const isSameLook = options === now.options && fieldFlags === now.fieldFlags;
+    return !this.#isDesigned || (isSameBox && (isSameLook || !now.entryFace));
+  }
+
+  /** Whether the opened document shows a field there that was taken away since, or changed. */
+  isPictureLeft(id: string): boolean {
+    return this.#read.has(id) && !this.hasPicture(id);
+  }
+
+  #add(widget: PageWidget): void {
+    const known = this.#fields.get(widget.fieldName);
+    const field = known ? withWidget(known, widget) : fieldOf(widget);
+    if (!field) return;
+    this.#fields.set(field.name, field);
+    this.#widgets.set(widget.id, widget);
   }
 
   /** Pages were moved, added or removed. */
@@ -113,6 +173,11 @@ export class FormModel {
     for (const [name, field] of this.#fields) {
       this.#fields.set(name, { ...field, widgets: field.widgets.flatMap(({ id }) => this.#widgets.get(id) ?? []) });
     }
+  }
+
+  /** Places of pages that are there again. */
+  putBack(widgets: readonly PageWidget[]): void {
+    for (const widget of widgets) if (!this.#widgets.has(widget.id)) this.#add(widget);
   }
 
   /** As the field shows it: a number with its separators, the text of a choice. Null for a field that there isn't. */
@@ -131,6 +196,18 @@ export class FormModel {
   typedText(name: string): string {
     const field = this.#fields.get(name);
     return field ? valueFormat(field).toTyped(listOf(field.value).join("")) : "";
+  }
+
+  /** What a text field takes, where it holds something else: a sentence for the person who types. */
+  faultOf(name: string): string | null {
+    const field = this.#fields.get(name);
+    return field?.type === "text" ? valueFormat(field).fault(listOf(field.value).join("")) : null;
+  }
+
+  /** What all fields hold, as far as we know how they show it. */
+  get answers(): ReadonlyMap<string, { readonly value: FieldValue; readonly display: string }> {
+    const known = this.fields.filter((field) => !isPressed(field) && !hasUnknownFormat(field));
+    return new Map(known.map(({ name, value }) => [name, { value, display: this.displayValue(name) ?? "" }]));
   }
 
   /** What a person types into a text field, letter by letter. */
@@ -163,6 +240,21 @@ export class FormModel {
     this.#calculators.set(name, calculator);
   }
 
+  /** The field is hidden while these are all empty. */
+  setHiding(name: string, empty: readonly string[]): void {
+    this.#hiding.set(name, empty);
+  }
+
+  /** Whether it is shown once others are filled in. */
+  canAppear(name: string): boolean {
+    return this.#hiding.has(name);
+  }
+
+  /** Whether a field was hidden or shown by what others hold; null where the file still tells. */
+  hiddenNow(name: string): boolean | null {
+    return this.#hidden.get(name) ?? null;
+  }
+
   /** The fields whose scripts we don't understand: they keep their values whatever is typed. */
   get uncalculated(): readonly string[] {
     return this.fields.filter(({ name, actions }) => actions.C && !this.#calculators.has(name)).map(({ name }) => name);
@@ -171,17 +263,49 @@ export class FormModel {
   /** Works all fields out, once something was typed: to open a drawing must change nothing in it. */
   calculate(): void {
     if (this.#changed.size === 0) return;
+    this.#calculateTotals();
+    this.#hideAndShow();
+  }
+
+  #hideAndShow(): void {
+    for (const [name, others] of this.#hiding) {
+      const isHidden = others.every((other) => listOf(this.#fields.get(other)?.value ?? null).length === 0);
+      const places = this.#fields.get(name)?.widgets ?? [];
+      const wasHidden =
+        this.#hidden.get(name) ?? places.every(({ annotationFlags }) => (annotationFlags & NOT_SHOWN) !== 0);
+      if (isHidden === wasHidden) continue;
+      this.#hidden.set(name, isHidden);
+      this.events.emit("field-changed", name);
+    }
+  }
+
+  #calculateTotals(): void {
     const inOrder = this.#order.filter((name) => this.#calculators.has(name));
     for (const name of new Set([...inOrder, ...this.#calculators.keys()])) {
       const field = this.#fields.get(name);
-      const result = this.#calculators.get(name)?.((other) => this.#fields.get(other)?.value ?? null);
-      if (!field || result === undefined) continue;
+      const read = new Set<string>();
+      const calculated = this.#calculators.get(name)?.((other) => {
+        read.add(other);
+        return this.#valueForTotals(other);
+      });
+      if (!field || calculated === undefined) continue;
+      const result = [...read].some((other) => this.faultOf(other)) ? null : calculated;
       // A total that can't be worked out any more must not go on standing there.
       const value = result === null ? "" : String(Number(result.toPrecision(DIGITS)));
       const isSame =
-        isSameValue(field, field.value, value) || (value !== "" && numberIn(field.value) === Number(value));
+        isSameValue(field, field.value, value) ||
+        (value !== "" && numberOf(listOf(field.value).join("")) === Number(value));
       if (!isSame) this.#put(field, value);
     }
+  }
+
+  /** A number as calculators read it, where the field holds one. */
+  #valueForTotals(name: string): FieldValue {
+    const field = this.#fields.get(name);
+    const value = field?.value ?? null;
+    return field?.type === "text" && typeof value === "string" && numberOf(value) === null
+      ? valueFormat(field).toValue(value)
+      : value;
   }
 
   /** Puts back what was typed before. Fields that aren't there any more are left out. */
@@ -190,6 +314,7 @@ export class FormModel {
       const field = this.#fields.get(name);
       if (field && !isSameValue(field, field.value, value)) this.#put(field, value);
     }
+    if (this.#changed.size > 0) this.#hideAndShow();
   }
 
   /** Gives fields what the form starts with; all of them without a list. */
@@ -207,10 +332,4 @@ export class FormModel {
     this.#fields.set(field.name, { ...field, value });
     this.events.emit("field-changed", field.name);
   }
-}
-
-/** Null for a text that is no number. */
-function numberIn(value: FieldValue): number | null {
-  const text = typeof value === "string" ? value.replace(/[,\s]/g, "") : "";
-  return text === "" || Number.isNaN(Number(text)) ? null : Number(text);
 }

@@ -1,6 +1,7 @@
+import type { FontFileLoader } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
 import type { PageRotation, Rect } from "@quorvel/core/geometry/geometry";
-import { turnPoint, writtenRotation } from "@quorvel/core/geometry/page";
-import { moveRect } from "@quorvel/core/geometry/rect";
+import { writtenRotation } from "@quorvel/core/geometry/page";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { hexText } from "@quorvel/core/hexText";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { renameInActions } from "@quorvel/editing/pages/sequence/apply-plan/fieldActions";
@@ -17,72 +18,64 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { latin1Bytes } from "@quorvel/pdf/objects/syntax/text";
 import { reserveNumbers } from "../../digital/signing/update/objectsUpdate";
-import { type FieldFlag, fieldFlagBits } from "../fieldFlags";
-import type { FieldKind } from "../model/formField";
+import {
+  boxOfCopy,
+  type DrawnKind,
+  FIRST_OPTIONS,
+  type FieldChange,
+  type FormDesign,
+  flagsOfKind,
+  KIND_TYPES,
+  type NewField,
+  PRINTED,
+  withFlags,
+} from "../model/formDesign";
 import { arrayNumbers, type FileField, type FileWidget, fileFields, inherited, numberIn } from "./fileFields";
 import { FieldWriter, writtenFile } from "./fillFields";
 
-/** Kinds of fields that people draw. */
-export type DrawnKind = Exclude<FieldKind, "button">;
-
-export interface NewField {
-  readonly kind: DrawnKind;
-  readonly page: PageIndex;
-  readonly rect: Rect;
-  /** Names that are taken beside those in the file. */
-  readonly taken?: Iterable<string>;
-  /** A group of radio buttons that the new one joins. */
-  readonly group?: string;
-}
-
-/** What is absent stays. */
-export interface FieldChange {
-  readonly name?: string;
-  readonly tooltip?: string;
-  readonly flags?: Readonly<Partial<Record<FieldFlag, boolean>>>;
-  readonly options?: readonly string[];
-}
-
-const NAMES: Readonly<Record<DrawnKind, string>> = {
-  text: "Text",
-  checkbox: "Check box",
-  radio: "Choice",
-  dropdown: "Dropdown",
-  list: "List",
-  signature: "Signature",
-};
-const TYPES: Readonly<Record<DrawnKind, string>> = {
-  ...{ text: "Tx", checkbox: "Btn", radio: "Btn", dropdown: "Ch", list: "Ch", signature: "Sig" },
-};
-const FLAGS: Readonly<Partial<Record<DrawnKind, readonly FieldFlag[]>>> = {
-  radio: ["radio", "noToggleToOff"],
-  dropdown: ["combo"],
-};
-const FIRST_OPTIONS = ["Option 1", "Option 2"];
-const PRINTED = 4;
-const HIDDEN = 2;
-const COPY_STEP = 12;
-
 /** Changes the fields of a file's form. Like typed values, the changes are appended where that is possible. */
-export async function designForm(bytes: Uint8Array, change: (designer: FormDesigner) => void): Promise<Uint8Array> {
-  const document = await loadPdfAsIs(bytes);
-  reserveNumbers(document, bytes);
-  const designer = new FormDesigner(document);
-  change(designer);
-  await designer.finish();
-  return writtenFile(bytes, document, designer.changed);
+export async function designForm(
+  bytes: Uint8Array,
+  change: (design: FormDesign) => void,
+  loadFont: FontFileLoader | null = null,
+): Promise<Uint8Array> {
+  return (await DesignedFile.open(bytes, loadFont)).change(change);
 }
 
-export class FormDesigner {
+/** A file whose form is changed step by step: it is read only once. */
+export class DesignedFile {
+  private constructor(
+    private readonly document: PDFDocument,
+    /** With all changes so far. */
+    public bytes: Uint8Array,
+    private readonly loadFont: FontFileLoader | null,
+  ) {}
+
+  static async open(bytes: Uint8Array, loadFont: FontFileLoader | null): Promise<DesignedFile> {
+    const document = await loadPdfAsIs(bytes);
+    reserveNumbers(document, bytes);
+    return new DesignedFile(document, bytes, loadFont);
+  }
+
+  /** One at a time. After a failure the file has to be opened again. */
+  async change(change: (design: FormDesign) => void): Promise<Uint8Array> {
+    const designer = new FormDesigner(this.document);
+    change(designer);
+    await designer.finish(this.loadFont);
+    this.bytes = await writtenFile(this.bytes, this.document, designer.changed);
+    reserveNumbers(this.document, this.bytes); // an update has an object of its own, the table of the others
+    return this.bytes;
+  }
+}
+
+class FormDesigner implements FormDesign {
   readonly #writer: FieldWriter;
   readonly #fields: ReadonlyMap<string, readonly FileField[]>;
-  readonly #names: Set<string>;
   readonly #firstNew: number;
 
   constructor(private readonly document: PDFDocument) {
     this.#writer = new FieldWriter(document);
     this.#fields = fileFields(document);
-    this.#names = new Set(this.#fields.keys());
     this.#firstNew = document.context.largestObjectNumber + 1;
   }
 
@@ -91,26 +84,25 @@ export class FormDesigner {
   }
 
   /** Draws the new fields, and notes all new objects. */
-  async finish(): Promise<void> {
-    await this.#writer.drawLooks(null);
+  async finish(loadFont: FontFileLoader | null): Promise<void> {
+    await this.#writer.drawLooks(loadFont);
     for (const [ref] of this.document.context.enumerateIndirectObjects()) {
       if (ref.objectNumber >= this.#firstNew) this.#writer.changed.add(ref);
     }
   }
 
-  /** Gives the name of the new field. */
-  add({ kind, page, rect, taken = [], group }: NewField): string {
-    const joined = group === undefined ? undefined : this.#fields.get(group)?.[0];
-    if (kind === "radio" && joined) {
-      this.#addRadioButton(joined, page, rect);
-      return joined.name;
+  add({ kind, name, page, rect }: NewField): void {
+    const [group] = this.#fields.get(name) ?? [];
+    if (group) {
+      if (kind !== "radio") throw new Error(`There is a field "${name}" already`);
+      this.#addRadioButton(group, page, rect);
+      return;
     }
-    const name = this.#freeName(NAMES[kind], new Set([...this.#names, ...taken]));
     const entries = {
-      FT: TYPES[kind],
+      FT: KIND_TYPES[kind],
       T: textString(name),
-      Ff: fieldFlagBits(FLAGS[kind] ?? []),
-      ...(TYPES[kind] === "Ch" && { Opt: FIRST_OPTIONS.map(textString) }),
+      Ff: flagsOfKind(kind),
+      ...(KIND_TYPES[kind] === "Ch" && { Opt: FIRST_OPTIONS.map(textString) }),
     };
     const { context } = this.document;
     if (kind === "radio") {
@@ -118,15 +110,19 @@ export class FormDesigner {
       const owner = context.register(dict);
       this.#listField(owner);
       this.#addRadioButton({ name, dict, owner, widgets: [] }, page, rect);
-      return name;
+      return;
     }
     const dict = context.obj({ ...entries, ...this.#widgetEntries(kind, page, rect) });
     const owner = context.register(dict);
     this.#listField(owner);
     this.#listOnPage(owner, page);
-    const field: FileField = { name, dict, owner, widgets: [{ dict, owner, page }] };
-    if (kind !== "signature") this.#writer.fill(field, { value: kind === "checkbox" ? "Off" : "", display: "" });
-    return name;
+    this.#fillEmpty({ name, dict, owner, widgets: [{ dict, owner, page }] });
+  }
+
+  #fillEmpty(field: FileField): void {
+    const type = inherited(this.document, field, "FT");
+    if (type === PDFName.of("Sig")) this.#writer.drawAnew(field);
+    else this.#writer.fill(field, { value: type === PDFName.of("Btn") ? "Off" : "", display: "" });
   }
 
   remove(names: readonly string[]): void {
@@ -145,92 +141,67 @@ export class FormDesigner {
     }
   }
 
-  /** The copies are fields of their own, a little beside, with the same look and choices. */
-  duplicate(names: readonly string[], taken: Iterable<string> = []): string[] {
+  duplicate(copies: ReadonlyMap<string, string>): void {
     const { context } = this.document;
-    const all = new Set([...this.#names, ...taken]);
-    return names.flatMap((name) => {
-      const field = this.#fields.get(name)?.[0];
-      const widget = field?.widgets[0];
-      if (!field || !widget || widget.page === null || field.dict !== widget.dict) return [];
-      const copy = field.dict.clone(context);
-      const free = this.#freeName(name.replace(/^.*\./, "").replace(/ \d+$/, ""), all);
-      all.add(free);
+    for (const [name, newName] of copies) {
+      const widget = this.#fields.get(name)?.[0]?.widgets[0];
+      if (!widget || widget.page === null) continue;
+      const copy = widget.dict.clone(context);
       const owner = context.register(copy);
-      copy.delete(PDFName.of("Parent"));
       for (const key of ["FT", "Ff", "Opt", "DA", "Q", "MaxLen"]) {
-        const value = inherited(this.document, field, key);
+        const value = inherited(this.document, widget, key);
         if (value) copy.set(PDFName.of(key), value);
       }
-      copy.delete(PDFName.of("V"));
-      copy.set(PDFName.of("T"), textString(free));
-      const beside = turnPoint({ x: COPY_STEP, y: -COPY_STEP }, this.#turnOf(widget.page));
-      const rect = moveRect(rectOf(widget), beside.x, beside.y);
+      for (const key of ["Parent", "V"]) copy.delete(PDFName.of(key));
+      copy.set(PDFName.of("T"), textString(newName));
+      const rect = boxOfCopy(rectOf(widget), this.#turnOf(widget.page));
       copy.set(PDFName.of("Rect"), context.obj([rect.x1, rect.y1, rect.x2, rect.y2]));
       this.#listField(owner);
       this.#listOnPage(owner, widget.page);
-      const made: FileField = { name: free, dict: copy, owner, widgets: [{ dict: copy, owner, page: widget.page }] };
-      if (inherited(this.document, made, "FT") !== PDFName.of("Sig")) {
-        this.#writer.fill(made, {
-          value: inherited(this.document, made, "FT") === PDFName.of("Btn") ? "Off" : "",
-          display: "",
-        });
-      }
-      return [free];
-    });
+      this.#fillEmpty({ name: newName, dict: copy, owner, widgets: [{ dict: copy, owner, page: widget.page }] });
+    }
   }
 
-  /** Gives the places of a field other boxes, in the order in which the form has them. */
   place(name: string, rects: readonly (Rect | null)[]): void {
-    const widgets = (this.#fields.get(name) ?? []).flatMap((field) => field.widgets);
-    for (const [index, widget] of widgets.entries()) {
-      const rect = rects[index];
-      if (!rect) continue;
-      this.#set(widget, "Rect", this.document.context.obj([rect.x1, rect.y1, rect.x2, rect.y2]));
-    }
-  }
-
-  /** Takes a field off the sheet, or brings it back. */
-  setHidden(name: string, isHidden: boolean): void {
-    const widgets = (this.#fields.get(name) ?? []).flatMap((field) => field.widgets);
-    for (const widget of widgets) {
-      const flags = numberIn(widget.dict.lookup(PDFName.of("F"))) ?? 0;
-      this.#set(widget, "F", this.document.context.obj(isHidden ? flags | HIDDEN : flags & ~HIDDEN));
-    }
-  }
-
-  /**
-   * Gives the full name that the field has from now on. Throws a sentence where it can't have the one that is wanted, which
-   * may be taken beside those in the file.
-   */
-  change(name: string, { name: wanted, tooltip, flags, options }: FieldChange, taken: Iterable<string> = []): string {
-    let newName = name;
+    let place = 0;
     for (const field of this.#fields.get(name) ?? []) {
-      if (wanted !== undefined && wanted !== name) newName = this.#rename(field, wanted, new Set(taken));
-      if (tooltip !== undefined) this.#set(field, "TU", textString(tooltip));
-      if (flags) {
-        let bits = numberIn(inherited(this.document, field, "Ff")) ?? 0;
-        for (const [flag, isSet] of Object.entries(flags)) {
-          const bit = fieldFlagBits([flag]);
-          bits = isSet ? bits | bit : bits & ~bit;
-        }
-        this.#set(field, "Ff", this.document.context.obj(bits));
+      let isResized = false;
+      for (const widget of field.widgets) {
+        const rect = rects[place++];
+        if (!rect) continue;
+        const before = rectOf(widget);
+        isResized ||= !isSameSize(before, rect);
+        this.#set(widget, "Rect", this.document.context.obj([rect.x1, rect.y1, rect.x2, rect.y2]));
       }
-      if (options) this.#set(field, "Opt", this.document.context.obj(options.map(textString)));
+      if (isResized) this.#writer.drawAnew(field); // readers would stretch the letters of the former picture
     }
-    return newName;
   }
 
-  #rename(field: FileField, wanted: string, taken: ReadonlySet<string>): string {
-    const group = field.name.includes(".") ? field.name.slice(0, field.name.lastIndexOf(".") + 1) : "";
-    const own = wanted.startsWith(group) ? wanted.slice(group.length) : wanted;
-    if (!own.trim()) throw new Error("A field needs a name");
-    if (own.includes(".")) throw new Error("The name of a field can't have a dot");
-    if (this.#names.has(group + own)) throw new Error(`There is a field "${group + own}" already`);
-    if (taken.has(group + own)) throw new Error(`Another field was called "${group + own}" before: choose a new name`);
-    this.#set(field, "T", textString(own));
-    this.#renameInActions(field.name, group + own);
-    return group + own;
+  setHidden(name: string, isHidden: boolean): void {
+    for (const field of this.#fields.get(name) ?? []) this.#writer.setHidden(field, isHidden);
+  }
+
+  change(name: string, { name: newName = name, tooltip, flags, options }: FieldChange): void {
+    for (const field of this.#fields.get(name) ?? []) {
+      if (newName !== name) this.#rename(field, newName);
+      // Some readers look for it where the field is seen.
+      if (tooltip !== undefined) for (const one of [field, ...field.widgets]) this.#set(one, "TU", textString(tooltip));
+      if (flags) {
+        const bits = numberIn(inherited(this.document, field, "Ff")) ?? 0;
+        this.#set(field, "Ff", this.document.context.obj(withFlags(bits, flags)));
+      }
+      if (options) {
+        this.#set(field, "Opt", this.document.context.obj(options.map(textString)));
+        field.dict.delete(PDFName.of("I")); // the places of the former choices
+      }
+      if (options || flags) this.#writer.drawAnew(field);
+    }
+  }
+
+  #rename(field: FileField, newName: string): void {
+    if (this.#fields.has(newName)) throw new Error(`There is a field "${newName}" already`);
+    this.#set(field, "T", textString(newName.slice(newName.lastIndexOf(".") + 1)));
+    this.#renameInActions(field.name, newName);
   }
 
   /** Totals go on with the field under its new name. */
@@ -286,13 +257,6 @@ export class FormDesigner {
   #set({ dict, owner }: Pick<FileField, "dict" | "owner">, key: string, value: PDFObject): void {
     dict.set(PDFName.of(key), value);
     this.#writer.changed.add(owner);
-  }
-
-  #freeName(stem: string, taken: ReadonlySet<string>): string {
-    let number = 1;
-    while (taken.has(`${stem} ${number}`)) number++;
-    this.#names.add(`${stem} ${number}`);
-    return `${stem} ${number}`;
   }
 
   #listField(field: PDFRef): void {
@@ -354,6 +318,11 @@ function valueAt({ dict, owner }: Pick<FileField, "dict" | "owner">, path: reado
     value = value.lookup(key);
   }
   return { value, owner: holder };
+}
+
+function isSameSize(one: Rect, other: Rect): boolean {
+  const difference = Math.abs(rectWidth(one) - rectWidth(other)) + Math.abs(rectHeight(one) - rectHeight(other));
+  return difference < 0.01;
 }
 
 function rectOf({ dict }: FileWidget): Rect {

@@ -3,7 +3,8 @@ import { rectAbout } from "@quorvel/annotations/geometry/bounds/boxKinds";
 import { pathFromPoints } from "@quorvel/annotations/geometry/paths/path";
 import type { MarkupFont, TextAlign } from "@quorvel/annotations/model/markupRecord";
 import { BLACK, makeColour } from "@quorvel/core/geometry/colour";
-import type { Colour, PageRotation, Rect } from "@quorvel/core/geometry/geometry";
+import type { Colour, PageRotation, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { turnPoint } from "@quorvel/core/geometry/page";
 import { inflateRect, rectCentre, rectCorners, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { wrapText } from "@quorvel/fonts/measuring/lineBreaking";
 import { FIELD_LINE_HEIGHT, LEAST_SIZE, lineSize, USUAL_FIELD_SIZE } from "../fieldFonts";
@@ -90,7 +91,7 @@ function contentItems(style: FieldStyle, content: FieldContent): DrawingItem[] {
     case "list":
       return listItems(style, room, content.options);
     case "mark":
-      return content.isOn ? [markItem(rect, content.mark, font.colour)] : [];
+      return content.isOn ? [markItem(style, content.mark)] : [];
   }
 }
 
@@ -102,12 +103,16 @@ function uprightBox(rect: Rect, rotation: PageRotation): Rect {
 
 /** Turned text turns about the centre of its own box, so the cell has to lie where it is seen. */
 function cellBox(rect: Rect, rotation: PageRotation, cell: number, index: number): Rect {
-  const { x, y } = rectCentre(rect);
-  const height = rectHeight(uprightBox(rect, rotation));
-  const along = (index + 0.5) * cell - rectWidth(uprightBox(rect, rotation)) / 2;
-  const angle = (rotation * Math.PI) / 180;
-  const centre = { x: x + along * Math.cos(angle), y: y + along * Math.sin(angle) };
-  return rectAbout(centre, cell, height);
+  const upright = uprightBox(rect, rotation);
+  const along = (index + 0.5) * cell - rectWidth(upright) / 2;
+  return rectAbout(turnedFrom(rect, rotation, { x: along, y: 0 }), cell, rectHeight(upright));
+}
+
+/** A point of a field as it is on the page. It is given from the centre, as the reader sees the field. */
+function turnedFrom(rect: Rect, rotation: PageRotation, { x, y }: Point): Point {
+  const centre = rectCentre(rect);
+  const turned = turnPoint({ x, y }, rotation);
+  return { x: centre.x + turned.x, y: centre.y + turned.y };
 }
 
 /** The size at which all lines are seen. */
@@ -120,7 +125,7 @@ function linesSize(text: string, font: MarkupFont, box: Rect): number {
 }
 
 function listItems(
-  { font }: FieldStyle,
+  { rect, rotation, font }: FieldStyle,
   room: Rect,
   options: readonly { readonly text: string; readonly isChosen: boolean }[],
 ): DrawingItem[] {
@@ -136,21 +141,23 @@ function listItems(
     ),
   );
   return options.slice(first, first + count).flatMap(({ text, isChosen }, index): DrawingItem[] => {
-    const y2 = room.y2 - index * height;
-    const box = { ...room, y1: y2 - height, y2 };
+    const up = rectHeight(room) / 2 - (index + 0.5) * height;
+    const centre = turnedFrom(rect, rotation, { x: 0, y: up });
+    const box = rectAbout(centre, rectWidth(room), height);
     const item: DrawingItem = {
-      ...{ kind: "text", text, box, rotation: 0, font: { ...font, size }, opacity: 1 },
+      ...{ kind: "text", text, box, rotation, font: { ...font, size }, opacity: 1 },
       ...{ align: "left", verticalAlign: "middle" },
     };
-    return isChosen ? [shape(pathFromPoints(rectCorners(box), true), CHOSEN, null), item] : [item];
+    return isChosen
+      ? [shape(pathFromPoints(rectCorners(uprightBox(box, rotation)), true), CHOSEN, null), item]
+      : [item];
   });
 }
 
-function markItem(rect: Rect, mark: ToggleMark, colour: Colour | null): PathItem {
-  const { x, y } = rectCentre(rect);
+function markItem({ rect, rotation, font }: FieldStyle, mark: ToggleMark): PathItem {
   const size = Math.min(rectWidth(rect), rectHeight(rect));
-  const at = (dx: number, dy: number) => ({ x: x + dx * size, y: y + dy * size });
-  const ink = colour ?? BLACK;
+  const at = (x: number, y: number) => turnedFrom(rect, rotation, { x: x * size, y: y * size });
+  const ink = font.colour ?? BLACK;
   if (mark === "circle") return shape(circlePath(rect, 0.5), ink, null);
   if (mark === "square")
     return shape(pathFromPoints([at(-0.25, -0.25), at(0.25, -0.25), at(0.25, 0.25), at(-0.25, 0.25)], true), ink, null);

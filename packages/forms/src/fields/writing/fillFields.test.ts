@@ -2,7 +2,15 @@ import { spawnSync } from "node:child_process";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { loadPdfAsIs, PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { preflight } from "@quorvel/editing/pages/files/document-facts/preflight";
+import {
+  loadPdfAsIs,
+  PDFDict,
+  PDFName,
+  type PDFObject,
+  savePdfAsIs,
+  textString,
+} from "@quorvel/pdf/library/pdfLibrary";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { afterAll, expect, test } from "vitest";
 import { TrustStore } from "../../digital/certificates/trustStore";
@@ -11,8 +19,9 @@ import { authorityFile, certificateOf } from "../../digital/test-files/authority
 import { checkAsDrawn } from "../../digital/test-files/checkAsDrawn";
 import { contract } from "../../digital/test-files/signedFiles";
 import { writeAsRevision } from "../../digital/verification/seals-and-findings/writeAsRevision";
+import type { DrawnKind } from "../model/formDesign";
 import { testForm } from "../testForm";
-import { designForm } from "./designFields";
+import { DesignedFile, designForm } from "./designFields";
 import { decodedText, fileFields, inherited } from "./fileFields";
 import { fillFields } from "./fillFields";
 
@@ -73,6 +82,26 @@ test("other programs read and show what was filled in, and the file before it st
   });
 });
 
+test("fields whose pictures show former answers get new ones, whoever wrote the values", async () => {
+  const answers = { name: typed("Ada"), trade: typed("m"), code: typed("AB12"), agreed: typed("Yes") };
+  const { bytes: first } = await fillFields(FORM, new Map(Object.entries(answers)));
+  const document = await loadPdfAsIs(first);
+  const set = (name: string, key: string, value: PDFObject) =>
+    fileFields(document).get(name)?.[0]?.dict.set(PDFName.of(key), value);
+  set("name", "V", textString("Grace"));
+  set("trade", "V", textString("e"));
+  set("agreed", "V", PDFName.of("Off"));
+  const other = await savePdfAsIs(document);
+  const held = new Map(Object.entries({ ...answers, name: typed("Grace"), trade: typed("e"), agreed: typed("Off") }));
+  const { bytes } = await fillFields(other, new Map(), { held });
+  expect(ask(bytes, "pdftotext", "-layout", "form.pdf", "-").replace(/\s+/g, " ").trim()).toBe(
+    "Grace A B 1 2 Electrical A1 A2 A3",
+  );
+  const mended = fileFields(await loadPdfAsIs(bytes));
+  expect(String(mended.get("agreed")?.[0]?.dict.get(PDFName.of("AS")))).toBe("/Off");
+  expect((await fillFields(bytes, new Map(), { held })).bytes).toBe(bytes);
+});
+
 test("a field that several places of a damaged form have is filled in everywhere", async () => {
   const twice = new TextDecoder("latin1").decode(FORM).replace("/T (notes)", "/T (name) ");
   const { bytes } = await fillFields(
@@ -121,6 +150,29 @@ test.each([
   expect(decodedText(script)).toContain(expected);
 });
 
+test("each change of a form finds numbers for its objects that no part of the file has", async () => {
+  const rows = [1, 2, 3].map((number) => [number, 1, 0, 0] as const);
+  const file = new TestFile()
+    .object(1, "<< /Type /Catalog /Pages 2 0 R >>")
+    .object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 >>")
+    .object(3, "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 400 400] >>");
+  const start = file.text.length;
+  const offsets = rows.map(([number, type]) => [number, type, file.offsets.get(number)!, 0] as const);
+  const plain = file
+    .crossReferences(4, [...offsets, [4, 1, start, 0]], "/Size 5 /Root 1 0 R")
+    .end(start)
+    .bytes();
+  const designed = await DesignedFile.open(plain, null);
+  for (const name of ["one", "two", "three"]) {
+    const rect = { x1: 0, y1: 0, x2: 90, y2: 20 };
+    await designed.change((design) => design.add({ kind: "text", name, page: 0, rect }));
+  }
+  const text = new TextDecoder("latin1").decode(designed.bytes);
+  const tables = [...text.matchAll(/(\d+) 0 obj\s*<<[^>]*\/XRef/g)].map(([, number]) => number);
+  expect(tables).toHaveLength(4);
+  for (const table of tables) expect(text.match(new RegExp(`\\b${table} 0 obj`, "g"))).toHaveLength(1);
+});
+
 test("fields of every kind are drawn, changed, copied and deleted, for other programs too", async () => {
   const plain = new TestFile()
     .object(1, "<< /Type /Catalog /Pages 2 0 R >>")
@@ -128,22 +180,29 @@ test("fields of every kind are drawn, changed, copied and deleted, for other pro
     .object(3, "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 400 400] >>")
     .table([1, 2, 3], "/Size 4 /Root 1 0 R")
     .bytes();
-  const kinds = ["text", "checkbox", "radio", "dropdown", "list", "signature", "text"] as const;
+  const kinds: Readonly<Record<string, DrawnKind>> = {
+    ...{ "Text 2": "text", "Check box 1": "checkbox", "Choice 1": "radio", "Dropdown 1": "dropdown" },
+    ...{ "List 1": "list", "Signature 1": "signature", "Text 3": "text" },
+  };
   const box = (row: number) => ({ x1: 50, y1: 360 - 50 * row, x2: 250, y2: 384 - 50 * row });
   const drawn = await designForm(plain, (designer) => {
-    for (const [row, kind] of kinds.entries()) designer.add({ kind, page: 0, rect: box(row), taken: ["Text 1"] });
+    for (const [row, [name, kind]] of Object.entries(kinds).entries()) {
+      designer.add({ kind, name, page: 0, rect: box(row) });
+    }
   });
   const changed = await designForm(drawn, (designer) => {
-    designer.add({ kind: "radio", page: 0, rect: box(0), group: "Choice 1" });
-    expect(designer.change("Text 2", { name: "Client", flags: { required: true } })).toBe("Client");
+    designer.add({ kind: "radio", name: "Choice 1", page: 0, rect: box(0) });
+    designer.change("Text 2", { name: "Client", flags: { required: true } });
     designer.change("Dropdown 1", { options: ["Łódź", "Oslo"] });
-    designer.duplicate(["Dropdown 1"]);
-    designer.remove(["Text 3", "List 1"]);
+    designer.change("List 1", { options: ["Steel", "Oak"] });
+    designer.duplicate(new Map([["Dropdown 1", "Dropdown 2"]]));
+    designer.remove(["Text 3"]);
     expect(() => designer.change("Check box 1", { name: "Signature 1" })).toThrow("There is a field");
-    expect(() => designer.change("Check box 1", { name: "Old" }, ["Old"])).toThrow("choose a new name");
   });
+  const { rules } = await preflight(changed, "2b", { fonts: { regular: new Uint8Array(1) } });
+  expect(rules.filter(({ pass, fixable }) => !pass && !fixable)).toEqual([]); // it can be kept as an archive
   const names = [...fileFields(await loadPdfAsIs(changed)).keys()];
-  expect(names).toEqual(["Client", "Check box 1", "Choice 1", "Dropdown 1", "Signature 1", "Dropdown 2"]);
+  expect(names).toEqual(["Client", "Check box 1", "Choice 1", "Dropdown 1", "List 1", "Signature 1", "Dropdown 2"]);
   const values = { Client: "Ada", "Check box 1": "Yes", "Choice 1": "2", "Dropdown 1": "Łódź" };
   const filled = await fillFields(
     changed,
@@ -151,7 +210,8 @@ test("fields of every kind are drawn, changed, copied and deleted, for other pro
   );
   expect(filled.missing).toEqual([]);
   expect(ask(filled.bytes, "qpdf", "--check", "form.pdf")).toContain("No syntax or stream encoding errors");
-  expect(ask(filled.bytes, "pdftotext", "form.pdf", "-")).toContain("Ada");
+  const shown = ask(filled.bytes, "mutool", "draw", "-F", "txt", "form.pdf");
+  for (const text of ["Ada", "Steel"]) expect(shown).toContain(text);
   const fields = JSON.parse(ask(filled.bytes, "qpdf", "--json", "--json-key=acroform", "form.pdf")).acroform.fields;
   const told = fields.map((field: Record<string, unknown>) => [field.fullname, field.fieldtype, field.value]);
   expect(told).toEqual([
@@ -159,6 +219,7 @@ test("fields of every kind are drawn, changed, copied and deleted, for other pro
     ["Check box 1", "/Btn", "/Yes"],
     ["Choice 1", "/Btn", "/2"],
     ["Dropdown 1", "/Ch", "u:Łódź"],
+    ["List 1", "/Ch", "u:"],
     ["Signature 1", "/Sig", null],
     ["Choice 1", "/Btn", "/2"],
     ["Dropdown 2", "/Ch", "u:"],

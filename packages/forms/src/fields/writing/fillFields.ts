@@ -21,7 +21,9 @@ import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { appendObjects, reserveNumbers } from "../../digital/signing/update/objectsUpdate";
 import { looksSigned } from "../../digital/verification/looksSigned";
 import { hasFieldFlag } from "../fieldFlags";
+import { HIDDEN } from "../model/formDesign";
 import { type FieldValue, listOf, OFF } from "../model/formField";
+import { haveSameLetters } from "../sameLetters";
 import { type FieldContent, fieldLook } from "./fieldLook";
 import { fieldStyle, toggleMark } from "./fieldStyle";
 import {
@@ -34,17 +36,26 @@ import {
   numberIn,
 } from "./fileFields";
 import { losesOtherForm } from "./otherForm";
+import { ShownTexts } from "./shownText";
 
 export interface FilledField {
   readonly value: FieldValue;
   /** As a text field shows it. */
   readonly display: string;
+  /** Absent where the file tells. */
+  readonly isHidden?: boolean;
 }
 
 export interface FilledFile {
   readonly bytes: Uint8Array;
   /** Fields that the file doesn't have. */
   readonly missing: readonly string[];
+}
+
+export interface FillOptions {
+  readonly loadFont?: FontFileLoader | null;
+  /** What other fields hold. Where their pictures show something else, as after other programs, they are drawn anew. */
+  readonly held?: ReadonlyMap<string, FilledField>;
 }
 
 /**
@@ -54,9 +65,10 @@ export interface FilledFile {
 export async function fillFields(
   bytes: Uint8Array,
   values: ReadonlyMap<string, FilledField>,
-  loadFont: FontFileLoader | null = null,
+  { loadFont = null, held = new Map() }: FillOptions = {},
 ): Promise<FilledFile> {
-  if (values.size === 0) return { bytes, missing: [] };
+  const isSigned = held.size > 0 && looksSigned(bytes); // new pictures would count as changes after signing
+  if (values.size === 0 && (held.size === 0 || isSigned)) return { bytes, missing: [] };
   const objects = PdfObjects.open(bytes);
   // The library would write plain texts between encrypted ones, and nobody could read them again.
   if (objects.encrypted) throw new Error("The form of an encrypted file can't be filled in");
@@ -70,8 +82,10 @@ export async function fillFields(
     if (found.length === 0) missing.push(name);
     for (const field of found) writer.fill(field, filled);
   }
+  if (!isSigned) writer.drawOldOnes(fields, held, new Set(values.keys()));
+  if (writer.isUnchanged) return { bytes, missing };
   await writer.drawLooks(loadFont);
-  if (losesOtherForm(bytes, objects)) writer.dropOtherForm();
+  if (values.size > 0 && losesOtherForm(bytes, objects)) writer.dropOtherForm();
   return { bytes: await writtenFile(bytes, document, writer.changed), missing };
 }
 
@@ -104,12 +118,93 @@ export class FieldWriter {
 
   constructor(private readonly document: PDFDocument) {}
 
-  fill(field: FileField, { value, display }: FilledField): void {
+  get isUnchanged(): boolean {
+    return this.changed.size === 0 && this.#looks.length === 0;
+  }
+
+  fill(field: FileField, { value, display, isHidden }: FilledField): void {
+    if (isHidden !== undefined) this.setHidden(field, isHidden);
     const type = this.#entry(field, "FT");
-    const flags = numberIn(this.#entry(field, "Ff")) ?? 0;
+    const flags = this.#flagsOf(field);
     if (type === PDFName.of("Btn")) this.#fillToggle(field, listOf(value)[0] ?? OFF, flags);
     else if (type === PDFName.of("Ch")) this.#fillChoice(field, listOf(value), flags);
     else if (type === PDFName.of("Tx")) this.#fillText(field, listOf(value).join(""), display, flags);
+  }
+
+  /** Takes a field off the sheet, or brings it back. */
+  setHidden({ widgets }: FileField, isHidden: boolean): void {
+    for (const widget of widgets) {
+      const flags = numberIn(widget.dict.lookup(PDFName.of("F"))) ?? 0;
+      this.#set(widget, "F", this.document.context.obj(isHidden ? flags | HIDDEN : flags & ~HIDDEN));
+    }
+  }
+
+  /** Gives a field a new picture of what it holds. */
+  drawAnew(field: FileField): void {
+    const type = this.#entry(field, "FT");
+    const flags = this.#flagsOf(field);
+    const value = this.#entry(field, "V");
+    const texts = value instanceof PDFArray ? value.asArray().map((_, index) => value.lookup(index)) : [value];
+    const held = texts.flatMap((text) => decodedText(text) ?? []);
+    const actions = field.dict.lookup(PDFName.of("AA"));
+    const isFormatted = actions instanceof PDFDict && actions.has(PDFName.of("F"));
+    if (type === PDFName.of("Ch")) this.#drawAll(field, this.#choiceContent(field, held, flags));
+    // Scripts that show a value otherwise aren't known here; the next fill draws it.
+    else if (type === PDFName.of("Tx") && !(isFormatted && held.join(""))) this.#drawText(field, held.join(""), flags);
+    else if (type === PDFName.of("Sig") && !value) this.#drawAll(field, { kind: "line", text: "" }); // archives ask for one
+  }
+
+  /** Draws the fields anew whose pictures show something else than they hold. */
+  drawOldOnes(
+    fields: ReadonlyMap<string, readonly FileField[]>,
+    held: ReadonlyMap<string, FilledField>,
+    done: ReadonlySet<string>,
+  ): void {
+    if (held.size === 0) return;
+    const texts = new ShownTexts(this.document);
+    const form = this.document.catalog.lookup(PDFName.of("AcroForm"));
+    const areAllOld = form instanceof PDFDict && String(form.lookup(PDFName.of("NeedAppearances"))) === "true";
+    let isWhole = true;
+    for (const [name, found] of fields) {
+      const filled = held.get(name);
+      for (const field of done.has(name) ? [] : found) {
+        this.#tieWidgets(field);
+        if (filled) this.#drawIfOld(field, filled, texts, areAllOld);
+        else if (this.#entry(field, "V") && this.#entry(field, "FT") !== PDFName.of("Sig")) isWhole = false;
+      }
+    }
+    if (areAllOld && isWhole) this.#changeForm((dict) => dict.delete(PDFName.of("NeedAppearances")));
+  }
+
+  #drawIfOld(field: FileField, filled: FilledField, texts: ShownTexts, isOld: boolean): void {
+    if (!this.#entry(field, "V")) return;
+    const type = this.#entry(field, "FT");
+    const flags = this.#flagsOf(field);
+    const shows = (text: string) =>
+      field.widgets.every((widget) => {
+        const shown = texts.of(widget);
+        return shown === null || haveSameLetters(shown, text);
+      });
+    if (type === PDFName.of("Tx") && !hasFieldFlag(flags, "password")) {
+      if (!shows(filled.display)) this.#drawText(field, filled.display, flags);
+    } else if (type === PDFName.of("Ch")) {
+      // Of a list all choices are read, and not which one is marked.
+      const content = this.#choiceContent(field, listOf(filled.value), flags);
+      if (content.kind === "line" ? !shows(content.text) : isOld) this.#drawAll(field, content);
+    } else if (type === PDFName.of("Btn")) this.#switchToggle(field, listOf(filled.value)[0] ?? OFF);
+  }
+
+  /** Some programs cut the places of a field off from it when they fill it in: then others don't show them. */
+  #tieWidgets(field: FileField): void {
+    if (this.document.context.lookup(field.owner) !== field.dict) return;
+    for (const widget of field.widgets) {
+      if (widget.dict !== field.dict && !widget.dict.has(PDFName.of("Parent")))
+        this.#set(widget, "Parent", field.owner);
+    }
+  }
+
+  #flagsOf(field: FileField): number {
+    return numberIn(this.#entry(field, "Ff")) ?? 0;
   }
 
   #fillText(field: FileField, value: string, display: string, flags: number): void {
@@ -117,9 +212,17 @@ export class FieldWriter {
     if (hasFieldFlag(flags, "password")) return;
     this.#set(field, "V", textString(value));
     field.dict.delete(PDFName.of("RV"));
+    this.#drawText(field, display, flags);
+  }
+
+  #drawText(field: FileField, display: string, flags: number): void {
     const cells = hasFieldFlag(flags, "comb") ? (numberIn(this.#entry(field, "MaxLen")) ?? 0) : 0;
     const kind = hasFieldFlag(flags, "multiline") ? "lines" : "line";
     const content: FieldContent = cells > 0 ? { kind: "comb", text: display, cells } : { kind, text: display };
+    this.#drawAll(field, content);
+  }
+
+  #drawAll(field: FileField, content: FieldContent): void {
     for (const widget of field.widgets) this.#draw(widget, content);
   }
 
@@ -128,15 +231,20 @@ export class FieldWriter {
     const texts = chosen.map(textString);
     this.#set(field, "V", texts.length > 1 ? this.document.context.obj(texts) : (texts[0] ?? textString("")));
     const places = chosen.map((value) => options.findIndex((option) => option.value === value));
-    if (places.length > 0 && places.every((place) => place >= 0)) {
+    // Where one choice is all there is, the next program may fill in another and leave its place as it was.
+    if (hasFieldFlag(flags, "multiSelect") && places.length > 0 && places.every((place) => place >= 0)) {
       this.#set(field, "I", this.document.context.obj(places.sort((a, b) => a - b)));
     } else field.dict.delete(PDFName.of("I"));
+    this.#drawAll(field, this.#choiceContent(field, chosen, flags));
+  }
+
+  #choiceContent(field: FileField, chosen: readonly string[], flags: number): FieldContent {
+    const options = this.#optionsOf(field);
     const isChosen = ({ value }: Option) => chosen.includes(value);
     const text = chosen.map((value) => options.find((option) => option.value === value)?.text ?? value).join(", ");
-    const content: FieldContent = hasFieldFlag(flags, "combo")
+    return hasFieldFlag(flags, "combo")
       ? { kind: "line", text }
       : { kind: "list", options: options.map((option) => ({ text: option.text, isChosen: isChosen(option) })) };
-    for (const widget of field.widgets) this.#draw(widget, content);
   }
 
   #optionsOf(field: FileField): Option[] {
@@ -161,6 +269,17 @@ export class FieldWriter {
       this.drawToggle(widget, isOn ? state : "Yes", hasFieldFlag(flags, "radio"));
     }
     this.#set(field, "V", name);
+  }
+
+  /** Has the pictures shown of the state that the field is in, where it has them. */
+  #switchToggle(field: FileField, state: string): void {
+    const own = field.widgets.map((widget) => statesOf(widget).find((known) => isNamed(known, state)));
+    if (state !== OFF && !own.some(Boolean)) return;
+    for (const [index, widget] of field.widgets.entries()) {
+      const shown = own[index] ?? PDFName.of(OFF);
+      const isShown = (widget.dict.lookup(PDFName.of("AS")) ?? PDFName.of(OFF)) === shown;
+      if (!isShown && statesOf(widget).length > 0) this.#set(widget, "AS", shown);
+    }
   }
 
   /** Gives a check box or radio button its two pictures. */
@@ -222,11 +341,15 @@ export class FieldWriter {
 
   /** A second description of the form, which some programs read first, and which would go on showing the old values. */
   dropOtherForm(): void {
+    this.#changeForm((form) => form.delete(PDFName.of("XFA")));
+  }
+
+  #changeForm(change: (form: PDFDict) => boolean): void {
     const { catalog, context } = this.document;
     const form = catalog.lookup(PDFName.of("AcroForm"));
     const reference = catalog.get(PDFName.of("AcroForm"));
     const owner = reference instanceof PDFRef ? reference : context.trailerInfo.Root;
-    if (!(form instanceof PDFDict) || !form.delete(PDFName.of("XFA")) || !(owner instanceof PDFRef)) return;
+    if (!(form instanceof PDFDict) || !change(form) || !(owner instanceof PDFRef)) return;
     this.changed.add(owner);
   }
 }

@@ -38,6 +38,9 @@ export async function describeWidget(
   const slots = appearanceSlots(widget, fieldType, objects, looks, canDerive);
   const fontSize = widget.defaultAppearanceData?.fontSize ?? 0;
   const maxLength = widget.maxLen ?? 0;
+  const chosen = chosenValues(widget, facts);
+  // The renderer reads the place of the choice: programs that write it draw the picture, too.
+  const isVouchedFor = facts?.hasChoicePlaces === true && String(widgetValue(widget.fieldValue)) === String(chosen);
   return {
     id: widget.id || `${page}:${fieldName}:${rect.x1},${rect.y1}`,
     page,
@@ -46,7 +49,7 @@ export async function describeWidget(
     rect,
     fieldFlags,
     annotationFlags,
-    value: widgetValue(widget.fieldValue),
+    value: chosen ?? widgetValue(widget.fieldValue),
     defaultValue: widgetValue(widget.defaultFieldValue),
     options: (widget.options ?? []).map(optionOf),
     appearanceStates: [],
@@ -57,6 +60,8 @@ export async function describeWidget(
     rotation: writtenRotation(widget.rotation),
     ...(alternativeText && { tooltip: [...alternativeText].slice(0, MAX_TOOLTIP).join("") }),
     actions: await widgetActions(document, widget, facts),
+    ...(fieldType === "Tx" && slots.normal && { shownText: (widget.textContent ?? []).join("\n") }),
+    ...(widget.combo && slots.normal && !isVouchedFor && { shownText: "" }),
     ...(Object.keys(slots).length > 0 && { appearance: slots }),
     ...(isPush && { buttonFace: buttonFaceOf(widget, facts, slots.normal === true) }),
     ...(isToggle && { toggleFace: toggleFaceOf(widget, facts) }),
@@ -68,6 +73,14 @@ function widgetValue(value: unknown): WidgetValue {
   if (Array.isArray(value)) return value.filter((member) => typeof member === "string");
   if (typeof value === "string") return value;
   return typeof value === "number" || typeof value === "boolean" ? String(value) : null;
+}
+
+/** Some programs write the text that people see in place of the value. */
+function chosenValues({ options = [] }: AnnotationData, facts: FieldFacts | null): string[] | null {
+  const known = options.map(optionOf);
+  const optionFor = (text: string) =>
+    known.find(({ value }) => value === text) ?? known.find(({ display }) => display === text);
+  return facts?.choices?.map((text) => optionFor(text)?.value ?? text) ?? null;
 }
 
 function optionOf({ exportValue, displayValue }: NonNullable<AnnotationData["options"]>[number]): WidgetOption {

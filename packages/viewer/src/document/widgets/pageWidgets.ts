@@ -1,4 +1,10 @@
+import { isMarkupSubtype } from "@quorvel/annotations/pdf/reading/markupSubtypes";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectContainsRect, rectFromArray } from "@quorvel/core/geometry/rect";
+import { parseRefId } from "@quorvel/pdf/files/page-readers/inheritance";
 import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { isRefValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { readNumberArray } from "../../widget-looks/icon-looks/iconValues";
 import type { RendererPage } from "../renderer/rendererLibrary";
 import { describeWidget } from "./describeWidget";
 import { widgetObjects } from "./pageObjects";
@@ -18,8 +24,32 @@ export async function readWidgetPage(document: WidgetDocument, page: number): Pr
   const annotations = await rendererPage.getAnnotations({ intent: "any" });
   const found = annotations.filter(({ subtype }) => subtype === "Widget");
   const objects = await widgetObjects(document, page, found);
-  const widgets = await Promise.all(found.map((widget) => describeWidget(document, page, objects, widget)));
+  const onMarkups = objects && rendererPage.ref ? widgetsOnMarkups(objects, rendererPage.ref.num) : new Set();
+  const widgets = await Promise.all(
+    found.map(async (widget): Promise<PageWidget> => {
+      const described = await describeWidget(document, page, objects, widget);
+      return onMarkups.has(parseRefId(widget.id)?.num) ? { ...described, isOnMarkup: true } : described;
+    }),
+  );
   return { rendererPage, objects, widgets };
+}
+
+/** Some forms have a coloured ground that is a markup. Gives the object numbers of the fields that the page has after it. */
+function widgetsOnMarkups(objects: PdfObjects, page: number): ReadonlySet<unknown> {
+  const annotations = objects.array(objects.dict(objects.get(page))?.entries.get("Annots")) ?? [];
+  const grounds: Rect[] = [];
+  const found = new Set<number>();
+  for (const annotation of annotations) {
+    const entries = objects.dict(annotation)?.entries;
+    const corners = entries && readNumberArray(objects, entries.get("Rect"), 4);
+    if (!corners) continue;
+    const rect = rectFromArray(corners);
+    const subtype = objects.name(entries.get("Subtype")) ?? null;
+    if (isMarkupSubtype(subtype) && entries.has("AP")) grounds.push(rect);
+    else if (subtype === "Widget" && isRefValue(annotation) && grounds.some((ground) => rectContainsRect(ground, rect)))
+      found.add(annotation.num);
+  }
+  return found;
 }
 
 export async function widgets(document: WidgetDocument, page: number): Promise<readonly PageWidget[]> {

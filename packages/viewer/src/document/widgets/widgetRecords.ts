@@ -26,6 +26,10 @@ export interface PageWidget {
   readonly rotation: PageRotation;
   readonly tooltip?: string;
   readonly actions: WidgetActions;
+  /** It lies on a markup that stands before it in the file, and would cover it on the screen. */
+  readonly isOnMarkup?: true;
+  /** What the picture of a text field says, which may be an old answer. Empty for a dropdown where nobody can tell. */
+  readonly shownText?: string;
   /** Which pictures `widgetAppearances` can draw. */
   readonly appearance?: AppearanceSlots;
   readonly buttonFace?: ButtonFace;

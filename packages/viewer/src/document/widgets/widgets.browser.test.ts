@@ -93,7 +93,7 @@ test("describes widgets by what the renderer and the file's objects tell", async
         `/FT /Tx /T (note) /TU (Say it) /V (abc) /MaxLen 9 /Q 2 /DA (/Helv 8 Tf 0 0 1 rg) /Rect [90 40 10 60]`,
         `${PUSH} /T (go) /Rect [100 10 140 30] /AP << /N ${GREEN_FORM} 0 R /R ${YELLOW_FORM} 0 R >>
           /MK << /CA (Go) /RC (Over) /R 90 /BG [1 1 0] >>`,
-        "/FT /Ch /Ff 131072 /T (list) /Opt [[(a) (Ash)] (Oak)] /V (a) /Rect [100 40 140 60]",
+        "/FT /Ch /Ff 131072 /T (list) /Opt [[(a) (Ash)] (Oak)] /V (a) /I [1] /Rect [100 40 140 60]",
       ],
       {
         fields: "[200 0 R 102 0 R 103 0 R 104 0 R]",
@@ -228,6 +228,17 @@ test("draws one annotation alone, to the size asked for", async () => {
   expect(await markupAppearance(document, 0, "", rect, 3)).toBeNull();
   expect(await markupAppearance(document, 1, "100R", rect, 3)).toBeNull();
   expect(await markupAppearance(document, 0, "100R", { ...rect, x2: 100 }, 3)).toBeNull();
+});
+
+test("tells which fields lie on a markup that stands before them in the file", async () => {
+  const field = "/FT /Tx /Rect [20 20 60 40]";
+  const ground = `/Subtype /Square /Rect [10 10 90 90] /AP << /N ${ICON} 0 R >>`;
+  const document = await open(buttonDrawing([`${field} /T (under)`, ground, `${field} /T (over)`]));
+  const found = await widgets(document, 0);
+  expect(found.map(({ fieldName, isOnMarkup }) => [fieldName, isOnMarkup])).toEqual([
+    ["under", undefined],
+    ["over", true],
+  ]);
 });
 
 test("shows fields, links and films as the file draws them, and nothing else", async () => {

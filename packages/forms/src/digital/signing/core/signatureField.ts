@@ -2,6 +2,8 @@ import { numbers } from "@quorvel/annotations/pdf/writing/writtenEntries";
 import type { SignatureAppearance } from "@quorvel/core/bridge/signing";
 import type { PageRotation } from "@quorvel/core/geometry/geometry";
 import { writtenRotation } from "@quorvel/core/geometry/page";
+import { parseContentStream } from "@quorvel/editing/content/stream/operations/parseContentStream";
+import { readStreamBytes } from "@quorvel/editing/content/stream/streamData";
 import {
   PDFArray,
   PDFBool,
@@ -10,6 +12,7 @@ import {
   PDFNumber,
   type PDFPage,
   PDFRef,
+  PDFStream,
   textString,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { sealLines, signerLines } from "../appearance/signatureLines";
@@ -23,6 +26,8 @@ import { SignError } from "./signError";
 const PRINTED = 4;
 const PRINTED_AND_LOCKED = 132;
 const SIGNATURES_EXIST_AND_APPEND_ONLY = 3;
+/** They only frame what a picture shows. */
+const DRAW_NOTHING: ReadonlySet<string> = new Set(["BMC", "BDC", "EMC", "q", "Q"]);
 
 /** A field that is about to be signed, and where it shows. */
 export interface FieldToSign {
@@ -159,7 +164,7 @@ export async function dressWidget(
 ): Promise<void> {
   const { document } = changes;
   const room = lookSize(widget.dict, pageOf(changes, widget), appearance?.turn);
-  if (appearance || !widget.dict.has(PDFName.of("AP"))) {
+  if (appearance || !showsSomething(widget.dict)) {
     const lines = appearance?.lines ?? (appearance?.seal ? sealLines(name, time) : signerLines(name, time, reason));
     const size = room && appearance?.turn === undefined ? legibleRoom(room, lines) : room;
     const look = !size
@@ -172,6 +177,15 @@ export async function dressWidget(
   const flags = widget.dict.lookup(PDFName.of("F"));
   const old = flags instanceof PDFNumber ? flags.asNumber() : PRINTED;
   changes.set(widget, "F", PDFNumber.of(old | PRINTED_AND_LOCKED));
+}
+
+/** Form editors give empty fields a picture without anything on it, and a signature must not be as invisible. */
+function showsSomething(widget: PDFDict): boolean {
+  const looks = widget.lookup(PDFName.of("AP"));
+  const look = looks instanceof PDFDict ? looks.lookup(PDFName.of("N")) : undefined;
+  if (!(look instanceof PDFStream)) return look !== undefined;
+  const content = readStreamBytes(look);
+  return content === null || parseContentStream(content).some(({ op }) => !DRAW_NOTHING.has(op));
 }
 
 /** In points of paper. Null for a widget that can't be seen. */

@@ -9,7 +9,7 @@ import { makeTestId } from "../../keys/test-ids/makeTestId";
 import { authorityFile, certificateOf } from "../../test-files/authority";
 import { checkAsDrawn } from "../../test-files/checkAsDrawn";
 import { hasOpenssl, Openssl } from "../../test-files/openssl";
-import { contract, type Objects } from "../../test-files/signedFiles";
+import { contract, type Objects, stream } from "../../test-files/signedFiles";
 import { checkSeals } from "../../verification/seals-and-findings/checkSeals";
 import { writeAsRevision } from "../../verification/seals-and-findings/writeAsRevision";
 import { runSign } from "./runSign";
@@ -24,9 +24,9 @@ const ada = {
 };
 const ben = { certificate: certificateOf("p256"), chain: [], privateKey: authorityFile("p256.key") };
 
-/** A form with a free signature field and a page. */
+/** A form with a free signature field and a page. The field's width has so many digits that programs read it differently. */
 function form(changes: Objects = {}): Uint8Array {
-  const field = "<< /Type /Annot /Subtype /Widget /FT /Sig /T (owner) /P 3 0 R /Rect [10 10 60 40] >>";
+  const field = "<< /Type /Annot /Subtype /Widget /FT /Sig /T (owner) /P 3 0 R /Rect [10.123457 10 60.3 40] >>";
   return contract({ 7: field, 8: "null", ...changes }).bytes();
 }
 
@@ -84,6 +84,19 @@ test.each([
   const objects = PdfObjects.open(bytes);
   const looks = objects.dict(objects.dict(objects.get(7))?.entries.get("AP"));
   expect(objects.dict(looks?.entries.get("N"))?.entries.get("Matrix")).toEqual(matrix);
+});
+
+test.each([
+  ["shows who signed, where it had an empty picture", "/Tx BMC\n\nEMC", false],
+  ["keeps a picture of its own", "0 0 9 9 re f", true],
+])("a signed field %s", async (_, drawn, isKept) => {
+  const look = stream("/Type /XObject /Subtype /Form /BBox [0 0 80 30]", drawn);
+  const entries = "/FT /Sig /T (owner) /P 3 0 R /Rect [10 10 90 40] /AP << /N 9 0 R >>";
+  const field = `<< /Type /Annot /Subtype /Widget ${entries} >>`;
+  const { bytes } = await signPdf(form({ 7: field, 9: look }), { ...ada, field: "owner" });
+  const objects = PdfObjects.open(bytes);
+  const looks = objects.dict(objects.dict(objects.get(7))?.entries.get("AP"));
+  expect(looks?.entries.get("N")).toSatisfy((shown: { num: number }) => (shown.num === 9) === isKept);
 });
 
 test("what would break an earlier signature, and what can't be signed, is refused", async () => {

@@ -93,9 +93,13 @@ export function serialiseValue(value: PdfValue | undefined): string {
   return `<<${entries.join("")}>>${value.stream ? "stream" : ""}`;
 }
 
+/** Programs differ in the last digits that they make of a number such as 28.805262999999997. */
+const READ_ALIKE = 1e-12;
+
 /** Whether the texts of two values are equal, told without making them. */
 export function readsTheSame(a: PdfValue | undefined, b: PdfValue | undefined): boolean {
   if (a === b) return true;
+  if (typeof a === "number" && typeof b === "number") return Math.abs(a - b) <= READ_ALIKE * Math.abs(a);
   if (typeof a !== "object" || typeof b !== "object" || a === null || b === null) return false;
   if (Array.isArray(a) || Array.isArray(b)) {
     return (
