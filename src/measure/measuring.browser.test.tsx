@@ -16,6 +16,7 @@ import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 import { MeasurePrompt } from "./calibration/MeasurePrompt";
+import { MeasureDetailsCard } from "./details/card/MeasureDetailsCard";
 import { measureDetailsOf } from "./details/edits/measureDetailsOf";
 import { setMeasurementScale } from "./details/edits/measurementScale";
 import { setCircleRadius, setLineAngle, setLineLength } from "./details/edits/shapeEdits";
@@ -317,6 +318,19 @@ test("the card makes way for the line whose length is asked for", async () => {
     expect([now.left, now.top]).not.toEqual([left, top]);
   });
   appStore.set({ calibration: null });
+});
+
+test("the card is about the selected area, also while a measuring tool is in hand", async () => {
+  choosePageScale(1, oneTo100);
+  const first = draw("rectArea", [50, 50], [100, 90], [150, 150]);
+  draw("rectArea", [200, 50], [260, 90], [400, 150]);
+  root = createRoot(screen.host.appendChild(document.createElement("div")));
+  root.render(<MeasureDetailsCard EditFields={() => null} />);
+  const card = () => document.querySelector("[aria-label='Measurement details']")?.textContent;
+  const areaOf = (id: string) => rows().find((row) => row.id === id)!.measurement!.display;
+  await vi.waitFor(() => expect(card()).toContain(areaOf(rows().find(({ id }) => id !== first)!.id)));
+  screen.adapter.select([first]);
+  await vi.waitFor(() => expect(card()).toContain(areaOf(first)));
 });
 
 test("no scale is missing before the drawing's own ones are read", async () => {

@@ -22,6 +22,20 @@ afterEach(() => screen.end());
 const rows = () => appStore.get().markups;
 const takeoff = () => screen.adapter.currentTakeoff()!;
 
+test("rooms that share a corner are two, also when the tool gets new options between them", () => {
+  const areas = () => rows().map(({ measurement }) => measurement!.display);
+  screen.choose("rectArea");
+  screen.drag([320, 300], [400, 380], [500, 400]);
+  const [first] = areas();
+  screen.adapter.refreshActiveMeasureTool();
+  screen.drag([500, 400], [520, 420], [560, 460]);
+  expect(areas()).toEqual([first, expect.not.stringMatching(first!)]);
+  // With the select tool the last one has its handles.
+  screen.choose("select");
+  screen.drag([560, 460], [565, 470], [570, 480]);
+  expect([areas().length, areas()[0]]).toEqual([2, first]);
+});
+
 test("the label of a measurement is first chosen, then dragged, and put back by a double click", async () => {
   const { adapter } = screen;
   screen.choose("rectArea");

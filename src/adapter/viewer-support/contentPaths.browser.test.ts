@@ -48,16 +48,38 @@ test("turned, curved and clipping paths are told alike", async () => {
   expect(indexes[0].snapToNearest(11, 11)).toMatchObject({ x: 10, y: 10 });
 });
 
-test("lines tell how heavily they are drawn, and what is clipped away weighs nothing", async () => {
+test("lines tell how heavily they are drawn, and what is clipped away isn't there", async () => {
   const content = [
     "2 w 0 0 0 RG 10 10 m 90 10 l S 1 0 0 1 0 0 cm 0.5 g 0.5 w 10 30 80 9 re f",
     "q 0 0 100 100 re W n 10 50 m 90 50 l S 210 10 m 290 10 l S Q 210 30 m 290 30 l S",
   ].join(" ");
   const { indexes } = await bothWays(testDrawing([content]));
-  const inkAt = (x: number, y: number) =>
-    indexes[0].segment(indexes[0].snapToNearest(x, y, { modes: 1 }).segmentIds[0]).ink;
-  expect([inkAt(50, 10), inkAt(50, 50), inkAt(250, 10), inkAt(250, 30)]).toEqual([2, 0.5, 0, 0.5]);
-  expect(inkAt(50, 30)).toBeCloseTo(0.5, 1);
+  for (const index of indexes) {
+    const inkAt = (x: number, y: number) => {
+      const { segmentIds, distance } = index.snapToNearest(x, y, { modes: 1 });
+      return distance < 1 ? index.segment(segmentIds[0]).ink : null;
+    };
+    expect([inkAt(50, 10), inkAt(50, 50), inkAt(250, 10), inkAt(250, 30)]).toEqual([2, 0.5, null, 0.5]);
+    expect(inkAt(50, 30)).toBeCloseTo(0.5, 1);
+  }
+});
+
+test.each([
+  ["a box", "100 100 200 150 re W n"],
+  ["a box that is turned, within another one", "0 0 600 400 re W n 100 100 m 300 100 l 300 250 l 100 250 l W* n"],
+  ["a box in a state that was saved", "q 100 100 200 150 re W n q 50 50 9 9 re W n Q"],
+])("lines end where they are clipped: %s", async (_, clip) => {
+  const hatch = "-80 0 m 520 600 l S 200 200 m 400 200 l S 300 100 m 300 250 l S";
+  const curve = "250 110 m 290 110 330 110 350 130 c S";
+  const { indexes } = await bothWays(testDrawing([`${clip} ${hatch} ${curve}`]));
+  for (const index of indexes) {
+    const isLineAt = (x: number, y: number) => index.snapToNearest(x, y, { modes: 1 }).distance < 1;
+    const seen = [isLineAt(130, 210), isLineAt(250, 200), isLineAt(300, 180), isLineAt(280, 110)];
+    const clipped = [isLineAt(220, 300), isLineAt(350, 200), isLineAt(340, 126)];
+    expect({ seen, clipped }).toEqual({ seen: Array(4).fill(true), clipped: Array(3).fill(false) });
+    expect(index.snapToNearest(168, 252)).toMatchObject({ x: 170, y: 250 });
+    expect(index.snapToNearest(303, 201)).toMatchObject({ x: 300, y: 200 });
+  }
 });
 
 test.each([1, 1.25])(

@@ -1,18 +1,20 @@
 import type { Matrix } from "@quorvel/core/geometry/geometry";
 import { IDENTITY_MATRIX, matrixScale } from "@quorvel/core/geometry/matrix";
 import type { PathReceiver } from "@quorvel/tools/snapping/geometryCollector";
-import { replayPaths } from "@quorvel/tools/snapping/pathRecording";
 import { PATH_STEP } from "@quorvel/viewer/document/renderer/operations";
 import type { RenderContext } from "@quorvel/viewer/document/renderer/rendererLibrary";
 import { bodyInk, darknessOf, lineInk } from "./lineInk";
+import { VisibleArea } from "./visibleArea";
 
 /** Stands for a canvas on which a page's content is drawn, and gives each path that is painted to a builder. */
 export class ContentPaths {
   lineWidth = 1;
   fillStyle = "";
   strokeStyle = "";
-  /** 0 for what is clipped away. */
+  /** 0 for what is clipped away as a whole. */
   globalAlpha = 1;
+  #seen = VisibleArea.whole;
+  readonly #savedSeen: VisibleArea[] = [];
   #hasDashes = false;
   #matrix: Matrix = IDENTITY_MATRIX;
   readonly #steps: number[] = [];
@@ -35,6 +37,21 @@ export class ContentPaths {
   setTransform(...matrix: Matrix): void {
     this.finish();
     this.#matrix = matrix;
+  }
+
+  /** Only the clip is kept: whoever draws sets all else anew. */
+  save(): void {
+    this.#savedSeen.push(this.#seen);
+  }
+
+  restore(): void {
+    this.finish();
+    this.#seen = this.#savedSeen.pop() ?? this.#seen;
+  }
+
+  clip(rule: CanvasFillRule): void {
+    this.finish();
+    this.#seen = this.#seen.within(this.#steps, this.#matrix, rule === "evenodd");
   }
 
   setLineDash(dashes: readonly number[]): void {
@@ -82,9 +99,8 @@ export class ContentPaths {
   /** Gives the last path; to be called when all is drawn. */
   finish(): void {
     if (this.#ink === null) return;
-    this.builder.beginPath({ stroked: true, filled: true, ink: this.#ink, dashed: this.#isDashed }, this.#matrix);
-    replayPaths(this.#steps, this.builder);
-    this.builder.endPath();
+    const style = { stroked: true, filled: true, ink: this.#ink, dashed: this.#isDashed };
+    this.#seen.draw(this.#steps, this.#matrix, this.builder, (matrix) => this.builder.beginPath(style, matrix));
     this.#ink = null;
   }
 
@@ -94,8 +110,9 @@ export class ContentPaths {
   }
 
   #paint(ink: number, isDashed = false): void {
+    if (this.globalAlpha === 0) return;
     this.#isDashed = isDashed && this.#ink === null;
-    this.#ink = Math.max(ink * this.globalAlpha, this.#ink ?? 0);
+    this.#ink = Math.max(ink, this.#ink ?? 0);
   }
 }
 

@@ -4,7 +4,6 @@ import type { Matrix } from "@quorvel/core/geometry/geometry";
 import { IDENTITY_MATRIX, isMatrix, matrixScale, multiplyMatrices } from "@quorvel/core/geometry/matrix";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PathReceiver } from "@quorvel/tools/snapping/geometryCollector";
-import { replayPaths } from "@quorvel/tools/snapping/pathRecording";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
 import { withPackedPaths } from "@quorvel/viewer/document/renderer/listPacking";
 import { LINE_OPERATION, OPERATION, PATH_PAINTING } from "@quorvel/viewer/document/renderer/operations";
@@ -15,6 +14,7 @@ import {
   type OptionalContentConfig,
 } from "@quorvel/viewer/document/renderer/rendererLibrary";
 import { bodyInk, darknessOf, lineInk } from "./lineInk";
+import { VisibleArea } from "./visibleArea";
 
 interface GraphicsState {
   readonly userUnit: number;
@@ -26,6 +26,7 @@ interface GraphicsState {
   readonly fillDarkness: number;
   readonly lineWidth: number;
   readonly isDashed: boolean;
+  readonly seen: VisibleArea;
 }
 
 export interface WalkOptions {
@@ -44,6 +45,7 @@ const START: GraphicsState = {
   fillDarkness: 1,
   lineWidth: 1,
   isDashed: false,
+  seen: VisibleArea.whole,
 };
 /** How long to walk before the page gets a turn, in milliseconds. */
 const TURN_MS = 8;
@@ -89,6 +91,7 @@ export async function walkOperatorList(
 ): Promise<void> {
   let state: GraphicsState = { ...START, userUnit };
   const saved: GraphicsState[] = [];
+  let clipRule: CanvasFillRule | null = null;
   let isVisible = true;
   const visibilities: boolean[] = [];
   let annotationDepth = 0;
@@ -145,14 +148,28 @@ export async function walkOperatorList(
       case OPERATION.endAnnotation:
         annotationDepth = Math.max(0, annotationDepth - 1);
         break;
+      case OPERATION.clip:
+        clipRule = "nonzero";
+        break;
+      case OPERATION.clipEvenOdd:
+        clipRule = "evenodd";
+        break;
       case OPERATION.constructPath:
         if (isVisible && annotationDepth === 0) emitConstructPath(operands, state, builder);
+        // The path that clips is painted first.
+        if (clipRule) state = clipped(state, operands, clipRule);
+        clipRule = null;
     }
   }
 }
 
 function transformed(state: GraphicsState, matrix: unknown): GraphicsState {
   return isMatrix(matrix) ? { ...state, matrix: multiplyMatrices(matrix, state.matrix) } : state;
+}
+
+function clipped(state: GraphicsState, operands: readonly unknown[], rule: CanvasFillRule): GraphicsState {
+  const path = pathOf(operands);
+  return path ? { ...state, seen: state.seen.within(path, state.matrix, rule === "evenodd") } : state;
 }
 
 /** Takes pairs of a graphics state parameter's name and its value. */
@@ -173,17 +190,23 @@ function hexDarkness(colour: unknown): number {
   return parsed ? darknessOf(parsed) : 1;
 }
 
-/** Gives one path to the builder; `operands` are those of the operation that constructs it. */
-function emitConstructPath([painting, parts]: readonly unknown[], state: GraphicsState, builder: PathReceiver): void {
+/** The steps of a path; `operands` are those of the operation that constructs it. */
+function pathOf([, parts]: readonly unknown[]): ArrayLike<number> | null {
   const path = (parts as { readonly 0: unknown } | null | undefined)?.[0] as ArrayLike<number> | null | undefined;
-  if (!path?.length) return;
+  return path?.length ? path : null;
+}
+
+function emitConstructPath(operands: readonly unknown[], state: GraphicsState, builder: PathReceiver): void {
+  const path = pathOf(operands);
+  if (!path) return;
+  const [painting] = operands;
   const { matrix, strokeAlpha, fillAlpha } = state;
   const [stroked, filled] = [STROKING.has(painting), FILLING.has(painting)];
+  if (!stroked && !filled) return;
   const width = state.lineWidth * matrixScale(matrix) * state.userUnit;
   const strokeInk = stroked ? lineInk(width, state.strokeDarkness) : 0;
   const ink = Math.max(strokeInk, filled ? bodyInk(state.fillDarkness) : 0);
   const dashed = state.isDashed && !filled;
-  builder.beginPath({ stroked, filled, strokeAlpha, fillAlpha, ink, dashed }, matrix);
-  replayPaths(path, builder);
-  builder.endPath();
+  const style = { stroked, filled, strokeAlpha, fillAlpha, ink, dashed };
+  state.seen.draw(path, matrix, builder, (pathMatrix) => builder.beginPath(style, pathMatrix));
 }

@@ -52,6 +52,14 @@ describe("legend rows", () => {
     ]);
   });
 
+  test("count a run over several sheets once, with its whole length", () => {
+    const part = (id: string, order: number) =>
+      markup("Pipe", ["length", 5, "m"], { kind: "length", run: { id, order }, page: order });
+    const rows = [part("run-1", 1), part("run-1", 2), part("run-2", 1), markup("Pipe", ["length", 1, "m"])];
+    expect(legendRows(rows, { ...settings, scope: "file" })).toMatchObject([{ count: 3, value: 16 }]);
+    expect(legendRows(rows, settings)).toMatchObject([{ count: 3, value: 11 }]);
+  });
+
   test("leave out what is no content of the page", () => {
     const others = [
       markup("Markup legend", undefined, { kind: "stamp" }),

@@ -9,8 +9,9 @@ import { makeScale } from "@quorvel/measure/scales/scale";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { legendEntries, legendEntry, placeLegend, refreshLegend } from "./legendMarkups";
 import { refreshAllLegends, watchLegends } from "./legendRefresh";
+import { type LegendSource, legendRows } from "./legendRows";
 import { DEFAULT_LEGEND_SETTINGS } from "./legendSettings";
-import { legendSourceOf } from "./legendSources";
+import { legendSourceOf, legendSources } from "./legendSources";
 
 const style = { width: 1, opacity: 1, fill: null, dashed: false, startArrow: false, endArrow: false };
 const door = (id: string, subject = "Door") => ({ id, kind: "rectangle", subject, page: 1, color: "#e02020", style });
@@ -107,7 +108,46 @@ test("markups of the set's other drawings are listed as they are in their own", 
     ...{ leader: null, caption: null, subject: "Wall", toolName: "length" },
     measure: { kind: "distance", label: "", settings },
   });
-  expect(legendSourceOf(line)).toMatchObject({ kind: "length", subject: "Wall", page: 3, measurement: { unit: "ft" } });
-  expect(legendSourceOf(line)?.measurement?.value).toBeCloseTo(10);
-  expect(legendSourceOf(makeReply(line, { contents: "x", author: null }))).toBeNull();
+  const others = new AnnotationStore();
+  others.add([line]);
+  const source = legendSourceOf(line, others);
+  expect(source).toMatchObject({ kind: "length", subject: "Wall", page: 3, measurement: { unit: "ft" } });
+  expect(source?.measurement?.value).toBeCloseTo(10);
+  expect(legendSourceOf(makeReply(line, { contents: "x", author: null }), others)).toBeNull();
+});
+
+test("markers that are counted together and lengths within a group all count, in every drawing of a set", () => {
+  const marker = (id: string, head: string | null) =>
+    createAnnotation("text", {
+      ...{ id, page: 0, position: { x: 0, y: 0 }, icon: "Check", open: false, state: null, stateModel: null },
+      ...{ count: { group: "Count" }, subject: head ? "Count" : "Socket" },
+      ...{ inReplyTo: head, replyType: head ? ("group" as const) : null },
+    });
+  const settings = { scale: makeScale(1, "in", 10, "m"), precision: { display: "decimal", places: 2 } } as const;
+  const line = (id: string, head: string | null) =>
+    createAnnotation("line", {
+      ...{ id, page: 0, start: { x: 0, y: 0 }, end: { x: 72, y: 0 }, startEnding: "None", endEnding: "None" },
+      ...{ leader: null, caption: null, subject: "Pipe", measure: { kind: "distance", label: "", settings } },
+      ...{ inReplyTo: head, replyType: head ? ("group" as const) : null },
+    });
+  const drawn = [marker("a", null), marker("b", "a"), marker("c", "a"), line("d", null), line("e", "d")];
+  const others = new AnnotationStore();
+  others.add(drawn);
+  const totals = (sources: readonly (LegendSource | null)[]) =>
+    legendRows(
+      sources.filter((source) => source !== null),
+      { ...DEFAULT_LEGEND_SETTINGS, scope: "set" },
+    ).map(({ name, count, value }) => [name, count, Math.round(value)]);
+  const expected = [
+    ["Pipe", 2, 20],
+    ["Socket", 3, 0],
+  ];
+  expect(totals(others.all().map((markup) => legendSourceOf(markup, others)))).toEqual(expected);
+  // The list of the drawing in front has one row for each group.
+  store.add(drawn);
+  const source = (id: string) => legendSourceOf(store.get(id)!, store)!;
+  appStore.set({
+    markups: [source("a"), { ...source("d"), measuredMembers: [source("e")] }] as unknown as MarkupRow[],
+  });
+  expect(totals(legendSources({ scope: "page" }))).toEqual(expected);
 });

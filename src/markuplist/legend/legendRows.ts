@@ -9,7 +9,7 @@ import type { LegendSettings } from "./legendSettings";
 import { type LegendLook, legendColour, legendGlyph, legendSymbol } from "./legendSymbol";
 
 /** What a legend reads of the rows of the markup list. */
-export interface LegendSource extends LegendLook, Pick<MarkupRow, "subject" | "page" | "layerHidden"> {
+export interface LegendSource extends LegendLook, Pick<MarkupRow, "subject" | "page" | "layerHidden" | "run"> {
   readonly measurement?: Pick<NonNullable<MarkupRow["measurement"]>, "kind" | "value" | "unit">;
 }
 
@@ -74,9 +74,9 @@ export function legendRowsAll(rows: readonly LegendSource[], settings: LegendSet
     const item = isListed(row, settings) ? legendItem(row) : null;
     if (!item) continue;
     const key = rowGroup(item);
-    const group = groups.get(key);
-    if (group) addToGroup(group, item);
-    else groups.set(key, { first: item, count: item.count, value: item.value, spellings: new Set([spelling(item)]) });
+    const group = groups.get(key) ?? { first: item, count: 0, value: 0, spellings: new Set(), runs: new Set() };
+    groups.set(key, group);
+    addToGroup(group, item);
   }
   const byName = groupBy(groups.values(), ({ first }) => groupKey(first.name));
   return [...groups.values()].map((group) => legendRow(group, byName)).sort(rowOrder(settings));
@@ -97,6 +97,8 @@ interface Group {
   count: number;
   value: number;
   readonly spellings: Set<string>;
+  /** The ids of the runs over several sheets that are counted already. */
+  readonly runs: Set<string>;
 }
 
 /** Null for angles, which can't be added up. */
@@ -123,7 +125,9 @@ function kindName(kind: MarkupKind): string {
 }
 
 function addToGroup(group: Group, item: LegendItem): void {
-  group.count += item.count;
+  const { run } = item.source;
+  if (!run || !group.runs.has(run.id)) group.count += item.count;
+  if (run) group.runs.add(run.id);
   group.value += item.value * (unitRatio(item.unit, group.first.unit) ?? 1);
   group.spellings.add(spelling(item));
 }

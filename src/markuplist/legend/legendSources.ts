@@ -3,12 +3,19 @@ import { hexColourOf, styleOfMarkup } from "@app/adapter/markups/styles/styleOfM
 import { shownSubject } from "@app/adapter/models/subjects";
 import { otherDrawingsOfSet } from "@app/commands/drawing-set/open-set/openSet";
 import type { MeasurementKind } from "@app/model/markupRow";
+import { quantitySystemOf } from "@app/model/measuring/measurementLabels";
+import { readRunRef } from "@app/model/measuring/rules/runRef";
+import { withMeasuredMembers } from "@app/model/measuring/rules/totals";
 import { appStore } from "@app/state/app-store/appStore";
+import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { markupQuantity } from "@quorvel/annotations/model/quantities/markupQuantity";
 import { cubicUnitLabel } from "@quorvel/annotations/model/quantities/quantityLabels";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { isTransparent } from "@quorvel/core/geometry/colour";
-import { convertLength, isImperialUnit, unitLabel } from "@quorvel/measure/units/units";
+import { convertLength, unitLabel } from "@quorvel/measure/units/units";
+import { groupHead, groupMembers, isCommentReply } from "@quorvel/tools/selection/markupSelection";
 import type { LegendSource } from "./legendRows";
 import type { LegendSettings } from "./legendSettings";
 
@@ -18,26 +25,41 @@ const MAX_MARKUPS = 20_000;
 /** What a legend with these settings chooses its rows from. */
 export function legendSources({ scope }: Pick<LegendSettings, "scope">): readonly LegendSource[] {
   const { markups } = appStore.get();
-  return scope === "set" ? [...markups, ...setMemberRows()] : markups;
+  const listed = withMeasuredMembers(markups);
+  return scope === "set" ? [...listed, ...setMemberRows()] : listed;
 }
 
 /** The markups of the set's other drawings, as far as they are known. */
 export function setMemberRows(): LegendSource[] {
-  return (otherDrawingsOfSet()?.stores ?? []).flatMap((store) =>
+  return (otherDrawingsOfSet()?.stores ?? []).flatMap((store, place) =>
     store
       .all()
       .slice(0, MAX_MARKUPS)
-      .flatMap((markup) => legendSourceOf(markup) ?? []),
+      .flatMap((markup) => {
+        const source = legendSourceOf(markup, store);
+        // The runs of a drawing and of its copy are two.
+        const run = source?.run && { ...source.run, id: `${place} ${source.run.id}` };
+        return source ? [{ ...source, ...(run && { run }) }] : [];
+      }),
   );
 }
 
-/** A markup of a drawing that isn't in front, as the markup list would show it; null for one without a row. */
-export function legendSourceOf(markup: Annotation): LegendSource | null {
-  if (markup.type === "unknown" || markup.type === "redact" || markup.inReplyTo !== null) return null;
+/**
+ * A markup of a drawing that isn't in front, as the markup list would show it; null for one that is none of its own: an
+ * answer, or a part of a group that measures nothing or is counted with the group's head.
+ */
+export function legendSourceOf(markup: Annotation, store: AnnotationStore): LegendSource | null {
+  if (markup.type === "unknown" || markup.type === "redact" || isCommentReply(markup)) return null;
+  const head = groupHead(store, markup.id);
+  const isMember = head !== undefined && head.id !== markup.id;
+  if (isMember && (isCountMarker(markup) ? isCountMarker(head) : !markup.measure)) return null;
   const { colour, fillColour, border, strokeWidth, opacity } = markup;
   const hasEnds = markup.type === "line" || markup.type === "polyline";
   const props = styleOfMarkup(markup, null);
-  const measurement = measurementOf(markup);
+  const measurement = isCountMarker(markup)
+    ? countOf(isMember ? [markup] : groupMembers(store, markup.id))
+    : measurementOf(markup);
+  const run = readRunRef(markup.data[MARKUP_DATA_KEYS.run]);
   const countGroup = markup.type === "text" ? (markup.count?.group ?? "") : "";
   return {
     kind: kindOfMarkup(markup, false),
@@ -52,7 +74,12 @@ export function legendSourceOf(markup: Annotation): LegendSource | null {
     },
     ...(props && { props }),
     ...(measurement && { measurement }),
+    ...(run && { run }),
   };
+}
+
+function countOf(markers: readonly Annotation[]): LegendSource["measurement"] {
+  return { kind: "count", value: markers.filter(isCountMarker).length, unit: "ea" };
 }
 
 function measurementOf(markup: Annotation): LegendSource["measurement"] | null {
@@ -62,7 +89,7 @@ function measurementOf(markup: Annotation): LegendSource["measurement"] | null {
   const kind: MeasurementKind = dimension;
   if (!unit || dimension === "count" || dimension === "angle") return { kind, value, unit: unitText };
   // Lists tell everything in feet or in metres.
-  const listUnit = isImperialUnit(unit) ? "ft" : "m";
+  const listUnit = quantitySystemOf(markup) === "imperial" ? "ft" : "m";
   const power = { length: 1, area: 2, volume: 3 }[dimension];
   return {
     kind,

@@ -1,6 +1,7 @@
 import { drawingBaseName, keepFile } from "@app/drawings/exporting/downloads";
 import { hiddenLeftOutText, recordsOnceRead } from "@app/drawings/exporting/hiddenMarkups";
 import type { MarkupMeasurement, MarkupRow } from "@app/model/markupRow";
+import { withMeasuredMembers } from "@app/model/measuring/rules/totals";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
@@ -22,7 +23,7 @@ async function saveMarkupsXml(): Promise<void> {
   if (sessionRefuses("saveCopy")) return;
   const drawing = frontDrawing();
   const { records, left } = await recordsOnceRead();
-  const xml = markupsXml(records, appStore.get().doc.name);
+  const xml = markupsXml(withMeasuredMembers(records), appStore.get().doc.name);
   if (!(await keepFile(xml, `${drawingBaseName()} markups.xml`, XML_TYPE, drawing))) return;
   showToast(`Markups saved as XML.${left > 0 ? ` ${hiddenLeftOutText(left)}` : ""}`);
 }

@@ -1,6 +1,7 @@
 import { formatIsoDate } from "@app/model/custom-columns/columnText";
-import type { MarkupRow } from "@app/model/markupRow";
+import type { MarkupMeasurement, MarkupRow } from "@app/model/markupRow";
 import { colourName } from "@app/model/measuring/quantity-units/colourNames";
+import { unitDimension } from "@app/model/measuring/quantity-units/unitRules";
 import { dayOfRow } from "@quorvel/annotations/markup-list/markupListRow";
 import { MARKUP_TYPE_NAMES, statusText } from "@quorvel/annotations/model/markupRecord";
 
@@ -78,7 +79,7 @@ export function listSortKey(row: MarkupRow, column: ListColumnId): number | stri
     case "date":
       return row.created;
     case "value":
-      return row.measurement?.value ?? Number.POSITIVE_INFINITY;
+      return row.measurement ? sizeOf(row.measurement) : Number.POSITIVE_INFINITY;
     case "replies":
       return row.replies.length;
     case "reactions":
@@ -86,6 +87,11 @@ export function listSortKey(row: MarkupRow, column: ListColumnId): number | stri
     default:
       return listCellText(row, column).toLowerCase();
   }
+}
+
+/** In metres, so that 9 feet come before 5 metres. */
+function sizeOf({ value, unit }: MarkupMeasurement): number {
+  return value * (unitDimension(unit)?.size ?? 1);
 }
 
 const searchTexts = new WeakMap<MarkupRow, string>();

@@ -33,7 +33,7 @@ describe("the order", () => {
   const rows = [
     testRow("plain", { page: 2, subject: "wall 10", created: "2026-01-02" }),
     testRow("later", { page: 1, subject: "Wall 2", created: "2026-01-03", measurement: measured(5) }),
-    testRow("short", { page: 1, subject: "Ärea", created: "2026-01-01", measurement: measured(2) }),
+    testRow("short", { page: 1, subject: "Ärea", created: "2026-01-01", measurement: measured(6, { unit: "ft" }) }),
     testRow("broken", { page: 10, subject: "", measurement: measured(Number.NaN) }),
   ];
   test.each([

@@ -1,4 +1,5 @@
 import { mergeRunQuantityRows } from "@app/adapter/measuring/matchlines/runTexts";
+import { unitRatio } from "@app/model/measuring/quantity-units/unitRules";
 import { collectRuns, formatRunValue, runOfTotalText } from "@app/model/measuring/rules/measuredRuns";
 import type { RunRef } from "@app/model/measuring/rules/runRef";
 import type { QuantityRow } from "@quorvel/annotations/measuring/takeoff/quantityRows";
@@ -27,7 +28,7 @@ export interface RunTotalPart {
   readonly scale: string;
 }
 
-/** A part in another unit than the first one can't be added: it stays a quantity of its own. */
+/** A part whose unit doesn't convert into that of the first one stays a quantity of its own. */
 export function runTotals(items: readonly QuantityRow[], runOf: (id: string) => RunRef | undefined): RunTotal[] {
   const measured = items.map(({ id, page, quantity, scaleText: scale }) => {
     const { value, unitText: unit } = quantity;
@@ -35,7 +36,10 @@ export function runTotals(items: readonly QuantityRow[], runOf: (id: string) => 
   });
   const subjects = new Map(items.map(({ id, subject }) => [id, subject]));
   return [...collectRuns(measured).values()].flatMap(({ parts: all, total, unit }) => {
-    const parts = all.filter((part) => part.unit === unit);
+    const parts = all.flatMap((part) => {
+      const ratio = unitRatio(part.unit, unit);
+      return ratio === null ? [] : [{ ...part, value: part.value * ratio }];
+    });
     if (parts.length < 2) return [];
     const id = parts[0]!.markupId;
     return {

@@ -10,30 +10,38 @@ function length(id: string, page: number, value: number, subject = "Pipe", unitT
   return { id, page, subject, kind: "distance", quantity: { ...quantity, scale: null }, scaleText: "1:50", places: 2 };
 }
 
-const items = [length("a", 1, 12.5), length("b", 2, 7.25), length("c", 2, 3), length("d", 3, 9, "Pipe", "ft")];
+const items = [
+  length("a", 1, 12.5),
+  length("b", 2, 7.25),
+  length("c", 2, 3),
+  length("d", 3, 10, "Pipe", "ft"),
+  length("e", 3, 9, "Pipe", "pt"),
+];
 const refs: { readonly [id: string]: RunRef } = {
   a: { id: "run", order: 1 },
   b: { id: "run", order: 2 },
   d: { id: "run", order: 3 },
+  e: { id: "run", order: 4 },
 };
 const runs = runTotals(items, (id) => refs[id]);
 
 test("a run over several sheets counts once, and nothing else is lost", () => {
   const totals = totalsWithRuns(items, runs);
-  // A part in another unit can't be added to the run.
+  // Feet are added to metres; what was measured on paper can't be.
   expect(totals.map(({ total, items: count, unitText }) => [total, count, unitText])).toEqual(
     expect.arrayContaining([
       [3, 1, "m"],
-      [9, 1, "ft"],
-      [19.75, 1, "m"],
+      [9, 1, "pt"],
+      [expect.closeTo(22.798), 1, "m"],
     ]),
   );
   const lines = totalsCsv(totals, (sheet) => `A-${sheet}`).split("\r\n");
   const at = lines.findIndex((line) => line.includes("(run total)"));
-  expect(lines.slice(at, at + 3)).toEqual([
-    "Pipe,length,Length (run total),1:50,1,19.75,m,,2 3",
-    "Pipe,length,Part 1 of 2 on sheet A-2,1:50,,12.5,m,,2",
-    "Pipe,length,Part 2 of 2 on sheet A-3,1:50,,7.25,m,,3",
+  expect(lines.slice(at, at + 4)).toEqual([
+    "Pipe,length,Length (run total),1:50,1,22.8,m,,2 3 4",
+    "Pipe,length,Part 1 of 3 on sheet A-2,1:50,,12.5,m,,2",
+    "Pipe,length,Part 2 of 3 on sheet A-3,1:50,,7.25,m,,3",
+    "Pipe,length,Part 3 of 3 on sheet A-4,1:50,,3.05,m,,4",
   ]);
 });
 
@@ -43,11 +51,12 @@ test("the list of items has the parts under their run", () => {
     .map((line) => line.split(",", 5).join());
   expect(ids).toEqual([
     "Id,Page,Subject,Measurement,Value",
-    "a,2,Pipe,Length,19.75",
+    "a,2,Pipe,Length,22.8",
     "a/part1,2,Pipe,Run part,12.5",
     "a/part2,3,Pipe,Run part,7.25",
+    "a/part3,4,Pipe,Run part,3.048",
     "c,3,Pipe,Length,3.0",
-    "d,4,Pipe,Length,9.0",
+    "e,4,Pipe,Length,9.0",
     "",
   ]);
 });

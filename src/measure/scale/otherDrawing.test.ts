@@ -1,28 +1,32 @@
 import { chooseUnits } from "@app/commands/measuring/measuringChoices";
 import { appStore } from "@app/state/app-store/appStore";
-import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
+import { type Drawing, makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import { setFrontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { measureStore } from "@app/state/panel-stores/measureStore";
 import { sizeIn, typedUnits } from "@app/state/panel-stores/typedSizes";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { makeScale } from "@quorvel/measure/scales/scale";
 import { expect, test } from "vitest";
 import { scaleScopeStore } from "./scaleChoice";
 
+const newDrawing = (name: string) => makeDrawing({ name, bytes: new Uint8Array(1), pageIds: newPageIds(3) });
+
+async function show(drawing: Drawing) {
+  await inTurn((turn) => {
+    setFrontDrawing(null, turn);
+    setFrontDrawing(drawing, turn);
+  });
+  const { units, unitsChosen = false } = appStore.get().measure;
+  return [units, unitsChosen, scaleScopeStore.get().applyTo];
+}
+
 test("what is chosen for one drawing doesn't reach others, and is there again", async () => {
   setCurrentAdapter(fakeAdapter());
-  const [plan, other] = ["plan.pdf", "other.pdf"].map((name) =>
-    makeDrawing({ name, bytes: new Uint8Array(1), pageIds: newPageIds(3) }),
-  );
-  const show = async (drawing: typeof plan) => {
-    await inTurn((turn) => {
-      setFrontDrawing(null, turn);
-      setFrontDrawing(drawing!, turn);
-    });
-    const { units, unitsChosen = false } = appStore.get().measure;
-    return [units, unitsChosen, scaleScopeStore.get().applyTo];
-  };
+  const [plan, other] = [newDrawing("plan.pdf"), newDrawing("other.pdf")];
   await show(plan);
   chooseUnits("ft");
   scaleScopeStore.set({ applyTo: "all" });
@@ -31,11 +35,38 @@ test("what is chosen for one drawing doesn't reach others, and is there again", 
   expect(await show(plan)).toEqual(["ft", true, "page"]);
 });
 
+test("a drawing that was measured in feet before is measured on in feet", async () => {
+  setCurrentAdapter(fakeAdapter());
+  const settings = { scale: makeScale(1, "mm", 50, "mm"), precision: { display: "decimal", places: 2 } } as const;
+  const measured = (data: Annotation["data"]) => {
+    const drawing = newDrawing("plan.pdf");
+    const points = { start: { x: 0, y: 0 }, end: { x: 72, y: 0 }, startEnding: "None", endEnding: "None" } as const;
+    const measure = { kind: "distance", label: "", settings } as const;
+    drawing.store.add([createAnnotation("line", { page: 0, ...points, leader: null, caption: null, measure, data })]);
+    return drawing;
+  };
+  const unitsOf = async (drawing: Drawing) => {
+    appStore.set({ areMarkupsAwaited: true });
+    await show(drawing);
+    appStore.set({ areMarkupsAwaited: false });
+    const { units, precision } = appStore.get().measure;
+    return [units, precision];
+  };
+  const data = { "quorvel.labelUnits": "imperial", "quorvel.precision": 16 };
+  expect(await unitsOf(measured(data))).toEqual(["imperial", 16]);
+  chooseUnits("metric");
+  expect(appStore.get().measure.precision).toBe(2);
+  expect(await unitsOf(measured({ ...data, "quorvel.labelUnitsAuto": true }))).toEqual(["metric", 2]);
+  expect(await unitsOf(measured({}))).toEqual(["metric", 2]);
+});
+
 test("sizes are worth the same on a sheet with other units", () => {
-  const inputs = { height: 10, openings: 20, lengthWidth: "1,000" };
+  const inputs = { height: 10, openings: 20, lengthWidth: "1,000", rise: "1, -2" };
   const typed = { ...measureStore.get(), ...inputs, typedIn: typedUnits(inputs, "ft") };
   const onSheet = (unit: "ft" | "m") =>
-    (["height", "openings", "lengthWidth", "lengthDepth", "depth"] as const).map((input) => sizeIn(typed, input, unit));
-  expect(onSheet("ft")).toEqual([10, 20, "1,000", "", 1]);
-  expect(onSheet("m")).toEqual([3.048, 1.858061, "304.8", "", 1]); // what was never typed is the same number everywhere
+    (["height", "openings", "lengthWidth", "rise", "lengthDepth", "depth"] as const).map((input) =>
+      sizeIn(typed, input, unit),
+    );
+  expect(onSheet("ft")).toEqual([10, 20, "1,000", "1, -2", "", 1]);
+  expect(onSheet("m")).toEqual([3.048, 1.858061, "304.8", "0.3048, -0.6096", "", 1]); // what was never typed is the same number everywhere
 });

@@ -190,6 +190,11 @@ describe("reports", () => {
       }),
       [null, ["5"]],
     ],
+    [
+      "unsaved.xlsx",
+      workbook(`<row>${cell("A1", "0", s)}<c r="B1"><f>2*3</f><v></v></c></row>`),
+      expect.stringContaining("have no stored results"),
+    ],
     ["text.xlsx", "Item,Qty", "That is not an Excel workbook."],
     ["other.xlsx", zipSync({ a: new Uint8Array() }), "That is not an Excel workbook (no xl/workbook.xml)."],
     [

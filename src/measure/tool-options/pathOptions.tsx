@@ -29,8 +29,8 @@ export function ArcButton({ arcTip }: ToolOptionProps) {
 }
 
 export function RisesField() {
-  const rise = useMeasureStore((state) => state.rise);
   const unit = useInputUnit();
+  const rise = useMeasureStore((state) => sizeIn(state, "rise", unit));
   return (
     <Option label="Rise">
       <CheckedField

@@ -10,9 +10,10 @@ import { type DrawingScale, isValidDrawingScale, metresPerPoint } from "@quorvel
 import { isImperialUnit, metresPerUnit } from "@quorvel/measure/units/units";
 import { CheckedField } from "../CheckedField";
 import {
+  setOpeningsOfWalls,
   setSlopeRise,
-  setWallOpenings,
   setWallOrVolumeSize,
+  sharedOpeningsOf,
   sharedSizeOf,
   takeoffDetails,
 } from "../details/edits/takeoffInputs";
@@ -64,32 +65,37 @@ function SizeField({ kind, input, label, help }: SizeFieldProps) {
   );
 }
 
-/** The one selected markup, when it is of this kind. */
-function useSelectedDetails(kind: "wall" | "slope") {
+/** The one selected slope. */
+function useSelectedSlope() {
   const id = useAppStore(({ selection }) => (selection.length === 1 ? selection[0] : undefined));
   // Its values change with its row.
   useAppStore(({ markups }) => markups);
   const details = id === undefined ? null : takeoffDetails(id);
-  return id !== undefined && details?.kind === kind ? { id, ...details } : null;
+  return id !== undefined && details?.kind === "slope" ? { id, ...details } : null;
 }
 
 export function OpeningsField() {
   const ownUnit = useInputUnit();
   const stored = useMeasureStore((state) => sizeIn(state, "openings", ownUnit));
-  const selected = useSelectedDetails("wall");
+  const selection = useAppStore((state) => state.selection);
+  // Its values change with its row.
+  useAppStore(({ markups }) => markups);
+  const selected = sharedOpeningsOf(selection);
   const unit = selected?.unit ?? ownUnit;
-  const shown = selected ? (selected.openings ?? 0) : stored;
+  const shown = selected ? selected.size : stored;
+  const walls = !selected ? "new wall areas" : selection.length === 1 ? "this wall area" : "each of these wall areas";
   return (
     <Option label="Openings">
       <CheckedField
         label="Openings"
-        help={`Openings taken off new wall areas: width x height in ${unit}, several separated by commas`}
-        placeholder="0.9x2.1"
-        value={shown > 0 ? String(roundTo(shown, 2)) : ""}
+        help={`Openings taken off ${walls}: width x height in ${unit}, several separated by commas`}
+        placeholder={shown === null ? "Varies" : "0.9x2.1"}
+        value={shown ? String(roundTo(shown, 2)) : ""}
         read={parseOpenings}
         onTake={(area) => {
-          if (unit === ownUnit) setToolInputs({ openings: area ?? 0 });
-          if (selected) setWallOpenings(selected.id, area);
+          // The door of one wall is in no other.
+          if (selected) setOpeningsOfWalls(selection, area);
+          else setToolInputs({ openings: area ?? 0 });
         }}
       />
     </Option>
@@ -106,7 +112,7 @@ export function SlopeFields() {
   const ownUnit = useInputUnit();
   const rise = useMeasureStore((state) => sizeIn(state, "slopeRise", ownUnit));
   const form = useMeasureStore((state) => state.slopeAs);
-  const selected = useSelectedDetails("slope");
+  const selected = useSelectedSlope();
   return (
     <>
       <Option label="Rise">

@@ -1,6 +1,6 @@
 import { type CsvColumn, csvCell, csvTable } from "@quorvel/annotations/measuring/takeoff/csv";
 import { MARKUP_TYPE_NAMES, statusText } from "@quorvel/annotations/model/markupRecord";
-import { convertLength } from "@quorvel/measure/units/units";
+import { type AreaUnit, convertLength, unitLabel } from "@quorvel/measure/units/units";
 import type { CustomColumn, FormulaConstant } from "../custom-columns/columnTypes";
 import { columnCellText } from "../custom-columns/formula/cellText";
 import type { MarkupMeasurement, MarkupRow } from "../markupRow";
@@ -140,7 +140,7 @@ function detailColumns(rows: readonly ListedMarkup[]): ListColumn[] {
     columns.push(
       ["Area each", ({ measurement }) => measurement?.area?.each ?? ""],
       ["Area total", ({ measurement }) => measurement?.area?.total ?? ""],
-      ["Area unit", ({ measurement }) => measurement?.area?.unit ?? ""],
+      ["Area unit", ({ measurement }) => squareUnit(measurement?.area?.unit)],
     );
   }
   if (has("arc")) {
@@ -169,6 +169,11 @@ function thicknessColumns(all: readonly Thickness[]): ListColumn[] {
 }
 
 type Volume = Pick<Thickness, "unit" | "volume" | "volumeUnit">;
+
+/** "m" beside an area would be a length. */
+function squareUnit(unit: AreaUnit | undefined): string {
+  return unit ? unitLabel(unit, "area") : "";
+}
 
 function volumeIn(unit: VolumeUnit, thickness: Volume | undefined): Cell {
   return thickness?.volume === undefined ? "" : convertVolume(thickness.volume, volumeUnitOf(thickness), unit);
@@ -209,7 +214,7 @@ export function quantityTotalsCsv(rows: readonly MeasurementTotalRow[]): string 
     columns.push(["Length total", ({ length }) => length ?? ""], ["Length unit", ({ lengthUnit }) => lengthUnit ?? ""]);
   }
   if (has("area")) {
-    columns.push(["Area total", ({ area }) => area ?? ""], ["Area unit", ({ areaUnit }) => areaUnit ?? ""]);
+    columns.push(["Area total", ({ area }) => area ?? ""], ["Area unit", ({ areaUnit }) => squareUnit(areaUnit)]);
   }
   if (has("parts")) columns.push(["From groups", ({ parts = [] }) => parts.map(partText).join(LIST_SEPARATOR)]);
   if (has("reason")) columns.push(["Why separate", ({ reason }) => reason ?? ""]);

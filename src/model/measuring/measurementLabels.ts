@@ -1,5 +1,6 @@
 import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, MarkupMeasure } from "@quorvel/annotations/model/markupRecord";
+import { unitSystemOf } from "@quorvel/annotations/model/operations/takeoff";
 import { hasDerivedLabel } from "@quorvel/annotations/model/quantities/derivedLabel";
 import { markupQuantity } from "@quorvel/annotations/model/quantities/markupQuantity";
 import { lengthPrefix } from "@quorvel/annotations/model/quantities/quantityLabels";
@@ -10,6 +11,7 @@ import {
   isLabelUnitChoice,
   type LabelUnitChoice,
   type LabelUnits,
+  labelUnitSystem,
 } from "@quorvel/measure/geometry/labels";
 import type { Quantity } from "@quorvel/measure/geometry/quantity";
 import { type NumberFormat, type RectilinearMeasure, toPdfMeasure } from "@quorvel/measure/scales/pdfMeasure";
@@ -101,6 +103,20 @@ export function labelUnitsOf(stored: unknown, settings?: Pick<MeasureSettings, "
   if (!isLengthUnit(worldUnit)) return "both";
   const single = singleUnits.find((unit) => unit === worldUnit);
   return single ?? (isImperialUnit(worldUnit) ? "imperial" : "metric");
+}
+
+/** Lists, totals and legends speak metres or feet as the markup's label does, and as its scale where that says neither. */
+export function quantitySystemOf({ data, measure }: Annotation): "metric" | "imperial" {
+  const settings = measure?.settings;
+  const chosen = labelUnitSystem(labelUnitsOf(data[MEASURING_KEYS.labelUnits], settings));
+  return chosen ?? (isImperialUnit(settings?.scale.world.unit) ? "imperial" : "metric");
+}
+
+/** The unit in which a markup's quantity is told when it isn't that of its scale. */
+export function quantityUnitOf(worldUnit: LengthUnit, markup: Annotation): LengthUnit {
+  const isImperial = quantitySystemOf(markup) === "imperial";
+  if (isImperial === isImperialUnit(worldUnit) || worldUnit === "pt") return unitSystemOf(worldUnit);
+  return isImperial ? "ft-in" : "m";
 }
 
 /** A markup's precision from its stored choice, fitted to its label units, else from its measure settings. */

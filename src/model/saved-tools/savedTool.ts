@@ -8,6 +8,7 @@ import { type ControlsSymbol, controlsSymbols } from "../tool-registry/controlsS
 import { countShapes } from "../tool-registry/styleChoices";
 import { isToolKind, type ToolKind } from "../tool-registry/toolRegistry";
 import { definedMembers, readChoice, readNumber, readText, readTrimmed } from "./readMembers";
+import { readSavedInputs, type SavedInputs } from "./savedInputs";
 import { readLinkTarget, type SavedToolLink } from "./toolLinks";
 import { cleanScaleText, MAX_SIZE_FACTOR, MIN_SIZE_FACTOR } from "./toolScales";
 import { readToolStyle, type ToolStyle } from "./toolStyle";
@@ -39,13 +40,20 @@ export interface SavedTool {
   readonly countShape?: CountShape;
   readonly countCode?: string;
   readonly measure?: MeasureChoice;
+  /** Of a tool without a shape, which tells them itself. */
+  readonly inputs?: SavedInputs;
 }
 
 /** A value that new markups get in a column of the markup list. */
 export interface PresetColumn {
   readonly name: string;
   readonly value?: string;
+  /** The kind of column that is made where it is missing; text when absent. */
+  readonly type?: PresetColumnKind;
 }
+
+const presetColumnKinds = ["number", "checkmark", "date"] as const;
+export type PresetColumnKind = (typeof presetColumnKinds)[number];
 
 export interface MeasureChoice {
   readonly units: LabelUnitChoice;
@@ -115,6 +123,7 @@ export function readSavedTool(
     countShape: readChoice(record.countShape, countShapes),
     countCode: readCountCode(record.countCode),
     measure: readMeasure(record.measure),
+    inputs: readSavedInputs(record.inputs),
   });
   return { ok: true, tool: saved };
 }
@@ -135,7 +144,8 @@ function readColumns(value: unknown): PresetColumn[] | undefined {
   for (const entry of value) {
     const name = isPlainObject(entry) && readTrimmed(entry.name, MAX_COLUMN_NAME);
     if (!name || columns.has(name.toLowerCase())) continue;
-    columns.set(name.toLowerCase(), definedMembers({ name, value: readText(entry.value, MAX_COLUMN_VALUE) }));
+    const value = readText(entry.value, MAX_COLUMN_VALUE);
+    columns.set(name.toLowerCase(), definedMembers({ name, value, type: readChoice(entry.type, presetColumnKinds) }));
     if (columns.size === MAX_COLUMNS) break;
   }
   return columns.size > 0 ? [...columns.values()] : undefined;

@@ -18,6 +18,7 @@ import { clickSavedTool, toolUse } from "../using-tools/takingTools";
 import { deleteTool, followToolLink, moveToolsToSet, renameTool, toggleToolMode } from "../using-tools/toolEdits";
 import { draggedKind, dragLeave, dragOver, dropOnTool, endDrag, isUpperHalf, startDrag } from "./dragging";
 import { NumberingPopup } from "./NumberingPopup";
+import { holdRow } from "./steadyRow";
 import { ToolIcon } from "./ToolIcon";
 import { ToolLinkPopup } from "./ToolLinkPopup";
 
@@ -101,7 +102,11 @@ export function ToolRow({ tool, setName, sets, isTabStop, onFocus }: ToolRowProp
             event.stopPropagation();
             setMenu({ x: event.clientX, y: event.clientY });
           }}
-          onClick={() => isReady && clickSavedTool(tool)}
+          onClick={({ currentTarget, nativeEvent }) => {
+            if (!isReady) return;
+            holdRow(currentTarget, nativeEvent);
+            clickSavedTool(tool);
+          }}
         >
           <Icon name={mode === "drawing" ? "copy" : "palette"} size={12} />
           <ToolIcon tool={tool} />

@@ -54,6 +54,24 @@ async function pick(set: string, item: string): Promise<void> {
   await userEvent.click(page.getByRole("menuitem", { name: item, exact: true }));
 }
 
+test("a row stays under the pointer when the tools above take another line", async () => {
+  const above = document.createElement("div");
+  const room = document.createElement("div");
+  room.style.cssText = "display:flex;flex-direction:column;width:300px;height:240px";
+  host.replaceWith(room);
+  room.append(above, host);
+  host.style.cssText = "display:flex;flex:1;min-height:0";
+  const gate = row("Gate").element();
+  const top = () => Math.round(gate.getBoundingClientRect().top);
+  const before = top();
+  await userEvent.click(gate);
+  for (const height of [32, 0]) {
+    above.style.height = `${height}px`;
+    await expect.poll(top).toBe(before);
+  }
+  room.replaceWith(host);
+});
+
 test("the keyboard goes from tool to tool, renames them and takes it back", async () => {
   (row("Gate").element() as HTMLElement).focus();
   await userEvent.keyboard("{ArrowDown}{F2}");

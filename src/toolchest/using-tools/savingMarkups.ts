@@ -1,7 +1,8 @@
 import { endingField, savedToolKind } from "@app/adapter/tools/toolSets";
+import { columnValueIn } from "@app/model/custom-columns/columnValues";
 import type { MarkupRow } from "@app/model/markupRow";
 import type { Refusal } from "@app/model/refusal";
-import { newSavedToolId, readSavedTool, type SavedTool } from "@app/model/saved-tools/savedTool";
+import { newSavedToolId, type PresetColumn, readSavedTool, type SavedTool } from "@app/model/saved-tools/savedTool";
 import { MAX_SAVED_TOOLS } from "@app/model/saved-tools/toolSetFile";
 import { defaultToolStyle } from "@app/model/saved-tools/toolStyle";
 import { isToolKind } from "@app/model/tool-registry/toolRegistry";
@@ -10,6 +11,7 @@ import type { ToastAction } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { currentColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { showLeftPanel } from "@app/state/sidePanels";
 import { asChestStep, shownName } from "../model/chestHistory";
 import { addSet, type Objection } from "../model/setEdits";
@@ -64,11 +66,13 @@ export function toolFromMarkup(
   const kind = savedToolKind(row);
   const name = (row.subject.trim() || kind).slice(0, MAX_NAME);
   const { subject, layer, measurement } = row;
+  const columns = presetColumns(row);
   const read = readSavedTool(
     {
       ...{ id: newSavedToolId(), name: freeToolName(name, taken, NAME_BASE), set, tool: kind, subject, layer },
       style: isToolKind(kind) ? styleFrom(row, defaultToolStyle(kind)) : null,
       ...(measurement && { scale: measurement.scale }),
+      ...(columns.length > 0 && { columns }),
       ...(shape && { shape, mode: kind === "count" ? "properties" : "drawing" }),
     },
     0,
@@ -76,6 +80,16 @@ export function toolFromMarkup(
   if (!read.ok) return { ok: false, reason: `"${name}" can't be kept as a tool.` };
   if (shape && !read.tool.shape) return { ok: false, reason: `"${name}" is too large to be kept as a tool.` };
   return read;
+}
+
+/** What stands in the markup's own columns: rates, trades and the like go along with the tool. */
+function presetColumns({ columns: values }: MarkupRow): readonly PresetColumn[] {
+  return currentColumnDefs().columns.flatMap(({ id, name, type }) => {
+    const value = columnValueIn(values, id);
+    if (value === undefined || type === "formula") return [];
+    const isTyped = type === "number" || type === "checkmark" || type === "date";
+    return [{ name, value: String(value), ...(isTyped && { type }) }];
+  });
 }
 
 function styleFrom({ color, style, props = {} }: MarkupRow, defaults: ReturnType<typeof defaultToolStyle>): object {

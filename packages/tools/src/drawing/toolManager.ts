@@ -141,12 +141,13 @@ export class ToolManager {
 
   #switchTo(tool: Tool | null): void {
     const previous = this.#active;
+    const hadHandles = Boolean(previous?.editsSelection);
     this.#endPan();
     previous?.deactivate();
     this.#press = null;
     this.#active = tool;
     tool?.activate(this.#context, this.events);
-    if (Boolean(tool?.editsSelection) !== Boolean(previous?.editsSelection)) this.#redrawSelection();
+    if (Boolean(tool?.editsSelection) !== hadHandles) this.#redrawSelection();
     this.events.emit("tool-changed", { tool, previous });
   }
 

@@ -3,6 +3,7 @@ import { annotationRect } from "@quorvel/annotations/geometry/bounds/markupBound
 import { moveMarkup, moverBy, rotateAnnotation } from "@quorvel/annotations/geometry/bounds/moveAndReshape";
 import { bulgesOf } from "@quorvel/annotations/geometry/paths/bulges";
 import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
+import { dataOnPage } from "@quorvel/annotations/model/data-records/filledStamp";
 import { BULGE_KEY, RISE_KEY } from "@quorvel/annotations/model/dataKeys";
 import {
   type Annotation,
@@ -21,7 +22,7 @@ import type { PageGeometry, Point, Rect } from "@quorvel/core/geometry/geometry"
 import { pointDistance } from "@quorvel/core/geometry/point";
 import { nearestOnSegment } from "@quorvel/core/geometry/polygon";
 import type { ReaderSpace } from "@quorvel/core/geometry/readerSpace";
-import { inflateRect, rectCentre, rectHeight, rectUnionAll, rectWidth } from "@quorvel/core/geometry/rect";
+import { inflateRect, rectCentre, rectHeight, rectsEqual, rectUnionAll, rectWidth } from "@quorvel/core/geometry/rect";
 import { withUserUnit } from "@quorvel/measure/scales/scale";
 import {
   canEditMarkup,
@@ -65,6 +66,10 @@ export interface VertexInsertion {
 }
 
 const PASTE_OFFSET: Point = { x: 10, y: -10 };
+/** Further places for what is pasted again: on in the same direction, and from an edge of the sheet back. */
+const PASTE_STEPS = Array.from({ length: 40 }, (_, step) => (step < 20 ? step : 18 - step));
+/** Points between places that look the same. */
+const SAME_PLACE = 0.5;
 /** Points that pasted markups keep from the edge of the sheet. */
 const PASTE_MARGIN = 2;
 const MAX_PATH_POINTS = 5000;
@@ -193,7 +198,7 @@ export function movedToPage(
   const { measure } = markup;
   const settings = measure && geometry && withUserUnit(measure.settings, geometry.userUnit);
   return updateAnnotation(markup, {
-    ...(markup.page !== page && { page }),
+    ...(markup.page !== page && { page, data: dataOnPage(markup.data, page) }),
     ...(settings && settings !== measure.settings && { measure: { ...measure, settings } }),
   });
 }
@@ -233,17 +238,26 @@ export function pasteCopied(
   if (markups.length === 0) return [];
   const bounds = jointBounds(markups);
   const middle = rectCentre(bounds);
-  const shift = at ? { x: at.x - middle.x, y: at.y - middle.y } : PASTE_OFFSET;
+  const start = at ? { x: at.x - middle.x, y: at.y - middle.y } : PASTE_OFFSET;
   const room = inflateRect({ x1: 0, y1: 0, x2: sheet.width, y2: sheet.height }, -PASTE_MARGIN);
   // Markups that don't fit start at the left and at the top.
-  const dx =
-    rectWidth(bounds) > rectWidth(room)
-      ? room.x1 - bounds.x1
-      : shiftInside(shift.x, bounds.x1, bounds.x2, [room.x1, room.x2]);
-  const dy =
-    rectHeight(bounds) > rectHeight(room)
-      ? room.y2 - bounds.y2
-      : shiftInside(shift.y, bounds.y1, bounds.y2, [room.y1, room.y2]);
+  const placed = (steps: number): Point => ({
+    x:
+      rectWidth(bounds) > rectWidth(room)
+        ? room.x1 - bounds.x1
+        : shiftInside(start.x + steps * PASTE_OFFSET.x, bounds.x1, bounds.x2, [room.x1, room.x2]),
+    y:
+      rectHeight(bounds) > rectHeight(room)
+        ? room.y2 - bounds.y2
+        : shiftInside(start.y + steps * PASTE_OFFSET.y, bounds.y1, bounds.y2, [room.y1, room.y2]),
+  });
+  const others = store.all().filter((markup) => markup.page === page && markup.type === markups[0].type);
+  // Nobody would see a copy that lies exactly on the one before it.
+  const isFree = ({ x, y }: Point) => {
+    const { rect } = markupOnSheet(moveMarkup(markups[0], x, y), sheet);
+    return !others.some((other) => rectsEqual(other.rect, rect, SAME_PLACE));
+  };
+  const { x: dx, y: dy } = PASTE_STEPS.map(placed).find(isFree) ?? placed(0);
   const move = moverBy(dx, dy);
   return addCopies(store, "paste", options, (dated) =>
     copyWithNewIds(markups, store.currentUser, dated).map((copy) =>

@@ -53,6 +53,40 @@ export function backedShare(ring: Ring, within: Walls["within"], metre: number):
   return drawn === 0 ? 0 : backed / drawn;
 }
 
+/** How far beyond a corner a line is looked for, in page units. */
+const BEYOND = 3;
+
+/** Tells whether a line of the drawing goes on from one point of it beyond another, as heavily as it came. */
+export function goesOnFrom(from: Point, end: Point, distance: number, within: Walls["within"]): boolean {
+  const measure = measureFrom(from, end);
+  const length = pointDistance(from, end);
+  const [inkBefore, inkBeyond] = [length / 2, length + distance].map((along) => {
+    const part = along / length;
+    const { x, y } = { x: from.x + part * (end.x - from.x), y: from.y + part * (end.y - from.y) };
+    let heaviest = 0;
+    within(x - STRAY, y - STRAY, x + STRAY, y + STRAY, (line) => {
+      const [a, b] = [measure(line[0]), measure(line[1])];
+      const isInLine = Math.max(Math.abs(a.off), Math.abs(b.off)) <= 2 * STRAY;
+      const isThere = Math.min(a.along, b.along) <= along && Math.max(a.along, b.along) >= along;
+      if (isInLine && isThere) heaviest = Math.max(heaviest, inkOfLine(line));
+    });
+    return heaviest;
+  });
+  return inkBeyond > 0 && inkBeyond >= SAME_PEN * inkBefore;
+}
+
+/** Outlines with more corners at which both lines run on, as a part of all, lie among axes, sections and dimensions. */
+const MOST_CROSSED = 0.7;
+
+/** Whether an outline is made of lines that only cross each other, as those of no room do. */
+export function isMadeOfCrossings(ring: Ring, within: Walls["within"]): boolean {
+  const crossed = ring.filter((corner, index) => {
+    const [before, after] = [ring.at(index - 1)!, ring[(index + 1) % ring.length]];
+    return goesOnFrom(before, corner, BEYOND, within) && goesOnFrom(after, corner, BEYOND, within);
+  });
+  return crossed.length > MOST_CROSSED * ring.length;
+}
+
 /** How heavy the lines under an outline are, place by place, the lightest first. Closed openings don't count. */
 export function inksUnder(ring: Ring, walls: readonly WallSegment[]): number[] {
   const places = placesOn(segmentsOfRing(ring)).map((place) => ({ ...place, ink: 0 }));

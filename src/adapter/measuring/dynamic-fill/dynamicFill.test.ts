@@ -80,7 +80,7 @@ test("the tool fills the smaller of both outlines, with its islands cut out, and
     settings,
     markups: () => store.all(),
     pageLines: async () => lines,
-    pageTexts: async () => [{ x1: 62, y1: 41, x2: 78, y2: 49 }],
+    pageTexts: async () => [{ text: "D 4", box: { x1: 62, y1: 41, x2: 78, y2: 49 } }],
     isOpen: () => isOpen,
     ...told,
   });

@@ -2,9 +2,7 @@ import { MARKUP_DATA_KEYS, TAKEOFF_KEYS } from "@quorvel/annotations/model/dataK
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { checkCutout } from "@quorvel/annotations/model/operations/cutouts";
 import { ringsToNumbers, takeoffKindOf } from "@quorvel/annotations/model/operations/takeoff";
-import type { Point, Rect } from "@quorvel/core/geometry/geometry";
-import { polygonArea } from "@quorvel/core/geometry/polygon";
-import { rectArea, rectCentre } from "@quorvel/core/geometry/rect";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { worldPerPoint } from "@quorvel/measure/scales/scale";
 import { convertLength } from "@quorvel/measure/units/units";
@@ -13,6 +11,7 @@ import type { AreaToolOptions } from "@quorvel/tools/drawing/measured-path/areaT
 import { LabelledAreaTool } from "@quorvel/tools/drawing/measured-path/labelledTools";
 import { withTakeoffData } from "@quorvel/tools/drawing/point-by-point/takeoffData";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
+import { isNoScale } from "../page-scales/noScale";
 import { fillInWorker } from "./fillInWorker";
 import type { Filling } from "./filling";
 import {
@@ -24,14 +23,15 @@ import {
   smallestRingAround,
   type WallSegment,
 } from "./rings";
+import type { SheetText } from "./writtenAreas";
 
 export interface DynamicFillOptions extends AreaToolOptions {
   /** The markups that are drawn on a page: closed ones can be filled, too. */
   readonly markups: (page: PageIndex) => readonly Annotation[];
   /** The lines of the drawing itself; null for a page that can't be read. */
   readonly pageLines?: (page: PageIndex) => Promise<readonly WallSegment[] | null>;
-  /** The boxes of the page's lines of text. */
-  readonly pageTexts?: (page: PageIndex) => Promise<readonly Rect[]>;
+  /** The page's lines of text. */
+  readonly pageTexts?: (page: PageIndex) => Promise<readonly SheetText[]>;
   /** The widest gap that is closed, in page units. */
   readonly gap?: () => number;
   readonly onMiss?: (problem: FillProblem) => void;
@@ -39,29 +39,24 @@ export interface DynamicFillOptions extends AreaToolOptions {
   readonly onIslands?: (count: number) => void;
   /** Told when the outline that was filled needs a look. */
   readonly onDoubt?: () => void;
+  /** Told when a busy sheet takes its time; what it gives is called once the search is over. */
+  readonly onWait?: () => () => void;
   /** False once the drawing was left: what is found by then is dropped. */
   readonly isOpen?: () => boolean;
-}
-
-/** More of an island than this is covered by its text: it is the frame or the ground of a label, and no column. */
-const TEXT_SHARE = 1 / 2;
-
-function isRoundText(island: Ring, texts: readonly Rect[]): boolean {
-  const inside = texts.filter((text) => {
-    const { x, y } = rectCentre(text);
-    return ringHolds(island, x, y);
-  });
-  return inside.reduce((sum, text) => sum + rectArea(text), 0) > TEXT_SHARE * polygonArea(island);
 }
 
 function holds(found: Filling, { x, y }: Point): boolean {
   return found.ok && ringHolds(found.ring, x, y) && !found.islands?.some((island) => ringHolds(island, x, y));
 }
 
+/** In milliseconds: whoever waits longer wonders whether the press was heard. */
+const PATIENCE = 800;
+
 interface Press {
   readonly page: PageIndex;
   readonly point: Point;
   readonly lines: Promise<readonly WallSegment[] | null>;
+  readonly texts: Promise<readonly SheetText[]>;
   readonly context: ToolContext;
   readonly events: ToolEmitter | null;
 }
@@ -95,7 +90,8 @@ export class DynamicFillTool extends LabelledAreaTool {
       this.#fill(page, pdf, smallestRingAround(this.#ringsOn(page), pdf.x, pdf.y));
       return;
     }
-    const press = { page, point: pdf, lines, context: this.requireContext(), events: this.events };
+    const texts = this.#textsOf(page);
+    const press = { page, point: pdf, lines, texts, context: this.requireContext(), events: this.events };
     lines.catch(() => {}); // told in its turn
     const isWaiting = this.#waiting++ > 0;
     const fill = async () => {
@@ -116,20 +112,34 @@ export class DynamicFillTool extends LabelledAreaTool {
     });
   }
 
-  async #fillLater({ page, point, lines, context, events }: Press): Promise<void> {
+  /** A room is found without them, too. */
+  async #textsOf(page: PageIndex): Promise<readonly SheetText[]> {
+    try {
+      return (await this.#options.pageTexts?.(page)) ?? [];
+    } catch (error) {
+      console.warn("The texts of the page can't be read:", error);
+      return [];
+    }
+  }
+
+  async #fillLater({ page, point, lines, texts, context, events }: Press): Promise<void> {
     const rings = this.#ringsOn(page);
     const shape = smallestRingAround(rings, point.x, point.y);
     let found: Filling = shape;
+    let endWait: (() => void) | undefined;
+    const waiting = setTimeout(() => {
+      if (this.#options.isOpen?.() !== false) endWait = this.#options.onWait?.();
+    }, PATIENCE);
     try {
       const [gap, unitsPerMetre] = [this.#options.gap?.() ?? 2, this.#unitsPerMetre()];
       const userUnit = context.page(page)?.userUnit;
-      found = await fillInWorker({ point, lines: (await lines) ?? [], rings, shape, gap, unitsPerMetre, userUnit });
-      const texts = found.ok && found.islands?.length ? await this.#options.pageTexts?.(page) : null;
-      if (texts && found.ok) {
-        found = { ...found, islands: found.islands?.filter((island) => !isRoundText(island, texts)) };
-      }
+      const drawn = { lines: (await lines) ?? [], texts: await texts };
+      found = await fillInWorker({ point, ...drawn, rings, shape, gap, unitsPerMetre, userUnit });
     } catch (error) {
       console.warn("The lines of the page can't be filled:", error);
+    } finally {
+      clearTimeout(waiting);
+      endWait?.();
     }
     this.#latest = { page, found };
     // The person may have another tool in hand by now.
@@ -137,7 +147,8 @@ export class DynamicFillTool extends LabelledAreaTool {
   }
 
   #unitsPerMetre(): number | null {
-    if (!this.measureSettings) return null;
+    // Without a scale, everything would be far too small for a room.
+    if (!this.measureSettings || isNoScale(this.measureSettings.scale)) return null;
     const { scale, userUnit } = this.measureSettings;
     return 1 / convertLength(worldPerPoint(scale, userUnit), scale.world.unit, "m");
   }

@@ -1,6 +1,13 @@
-import { type FillSearch, findFilling } from "./filling";
+import type { FillRequest } from "./fillInWorker";
+import { findFilling } from "./filling";
+import type { WallSegment } from "./rings";
 
 /** Nobody's page stands still meanwhile, and a new worker is slow at first. */
 const BUDGET = { room: 5000, outline: 1000 };
 
-addEventListener("message", ({ data }: MessageEvent<FillSearch>) => postMessage(findFilling(data, BUDGET)));
+let sheet: readonly WallSegment[] = [];
+
+addEventListener("message", ({ data }: MessageEvent<FillRequest>) => {
+  sheet = data.lines ?? sheet;
+  postMessage(findFilling({ ...data, lines: sheet }, BUDGET));
+});

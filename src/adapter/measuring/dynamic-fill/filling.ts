@@ -1,12 +1,19 @@
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { pointDistance, scalePoint } from "@quorvel/core/geometry/point";
 import { polygonArea } from "@quorvel/core/geometry/polygon";
+import { transformRect } from "@quorvel/core/geometry/rect";
+import { isMadeOfCrossings } from "./alongOutline";
 import { type FoundOutline, findClosedOutline } from "./closedOutline";
-import { countNotches } from "./notches";
+import { holdsText, isLooseFrame, linesBeside, linesRound, withoutLabels } from "./labelFrames";
+import { countNotches, leavesOutFurniture } from "./notches";
 import { type FoundRing, type Ring, runsThrough, segmentsOfRing, type WallSegment } from "./rings";
 import { findRoom } from "./roomOutline";
+import type { Room } from "./roomSearch";
 import { isTooLarge, isTooSmallForRoom, largestRoomIn } from "./roomSizes";
+import { finderOf, THINNEST_WALL } from "./wallLines";
+import { withoutDimensions } from "./withoutDimensions";
 import { withoutLetters } from "./withoutLetters";
+import { hasWrittenArea, type SheetText, writtenAreas } from "./writtenAreas";
 
 export type Filling = FoundRing & {
   readonly islands?: readonly Ring[];
@@ -28,6 +35,8 @@ export interface FillSearch {
   readonly unitsPerMetre: number | null;
   /** How many points a page unit is. */
   readonly userUnit?: number;
+  /** Of the sheet: rooms often have their area written in them. */
+  readonly texts?: readonly SheetText[];
 }
 
 /** How long a room and any other outline may be looked for, in ms. */
@@ -76,6 +85,12 @@ const isFrame = ({ ring, islands }: Outline, lines: readonly WallSegment[]) =>
 
 const isRagged = (ring: Ring) => countNotches(ring) > MOST_NOTCHES;
 
+/** Whether an outline that was found without looking for walls hardly is one of a room. */
+function isDoubtfulRoom(ring: Ring, lines: readonly WallSegment[], metre: number): boolean {
+  const within = finderOf(linesRound(ring, lines, metre));
+  return isTooSmallForRoom(ring, metre) || isMadeOfCrossings(ring, within) || leavesOutFurniture(ring, within, metre);
+}
+
 /** The room, or else the smallest closed outline, round a point. */
 export function findFilling({ userUnit = 1, ...search }: FillSearch, budget: FillBudget): Filling {
   if (userUnit === 1) return fillingInPoints(search, budget);
@@ -88,7 +103,7 @@ export function findFilling({ userUnit = 1, ...search }: FillSearch, budget: Fil
 const scaledRing = (ring: Ring, factor: number): Ring => ring.map((point) => scalePoint(point, factor));
 
 /** What is too short or too near to be a wall is told by its size on paper. */
-function inPoints({ point, lines, rings, shape, gap, unitsPerMetre }: FillSearch, userUnit: number): FillSearch {
+function inPoints({ point, lines, rings, shape, gap, unitsPerMetre, texts }: FillSearch, userUnit: number): FillSearch {
   return {
     point: scalePoint(point, userUnit),
     lines: lines.map(([from, to, ...pen]) => [scalePoint(from, userUnit), scalePoint(to, userUnit), ...pen]),
@@ -96,14 +111,65 @@ function inPoints({ point, lines, rings, shape, gap, unitsPerMetre }: FillSearch
     shape: shape.ok ? { ...shape, ring: scaledRing(shape.ring, userUnit) } : shape,
     gap: gap * userUnit,
     unitsPerMetre: unitsPerMetre === null ? null : unitsPerMetre * userUnit,
+    texts: texts?.map(({ text, box }) => ({ text, box: transformRect([userUnit, 0, 0, userUnit, 0, 0], box) })),
   };
 }
 
 function fillingInPoints(search: FillSearch, budget: FillBudget): Filling {
-  const { point, rings, shape, gap, unitsPerMetre } = search;
-  const lines = withoutLetters(search.lines, unitsPerMetre);
+  const { point, shape, unitsPerMetre, texts = [] } = search;
+  const written = unitsPerMetre === null ? [] : writtenAreas(texts);
+  const check = ({ ring, islands = [] }: Extract<Filling, { ok: true }>): boolean | null => {
+    const area = islands.reduce((left, island) => left - polygonArea(island), polygonArea(ring));
+    return hasWrittenArea({ ring, area: area / unitsPerMetre! ** 2 }, point, written);
+  };
+  const found = withoutLabels(fillingBesideLabels(search, budget, check), texts);
+  if (!found.ok || (shape.ok && found.ring === shape.ring)) return found;
+  const isRight = check(found);
+  return isRight === null ? found : { ...found, isDoubtful: !isRight };
+}
+
+type CheckArea = (room: Room) => boolean | null;
+
+/** People press on the number of a room to fill it, which may stand in a frame. */
+function fillingBesideLabels(search: FillSearch, budget: FillBudget, hasWrittenArea: CheckArea): Filling {
+  const { unitsPerMetre, shape, texts = [] } = search;
+  const { lines, letters } = withoutNotes(search.lines, unitsPerMetre);
+  const found = likelyFilling({ ...search, lines }, budget, hasWrittenArea);
+  if (!found.ok || unitsPerMetre === null || (shape.ok && found.ring === shape.ring)) return found;
+  if (!isLooseFrame(found.ring, lines, unitsPerMetre)) return found;
+  const doubtful = { ...found, isDoubtful: true };
+  if (!holdsText(found.ring, texts, letters)) return doubtful;
+  const room = likelyFilling({ ...search, lines: linesBeside(found.ring, lines) }, budget, hasWrittenArea);
+  return room.ok ? room : doubtful;
+}
+
+interface Notes {
+  readonly lines: readonly WallSegment[];
+  readonly letters: readonly WallSegment[];
+}
+
+/** What was told of a sheet's lines: people fill one room after the other. */
+const known = new WeakMap<readonly WallSegment[], Notes & { readonly unitsPerMetre: number | null }>();
+
+/** The lines of the building itself, and the letters that are drawn as lines. */
+function withoutNotes(drawn: readonly WallSegment[], unitsPerMetre: number | null): Notes {
+  const before = known.get(drawn);
+  if (before?.unitsPerMetre === unitsPerMetre) return before;
+  const thinnestWall = unitsPerMetre === null ? 1 : THINNEST_WALL * unitsPerMetre;
+  const undimensioned = withoutDimensions(drawn, thinnestWall);
+  const lines = withoutLetters(undimensioned, thinnestWall);
+  const kept = new Set(lines);
+  const notes = { lines, letters: undimensioned.filter((line) => !kept.has(line)), unitsPerMetre };
+  known.set(drawn, notes);
+  return notes;
+}
+
+function likelyFilling(search: FillSearch, budget: FillBudget, hasWrittenArea: CheckArea): Filling {
+  const { point, lines, rings, shape, gap, unitsPerMetre } = search;
   const roomAmong = (segments: readonly WallSegment[]) =>
-    unitsPerMetre === null ? null : findRoom(segments, point, { gap, unitsPerMetre, budgetMs: budget.room });
+    unitsPerMetre === null
+      ? null
+      : findRoom(segments, point, { gap, unitsPerMetre, budgetMs: budget.room, hasWrittenArea });
   const smallerOf = (outline: Filling) =>
     shape.ok && outline.ok && polygonArea(shape.ring) < polygonArea(outline.ring) ? shape : outline;
 
@@ -117,6 +183,6 @@ function fillingInPoints(search: FillSearch, budget: FillBudget): Filling {
   const outline = outlineAmong(segments, point, gap, budget.outline);
   if (!outline.ok) return shape.ok || outline.problem !== "too-complex" ? shape : outline;
   if (isFrame(outline, lines)) return shape;
-  const isTiny = unitsPerMetre !== null && isTooSmallForRoom(outline.ring, unitsPerMetre);
-  return smallerOf({ ...outline, isDoubtful: isTiny || isRagged(outline.ring) });
+  const isNoRoom = unitsPerMetre !== null && isDoubtfulRoom(outline.ring, segments, unitsPerMetre);
+  return smallerOf({ ...outline, isDoubtful: isNoRoom || isRagged(outline.ring) });
 }

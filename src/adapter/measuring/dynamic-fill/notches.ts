@@ -1,7 +1,8 @@
 import { crossProduct, dotProduct, pointDistance, subtractPoints } from "@quorvel/core/geometry/point";
-import { polygonSignedArea } from "@quorvel/core/geometry/polygon";
+import { polygonArea, polygonSignedArea } from "@quorvel/core/geometry/polygon";
+import { goesOnFrom } from "./alongOutline";
 import type { Ring } from "./rings";
-import { measureFrom, STRAY } from "./wallLines";
+import { measureFrom, STRAY, type Walls } from "./wallLines";
 
 /** Metres along a wall: toilets, basins and the swings of doors. */
 const WIDEST_FIXTURE = 1.2;
@@ -10,6 +11,8 @@ export const DEEPEST_FIXTURE = 1;
 /** So many corners in a row that turn by less than this, in radians, are an arc. */
 const ARC_CORNERS = 4;
 const ARC_TURN = 0.6;
+/** Corners of furniture turn at least so far. */
+const SQUARE = 1.4;
 
 /** How far the outline turns at a corner, in radians: below 0 where it goes inwards. */
 function turnAt(ring: Ring, index: number, direction: number): number {
@@ -23,6 +26,60 @@ function turnAt(ring: Ring, index: number, direction: number): number {
 export function countNotches(ring: Ring): number {
   const direction = Math.sign(polygonSignedArea(ring));
   return ring.filter((_, index) => turnAt(ring, index, direction) < 0).length;
+}
+
+/** Metres: a bed, the longest piece of furniture that stands in a corner, and what is narrower is a wall. */
+const LONGEST_FURNITURE = 2.3;
+const NARROWEST_FURNITURE = 0.4;
+/** Metres along a wall, with what stands on both sides of a bed, and square metres: what is smaller is a pillar. */
+const WIDEST_FURNITURE = 3;
+const SMALLEST_FURNITURE = 0.3;
+/** Square metres: it may stand under a window, where no wall goes on. */
+const SMALLEST_BED = 1.4;
+/** The outline of what stands at a wall has no more corners. */
+const MOST_CORNERS = 12;
+
+/**
+ * Whether an outline goes round something as large as furniture behind which the walls go on: a bed in a corner, or a
+ * cupboard at a wall, drawn as heavily as these.
+ */
+export function leavesOutFurniture(ring: Ring, within: Walls["within"], metre: number): boolean {
+  return ring.some((_, index) => isInCorner(ring, index, within, metre) || isAtWall(ring, index, within, metre));
+}
+
+const cornerOf = (ring: Ring, index: number) => ring.at(index % ring.length)!;
+
+/** Whether both sides of an inner corner lead to walls, of which one goes on. */
+function isInCorner(ring: Ring, index: number, within: Walls["within"], metre: number): boolean {
+  if (turnAt(ring, index, Math.sign(polygonSignedArea(ring))) > -SQUARE) return false;
+  const isSize = (length: number) => length >= NARROWEST_FURNITURE * metre && length <= LONGEST_FURNITURE * metre;
+  return [1, -1].some((step) => {
+    const [other, inner, foot, wall] = [1, 0, -1, -2].map((steps) => cornerOf(ring, index + step * steps));
+    const sides = [pointDistance(inner, foot), pointDistance(inner, other)];
+    return sides.every(isSize) && goesOnFrom(wall, foot, NARROWEST_FURNITURE * metre, within);
+  });
+}
+
+/** Whether an outline leaves a wall at a corner and comes back to it further on, while the wall goes on between. */
+function isAtWall(ring: Ring, index: number, within: Walls["within"], metre: number): boolean {
+  const direction = Math.sign(polygonSignedArea(ring));
+  const [start, foot] = [cornerOf(ring, index - 1), cornerOf(ring, index)];
+  const measure = measureFrom(start, foot);
+  const { along } = measure(foot);
+  const round = [foot];
+  for (let step = 1; step <= Math.min(MOST_CORNERS, ring.length - 3); step++) {
+    const corner = cornerOf(ring, index + step);
+    const place = measure(corner);
+    const depth = direction * place.off;
+    const width = place.along - along;
+    round.push(corner);
+    if (depth < -STRAY || depth > LONGEST_FURNITURE * metre) return false;
+    if (depth > STRAY || width < NARROWEST_FURNITURE * metre) continue;
+    const area = polygonArea(round) / metre ** 2;
+    if (width > WIDEST_FURNITURE * metre || area < SMALLEST_FURNITURE) return false;
+    return area >= SMALLEST_BED || goesOnFrom(start, foot, width / 2, within);
+  }
+  return false;
 }
 
 /** A room without what stands out round from a straight wall: that is no wall, but furniture or a door. */

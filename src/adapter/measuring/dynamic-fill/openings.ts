@@ -141,21 +141,41 @@ function areFaces([from, to]: Opening, other: Opening, thickestWall: number): bo
 }
 
 /** Whether a gap no wider than a door parts the two ends of one wall: a doorway needs no door to be one. */
-function isDoorway([from, to]: Opening, walls: Walls, { widestDoor }: OpeningSizes): boolean {
-  return pointDistance(from, to) <= widestDoor && endsWall(from, to, walls) && endsWall(to, from, walls);
+function isDoorway([from, to]: Opening, walls: Walls, { widestDoor, thickestWall }: OpeningSizes): boolean {
+  if (pointDistance(from, to) > widestDoor) return false;
+  return endsWall(from, to, walls, thickestWall) && endsWall(to, from, walls, thickestWall);
 }
 
 /** Whether a wall that runs in line with an opening ends at its first point. */
-function endsWall(end: Point, beyond: Point, walls: Walls): boolean {
+function endsWall(end: Point, beyond: Point, walls: Walls, thickestWall: number): boolean {
   const measure = measureFrom(end, beyond);
   let isEnd = false;
   walls.within(end.x - STRAY, end.y - STRAY, end.x + STRAY, end.y + STRAY, (wall) => {
     if (isEnd || walls.free.has(wall)) return;
     const [a, b] = [measure(wall[0]), measure(wall[1])];
     const isInLine = Math.max(Math.abs(a.off), Math.abs(b.off)) <= STRAY;
-    isEnd = isInLine && Math.abs(Math.max(a.along, b.along)) <= STRAY;
+    isEnd = isInLine && Math.abs(Math.max(a.along, b.along)) <= STRAY && !isJamb(wall, walls, thickestWall);
   });
   return isEnd;
+}
+
+/** Whether a line is the end of a wall, and no face of one: the faces leave it on the same side. */
+function isJamb(wall: WallSegment, walls: Walls, thickestWall: number): boolean {
+  const [from, to] = wall;
+  const length = pointDistance(from, to);
+  if (length > thickestWall || length === 0) return false;
+  const measure = measureFrom(from, to);
+  const sides = [from, to].map(({ x, y }) => {
+    let side = 0;
+    walls.within(x - STRAY, y - STRAY, x + STRAY, y + STRAY, (line) => {
+      const isThere = line.some((end) => typeof end === "object" && pointDistance(end, { x, y }) <= STRAY);
+      const offs = [measure(line[0]).off, measure(line[1]).off];
+      const furthest = Math.abs(offs[0]) > Math.abs(offs[1]) ? offs[0] : offs[1];
+      if (isThere && Math.abs(furthest) > length / 2) side += Math.sign(furthest);
+    });
+    return Math.sign(side);
+  });
+  return sides[0] !== 0 && sides[0] === sides[1];
 }
 
 /** Whether a window, threshold, screen or door is drawn in an opening, in lighter lines than the walls. */

@@ -38,6 +38,12 @@ export function findRoomByWeight(search: RoomSearch): Room | null {
   const [heaviest, ...others] = wallWeights(wallSearch);
   if (heaviest === undefined) return null;
   const room = roomOfWeight(heaviest, wallSearch);
+  if (room && search.hasWrittenArea(room) === false) {
+    for (const weight of others) {
+      const lighter = roomOfWeight(weight, wallSearch);
+      if (lighter && search.hasWrittenArea(lighter)) return lighter;
+    }
+  }
   if (room || others.length === 0) return room;
   // Where not even all of them close, fewer won't.
   const lightest = roomOfWeight(others.pop()!, wallSearch);
@@ -70,16 +76,19 @@ function roomOfWeight(weight: number, search: WallSearch): Room | null {
   const faces = new Set(wallFaces(lighter, walls.lines, metre));
   const single = lighter.filter((line) => !faces.has(line));
   let isDoubtful = false;
+  const possible: Room[] = [room];
   for (const added of [faces, new Set(lighter)]) {
     if (added.size === 0) continue;
     const all = wallsWhere((line) => inkOfLine(line) >= weight || added.has(line), search);
     const part = outlineOfWalls(all, CLEAR * weight, search);
+    if (part) possible.push(part);
     if (!part || !goesOnBehind(room.ring, part.ring, DEEPEST_CUPBOARD * metre)) continue;
     // These may be thin walls all the same.
     if (shareOn(single, part.ring, room.ring) > MOST_SINGLE) isDoubtful = true;
     else [walls, room] = [all, part];
   }
-  const { ring, islands } = partitionedOff(room, walls, weight, search) ?? room;
+  possible.push(partitionedOff(room, walls, weight, search) ?? room);
+  const { ring, islands } = possible.find((one) => search.hasWrittenArea(one)) ?? possible.at(-1)!;
   const solid = SOLID * weightOfWalls(room.ring, walls);
   const isPillar = (island: Ring) =>
     polygonArea(island) >= SMALLEST_PILLAR * metre ** 2 && (inksUnder(island, walls.lines)[0] ?? 0) >= solid;

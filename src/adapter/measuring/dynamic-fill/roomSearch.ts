@@ -21,6 +21,8 @@ export interface RoomSearch {
   readonly pens: Pens;
   /** How large the box round a room can be, as an area. */
   readonly largest: number;
+  /** Whether a room has the area that is written in it; null where none is. */
+  readonly hasWrittenArea: (room: Room) => boolean | null;
   /** Gives the milliseconds that are left, and throws `GivenUp` when none are. */
   readonly checkTime: () => number;
 }

@@ -49,7 +49,7 @@ const RARE = 1 / 500;
 const LIGHTEST_WALL = 0.3;
 const HEAVIEST_OTHER = 0.6;
 /** The marks at the ends of dimensions are no longer than this, in page units. */
-const LONGEST_TICK = 14;
+export const LONGEST_TICK = 14;
 
 /** The outlines of markups have no weight: what a person has drawn bounds a room like any wall. */
 export const inkOfLine = ([, , ink = Number.POSITIVE_INFINITY]: WallSegment): number => ink;
@@ -107,7 +107,7 @@ export function lightestWall(segments: readonly WallSegment[], heavy: number): n
 
 /** Metres from one face of a wall to the other. */
 export const THINNEST_WALL = 0.05;
-const THICKEST_WALL = 0.45;
+export const THICKEST_WALL = 0.45;
 /** So much of a face has the other one beside it. */
 const FACED = 0.5;
 
@@ -229,7 +229,7 @@ export function isBeside([from, to]: WallSegment, [a, b]: WallSegment, reach: nu
 }
 
 /** What comes so near, in page units, meets. */
-const MEET = 0.05;
+export const MEET = 0.05;
 
 /** One figure for points that meet. */
 export const placeKey = ({ x, y }: Point): number => Math.round(x / MEET) * 2 ** 22 + Math.round(y / MEET);
@@ -280,7 +280,7 @@ export function wallsOf(segments: readonly WallSegment[], point: Point, metre: n
 }
 
 /** Whether a small shape is a thick stroke drawn as a body, such as the mark at the end of a dimension. */
-function isThinBar(shape: readonly WallSegment[], thinnestWall: number): boolean {
+export function isThinBar(shape: readonly WallSegment[], thinnestWall: number): boolean {
   if (shape.length < 3) return false;
   const [from, to] = shape.reduce((longest, side) =>
     pointDistance(side[0], side[1]) > pointDistance(longest[0], longest[1]) ? side : longest,

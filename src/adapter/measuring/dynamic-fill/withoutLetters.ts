@@ -3,10 +3,11 @@ import { crossProduct, pointDistance } from "@quorvel/core/geometry/point";
 import { rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { nearItems } from "./nearItems";
 import type { WallSegment } from "./rings";
-import { boxRoundLines, countEnds, shapesOf, THINNEST_WALL } from "./wallLines";
+import { boxRoundLines, countEnds, shapesOf } from "./wallLines";
 
 /** Page units. */
 const LARGEST = 40;
+const SIZES = [LARGEST / 16, LARGEST / 8, LARGEST / 4, LARGEST / 2, LARGEST];
 /** The sides of round letters, on average. */
 const TINY_SIDE = 0.8;
 const FEWEST_SIDES = 6;
@@ -25,8 +26,7 @@ interface Sign {
  * Leaves out the letters of texts that are drawn as lines: there may be more of them than of all else, and people press on
  * the name of a room to fill it.
  */
-export function withoutLetters(lines: readonly WallSegment[], unitsPerMetre: number | null): WallSegment[] {
-  const thinnestWall = unitsPerMetre === null ? 1 : THINNEST_WALL * unitsPerMetre;
+export function withoutLetters(lines: readonly WallSegment[], thinnestWall: number): WallSegment[] {
   const signs = shapesOf(lines).map((shape): Sign => {
     const box = boxRoundLines(shape);
     const size = Math.max(rectWidth(box), rectHeight(box));
@@ -52,10 +52,15 @@ function isLetter(shape: readonly WallSegment[], size: number, thinnestWall: num
 
 /** Letters such as O and I are known by those beside them. */
 function addWholeWords(signs: readonly Sign[]): void {
-  const signsNear = nearItems(signs, APART * LARGEST, ({ box }) => rectCentre(box));
+  // A floor may hold thousands of small signs: small letters look no further than they must.
+  const finders = SIZES.map((size) => {
+    const small = signs.filter((sign) => sign.size <= LARGER * size);
+    return { size, signsNear: nearItems(small, APART * size, ({ box }) => rectCentre(box)) };
+  });
   const letters = signs.filter((sign) => sign.isLetter);
   for (const letter of letters) {
     const { x, y } = rectCentre(letter.box);
+    const { signsNear } = finders.find(({ size }) => letter.size <= size)!;
     for (const sign of signsNear(letter)) {
       if (sign.isLetter || sign.size > LARGER * letter.size) continue;
       const centre = rectCentre(sign.box);

@@ -1,15 +1,15 @@
-import { labelOptionsFor } from "@app/model/measuring/measurementLabels";
+import { labelOptionsFor, quantityUnitOf } from "@app/model/measuring/measurementLabels";
 import { labelUnitsFor } from "@app/model/measuring/quantity-units/labelUnits";
 import { risesInMetres } from "@app/model/measuring/quantity-units/typedNumbers";
 import { toImperialPrecision } from "@app/model/measuring/rules/precisionChoices";
 import { appStore } from "@app/state/app-store/appStore";
 import type { LabelOperations } from "@app/state/engine-access/operations/labels";
 import { measureStore } from "@app/state/panel-stores/measureStore";
+import { sizeIn } from "@app/state/panel-stores/typedSizes";
 import { bulgesOf } from "@quorvel/annotations/geometry/paths/bulges";
 import { MARKUP_DATA_KEYS, RISE_KEY } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
-import { unitSystemOf } from "@quorvel/annotations/model/operations/takeoff";
 import { setDefaultDisplayUnit } from "@quorvel/annotations/model/quantities/displayUnit";
 import type { LabelUnitChoice } from "@quorvel/measure/geometry/labels";
 import { isImperialUnit, type LengthUnit } from "@quorvel/measure/units/units";
@@ -24,7 +24,7 @@ import { relabel } from "./relabel";
 /** The labels of measurements: how they come about and what keeps them true. */
 export function labelOperations(adapter: Adapter): LabelOperations & InnerLabelOperations {
   const { state } = adapter;
-  setDefaultDisplayUnit(unitSystemOf);
+  setDefaultDisplayUnit(quantityUnitOf);
 
   function unitsOfTools(worldUnit: LengthUnit): LabelUnitChoice {
     const { units, unitsAuto } = state.toolOptions;
@@ -77,7 +77,8 @@ export function labelOperations(adapter: Adapter): LabelOperations & InnerLabelO
 
     risesFor(markup: Annotation) {
       if (markup.type !== "polyline" || markup.measure?.kind !== "perimeter") return null;
-      return risesInMetres(measureStore.get().rise, adapter.typesFeet());
+      const isImperial = adapter.typesFeet();
+      return risesInMetres(sizeIn(measureStore.get(), "rise", isImperial ? "ft" : "m"), isImperial);
     },
     typesFeet: () => isImperialUnit(adapter.settingsForPage(appStore.get().page - 1).scale.world.unit),
   };

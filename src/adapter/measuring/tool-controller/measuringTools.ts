@@ -5,7 +5,6 @@ import { measureStore } from "@app/state/panel-stores/measureStore";
 import { sizeIn } from "@app/state/panel-stores/typedSizes";
 import type { CountStyle } from "@quorvel/annotations/model/data-records/countStyle";
 import { unitSystemOf } from "@quorvel/annotations/model/operations/takeoff";
-import { rectFromPoints } from "@quorvel/core/geometry/rect";
 import type { LengthUnit } from "@quorvel/measure/units/units";
 import type { Tool } from "@quorvel/tools/drawing/base/tool";
 import { ClosedPerimeterTool, VolumeTool } from "@quorvel/tools/drawing/measured-path/areaTools";
@@ -29,6 +28,7 @@ import { CUTOUT_MESSAGES } from "../../tools/drawing-tools/toolLists";
 import { savedToolMode } from "../../tools/toolSets";
 import { DynamicFillTool } from "../dynamic-fill/dynamicFillTool";
 import type { FillProblem } from "../dynamic-fill/rings";
+import { sheetTexts } from "../dynamic-fill/writtenAreas";
 import { countUnitFamily } from "../labels/countTotals";
 import type { TakeoffHost } from "./takeoffHost";
 
@@ -39,6 +39,7 @@ const FILL_MESSAGES: Readonly<Record<FillProblem, string>> = {
 };
 
 const DOUBTFUL_FILL = "No room could be told for certain there. Check the outline.";
+const SLOW_FILL = "Looking for the room among all the lines of this sheet...";
 const STRAIGHT_ARC = "Those three points are on one line, so there is no arc. Place the middle point off the line.";
 
 /** The page's measuring tools, each with what the person has set for it. */
@@ -74,11 +75,12 @@ export function makeMeasuringTool(host: TakeoffHost, name: MeasuringToolKind, pa
         ...measured,
         markups: (page) => host.drawable(page),
         pageLines: (page) => host.pageLines(page),
-        pageTexts: async (page) => (await host.text?.get(page))?.lines.map(({ quad }) => rectFromPoints(quad)) ?? [],
+        pageTexts: async (page) => sheetTexts(await host.text?.get(page)),
         gap: () => measureStore.get().fillGap,
         onMiss: (problem) => showToast(FILL_MESSAGES[problem], "error"),
         onIslands: (count) => showToast(`Filled, with ${count} ${count === 1 ? "island" : "islands"} cut out.`),
         onDoubt: () => showToast(DOUBTFUL_FILL),
+        onWait: tellSlowFill,
         isOpen: () => host.isInFront(),
       });
     case "arcLength":
@@ -96,13 +98,22 @@ export function makeMeasuringTool(host: TakeoffHost, name: MeasuringToolKind, pa
     case "cutout":
       return new CutoutTool({ ...plain, targetId: onlySelected(host), onResult: tellCutout });
     case "wallOpening":
-      return new WallOpeningTool({ ...measured, targetId: onlySelected(host), onResult: tellOpening });
+      return new WallOpeningTool({ ...measured, settingsAt: parts.settingsAt, onResult: tellOpening });
     case "viewport":
       return new ViewportTool({
         name,
         onDrawn: (page, box) => measureStore.set({ pendingViewport: { page: page + 1, box } }),
       });
   }
+}
+
+/** The message goes as soon as the room is there. */
+function tellSlowFill(): () => void {
+  showToast(SLOW_FILL);
+  const { toast } = appStore.get();
+  return () => {
+    if (appStore.get().toast === toast) appStore.set({ toast: null });
+  };
 }
 
 /** Tells people why three points on one line make no arc. */
@@ -116,7 +127,7 @@ class ArcLengthTool extends ArcTool {
 }
 
 /** Markers that count lengths or areas say in which unit, and those of a saved tool keep their size on the page. */
-function countStyleFor(style: CountStyle, worldUnit: LengthUnit): CountStyle {
+export function countStyleFor(style: CountStyle, worldUnit: LengthUnit): CountStyle {
   const { savedTools, activeSavedTool } = appStore.get();
   const savedTool = savedTools.find(({ id }) => id === activeSavedTool);
   const unit = countUnitFamily(worldUnit);

@@ -1,3 +1,4 @@
+import { quantityUnitOf } from "@app/model/measuring/measurementLabels";
 import type { MeasuringToolKind } from "@app/model/tool-registry/toolRegistry";
 import type { TakeoffQuantities } from "@app/state/engine-access/operations/takeoff";
 import { measureStore } from "@app/state/panel-stores/measureStore";
@@ -9,7 +10,7 @@ import { SHEET_LABEL_SIZES } from "@quorvel/annotations/measuring/labels/placeme
 import { quantityRows } from "@quorvel/annotations/measuring/takeoff/quantityRows";
 import { summariseQuantities } from "@quorvel/annotations/measuring/takeoff/quantitySummaries";
 import { type Annotation, newId } from "@quorvel/annotations/model/markupRecord";
-import { takeoffKindOf, unitSystemOf } from "@quorvel/annotations/model/operations/takeoff";
+import { takeoffKindOf } from "@quorvel/annotations/model/operations/takeoff";
 import { countSummary } from "@quorvel/annotations/model/quantities/countSummary";
 import { ViewportSet } from "@quorvel/annotations/model/quantities/viewports";
 import type { Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
@@ -33,8 +34,8 @@ function isRadiusOrDiameter(markup: Annotation): boolean {
 }
 
 /** Totals are numbers of feet: "22.5 ft-in" could be read as feet and inches. */
-function listedUnit(worldUnit: LengthUnit): LengthUnit {
-  const unit = unitSystemOf(worldUnit);
+function listedUnit(worldUnit: LengthUnit, markup: Annotation): LengthUnit {
+  const unit = quantityUnitOf(worldUnit, markup);
   return unit === "ft-in" ? "ft" : unit;
 }
 

@@ -38,7 +38,10 @@ export function useShownMeasurement(): ShownMeasurement | null {
     : null;
   if (drawn) return { details: drawn, markup: null, row: null };
   const last = lastAdded?.tool === tool ? rowOfMarkup(lastAdded.id, markups) : undefined;
-  return (last && detailsOfRow(last, tool)) ?? { details: empty, markup: null, row: null };
+  // A measuring tool selects what is there already, too.
+  const row = selected ?? last;
+  const kind = row && row.id !== last?.id ? row.kind : tool;
+  return (row && detailsOfRow(row, kind)) ?? { details: empty, markup: null, row: null };
 }
 
 function namesOf(kind: string): Pick<MeasureDetails, "title" | "icon" | "valueLabel"> {

@@ -88,6 +88,21 @@ export function setWallOpenings(id: string, area: number | null): boolean {
   );
 }
 
+/** Gives each of these walls the same openings, as one step. */
+export function setOpeningsOfWalls(ids: readonly string[], area: number | null): boolean {
+  const setAll = () => ids.map((id) => setWallOpenings(id, area)).every(Boolean);
+  return storeInFront()?.transaction(setAll, { source: "measure-detail" }) ?? false;
+}
+
+/** Those of these walls, in the unit that they share; null for any others. */
+export function sharedOpeningsOf(ids: readonly string[]): Omit<SharedSize, "kind"> | null {
+  const walls = ids.map(takeoffDetails);
+  const [first] = walls;
+  if (!first || walls.some((wall) => wall?.kind !== "wall" || wall.unit !== first.unit)) return null;
+  const openings = first.openings ?? 0;
+  return { size: walls.every((wall) => (wall?.openings ?? 0) === openings) ? openings : null, unit: first.unit };
+}
+
 interface SharedSize {
   readonly kind: "wall" | "volume";
   /** Null where they differ. */

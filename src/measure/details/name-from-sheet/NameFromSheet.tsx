@@ -60,7 +60,8 @@ export function NameFromSheet({ markup }: { readonly markup: Annotation }) {
       input.current?.select();
     });
   };
-  useEscape(typed !== null, putBack);
+  // Whoever takes a room's name and then leaves the field means it: only what was typed goes.
+  useEscape(typed !== null, isSuggested ? take : putBack);
   useKeepWhenTypingEnds(typed !== null, take);
 
   const pickAt = async ({ clientX, clientY, shiftKey }: PointerEvent) => {

@@ -10,6 +10,7 @@ import {
 } from "@app/model/measuring/rules/precisionChoices";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useStore } from "@app/state/useStore";
+import { ChosenSheets } from "@app/widgets/dialog-shell/ChosenSheets";
 import { CheckRow, Choice } from "@app/widgets/field/choices";
 import { FieldRow } from "@app/widgets/field/FieldRow";
 import { type LabelUnitChoice, labelUnitChoices } from "@quorvel/measure/geometry/labels";
@@ -75,6 +76,7 @@ function ScopeRow() {
           onChange={(event) => scaleScopeStore.set({ range: event.target.value })}
         />
       )}
+      {applyTo === "pages" && ranges.ok && <ChosenSheets pages={ranges.pages} />}
     </FieldRow>
   );
 }

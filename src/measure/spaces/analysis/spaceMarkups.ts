@@ -1,4 +1,5 @@
 import type { MarkupRow } from "@app/model/markupRow";
+import { withMeasuredMembers } from "@app/model/measuring/rules/totals";
 import { storeInFront } from "@app/state/engine-access/adapterAccess";
 import { bulgesOf } from "@quorvel/annotations/geometry/paths/bulges";
 import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
@@ -11,7 +12,7 @@ import { spaceOf } from "./spaceRecord";
 
 const MAX_MARKUPS = 30_000;
 
-/** A markup with its row in the list. Members of groups and answers have none. */
+/** A markup with its row in the list. Answers have none, nor have members of groups that measure nothing. */
 export interface ListedMarkup {
   readonly markup: Annotation;
   readonly row: MarkupRow | undefined;
@@ -36,7 +37,7 @@ function sizesOfArcs(markup: Annotation): Pick<SpaceShape, "sizes"> {
 /** Reads the drawing in front. */
 export function readSpaceMarkups(rows: readonly MarkupRow[]): SpaceMarkups {
   const all = storeInFront()?.all() ?? [];
-  const rowsById = new Map(rows.map((row) => [row.id, row]));
+  const rowsById = new Map(withMeasuredMembers(rows).map((row) => [row.id, row]));
   const spaces: SpaceShape[] = [];
   const others: ListedMarkup[] = [];
   for (const markup of all.slice(0, MAX_MARKUPS)) {

@@ -1,12 +1,13 @@
 import { shownScaleText } from "@app/adapter/markups/rows/scaleTexts";
 import { isWithoutScale } from "@app/adapter/measuring/page-scales/noScale";
+import { quantitySystemOf } from "@app/model/measuring/measurementLabels";
 import type { MeasurementTotalRow } from "@app/model/measuring/rules/totals";
 import { appStore } from "@app/state/app-store/appStore";
 import { currentAdapter, storeInFront } from "@app/state/engine-access/adapterAccess";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { isValidDrawingScale, metresPerPoint } from "@quorvel/measure/scales/drawingScale";
 import { worldPerPoint } from "@quorvel/measure/scales/scale";
-import { convertLength, isImperialUnit, metresPerUnit, unitSystem } from "@quorvel/measure/units/units";
+import { convertLength, metresPerUnit, unitSystem } from "@quorvel/measure/units/units";
 import { shownUserUnit } from "../../userUnit";
 import type { ScaleInfo, SpaceAnalysis, SpaceRow } from "./spaceAnalysis";
 
@@ -24,7 +25,7 @@ export function scaleInfoOf({ id, page }: Pick<SpaceRow, "id" | "page">): ScaleI
   const { unit } = scale.world;
   return {
     metresPerPoint: convertLength(worldPerPoint(scale, shownUserUnit(page + 1)), unit, "m"),
-    system: isImperialUnit(unit) ? "imperial" : "metric",
+    system: markup?.measure ? quantitySystemOf(markup) : unitSystem(unit),
     scale: shownScaleText(scale),
   };
 }

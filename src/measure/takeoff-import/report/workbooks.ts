@@ -13,6 +13,8 @@ import { MAX_COLUMNS } from "./takeoffColumns";
 
 const MAX_ROWS = 200_000;
 const WORKBOOK = "xl/workbook.xml";
+const NO_RESULTS =
+  "The formulas of that workbook have no stored results. Open it in a spreadsheet program, save it there, and import it again.";
 
 /** Why a report isn't read, as a sentence for the user. */
 export class ReportError extends Error {
@@ -93,7 +95,10 @@ function columnOf(reference: string): number | null {
 function cellText(cell: XmlElement, strings: readonly string[]): string {
   const [value] = childrenNamed(cell, "v");
   const text = value ? textOf(value) : "";
-  switch (attributeNamed(cell, "t")) {
+  const type = attributeNamed(cell, "t");
+  // Quantities would be missing from the totals without a word.
+  if (text.trim() === "" && type !== "str" && childrenNamed(cell, "f").length > 0) throw new ReportError(NO_RESULTS);
+  switch (type) {
     case "s":
       return strings[Number(text)] ?? "";
     case "inlineStr":

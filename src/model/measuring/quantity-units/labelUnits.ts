@@ -1,5 +1,11 @@
-import type { LabelUnitChoice } from "@quorvel/measure/geometry/labels";
-import { isImperialUnit, type LengthUnit } from "@quorvel/measure/units/units";
+import { type LabelUnitChoice, labelUnitSystem } from "@quorvel/measure/geometry/labels";
+import {
+  type AreaUnit,
+  isImperialUnit,
+  isLandAreaUnit,
+  type LengthUnit,
+  unitLabel,
+} from "@quorvel/measure/units/units";
 
 /** The label units that follow a scale. */
 export function labelUnitsFor(worldUnit: LengthUnit): LabelUnitChoice {
@@ -12,4 +18,15 @@ export function chosenLabelUnits(
   worldUnit?: LengthUnit | null,
 ): LabelUnitChoice {
   return unitsChosen || !worldUnit ? units : labelUnitsFor(worldUnit);
+}
+
+/** The units of lengths, areas and volumes in lists of measurements that are labelled so. */
+export function listedUnits(choice: LabelUnitChoice, worldUnit?: LengthUnit): readonly string[] {
+  const system = labelUnitSystem(choice) ?? (isImperialUnit(worldUnit) ? "imperial" : "metric");
+  const length = system === "imperial" ? "ft" : "m";
+  return unitsFrom(length, isLandAreaUnit(choice) ? choice : length);
+}
+
+export function unitsFrom(length: "ft" | "m", area: AreaUnit = length): readonly string[] {
+  return [length, unitLabel(area, "area"), `cu ${length}`];
 }

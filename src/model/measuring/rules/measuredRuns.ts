@@ -1,6 +1,7 @@
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { MarkupMeasurement } from "../../markupRow";
 import { twoPlaces } from "../quantity-units/quantityTexts";
+import { unitRatio } from "../quantity-units/unitRules";
 import { convertVolume, type Thickness, volumeUnitOf } from "../quantity-units/volumes";
 import type { RunRef } from "./runRef";
 
@@ -25,7 +26,7 @@ export interface Run {
   readonly id: string;
   /** At least two. */
   readonly parts: readonly RunPart[];
-  /** Of the parts that are in the run's unit. */
+  /** Of the parts whose unit converts into the run's. */
   readonly total: number;
   /** The first part's. */
   readonly unit: string;
@@ -50,7 +51,7 @@ export function collectRuns(rows: readonly RunRow[]): Map<string, Run> {
 function runOf(id: string, unsorted: readonly RunPart[]): Run {
   const parts = [...unsorted].sort((a, b) => a.order - b.order || a.page - b.page);
   const [{ unit }] = parts;
-  const total = parts.reduce((sum, part) => (part.unit === unit ? sum + part.value : sum), 0);
+  const total = parts.reduce((sum, part) => sum + part.value * (unitRatio(part.unit, unit) ?? 0), 0);
   return { id, parts, total, unit };
 }
 
@@ -103,10 +104,12 @@ export function mergeRunRows<Row extends MeasuredRow>(
   });
 }
 
+type Rise = NonNullable<MarkupMeasurement["rise"]>;
+
 /** The first part's measurement with the rises and the volumes of all parts that count in the total. */
 function joinDetails(first: MarkupMeasurement, measured: readonly MarkupMeasurement[]): MarkupMeasurement {
-  const parts = measured.filter(({ unit }) => unit === first.unit);
-  const rises = parts.flatMap(({ rise }) => rise ?? []);
+  const parts = measured.filter(({ unit }) => unitRatio(unit, first.unit) !== null);
+  const rises = parts.flatMap(({ rise, unit }) => (rise ? riseTimes(rise, unitRatio(unit, first.unit)!) : []));
   const volumes = parts.flatMap(({ thickness }) => (thickness?.volume === undefined ? [] : thickness));
   return {
     ...first,
@@ -115,7 +118,11 @@ function joinDetails(first: MarkupMeasurement, measured: readonly MarkupMeasurem
   };
 }
 
-function joinRises(rises: readonly NonNullable<MarkupMeasurement["rise"]>[]): MarkupMeasurement["rise"] {
+function riseTimes({ run, total, segments }: Rise, factor: number): Rise {
+  return { run: run * factor, total: total * factor, segments: segments.map((segment) => segment * factor) };
+}
+
+function joinRises(rises: readonly Rise[]): Rise {
   return {
     run: rises.reduce((sum, { run }) => sum + run, 0),
     total: rises.reduce((sum, { total }) => sum + total, 0),

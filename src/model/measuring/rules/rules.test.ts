@@ -76,12 +76,12 @@ describe("runs over several sheets", () => {
     row("Wall", length(3, { unit: "ft" }), 3),
   ];
 
-  test("total what is in the unit of their first part", () => {
+  test("add up in the unit of their first part", () => {
     const run = collectRuns(parts).get("run-1");
-    expect(run).toMatchObject({ total: 19.75, unit: "m" });
+    expect(run).toMatchObject({ total: expect.closeTo(20.6644), unit: "m" });
     expect(run?.parts.map(({ markupId }) => markupId)).toEqual([parts[1].id, parts[0].id, parts[2].id]);
-    expect(withRunTotals(parts)[0].measurement.display).toBe("7.25 m of 19.75 m");
-    expect(withRunTotals(parts)[2].measurement.display).toBe("3.0 ft of 19.75 m");
+    expect(withRunTotals(parts)[0].measurement.display).toBe("7.25 m of 20.66 m");
+    expect(withRunTotals(parts)[2].measurement.display).toBe("3.0 ft of 20.66 m");
     expect(collectRuns(parts.slice(1, 2)).size).toBe(0);
   });
 
@@ -93,7 +93,7 @@ describe("runs over several sheets", () => {
         scale: "1:100 + 1:50",
         unit: "m",
         count: 1,
-        total: 19.75,
+        total: expect.closeTo(20.6644),
         volume: 4,
         run: 12,
         rise: 1,

@@ -1,6 +1,6 @@
 import { compareNaturally } from "@quorvel/core/compareNaturally";
 import { groupBy } from "@quorvel/core/groupBy";
-import { convertArea, convertLength } from "@quorvel/measure/units/units";
+import { type AreaUnit, convertArea, convertLength } from "@quorvel/measure/units/units";
 import type { MarkupMeasurement, MeasurementKind } from "../../markupRow";
 import { twoPlaces } from "../quantity-units/quantityTexts";
 import { groupKey, shownUnitName, unitGroupKey, unitRatio } from "../quantity-units/unitRules";
@@ -40,7 +40,7 @@ export interface MeasurementTotalRow {
   readonly length?: number;
   readonly lengthUnit?: string;
   readonly area?: number;
-  readonly areaUnit?: string;
+  readonly areaUnit?: AreaUnit;
   readonly volume?: number;
   /** Left out as in `Thickness`. */
   readonly volumeUnit?: VolumeUnit;
@@ -70,6 +70,7 @@ export interface TotalPart {
 
 export interface TotalledRow extends MeasuredRow {
   readonly subject: string;
+  readonly measuredMembers?: readonly TotalledRow[];
 }
 
 /** The measurements of one subject that can be added up. */
@@ -93,7 +94,7 @@ function groupRows(rows: readonly TotalledRow[]): Group[] {
   const groups = new Map<string, Group>();
   // Thousands of rows are written alike: only the first of them is looked at closely.
   const asWritten = new Map<string, Group>();
-  for (const { subject, measurement, runParts } of mergeRunRows(rows)) {
+  for (const { subject, measurement, runParts } of mergeRunRows(withMeasuredMembers(rows))) {
     if (!measurement || !Number.isFinite(measurement.value)) continue;
     const written = `${measurement.kind}\n${measurement.unit}\n${subject}`;
     const group = asWritten.get(written) ?? groupOf(groups, subject, measurement);
@@ -102,6 +103,15 @@ function groupRows(rows: readonly TotalledRow[]): Group[] {
     if (runParts) group.runParts.push(runParts);
   }
   return [...groups.values()];
+}
+
+/** A group has one row, though several of its markups may be measured. */
+export function withMeasuredMembers<Row extends { readonly measuredMembers?: readonly Row[] }>(
+  rows: readonly Row[],
+): readonly Row[] {
+  return rows.some(({ measuredMembers }) => measuredMembers)
+    ? rows.flatMap((row) => [row, ...(row.measuredMembers ?? [])])
+    : rows;
 }
 
 function groupOf(groups: Map<string, Group>, subject: string, { kind, unit }: MarkupMeasurement): Group {

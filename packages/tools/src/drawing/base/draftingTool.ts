@@ -5,6 +5,7 @@ import {
   hatchExtrasFor as newHatchExtras,
   setHatch,
 } from "@quorvel/annotations/model/data-records/hatchSettings";
+import { TEXT_POINT_KEY } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, MarkupExtras, MarkupOf, MarkupType } from "@quorvel/annotations/model/markupRecord";
 import {
   createAnnotation,
@@ -223,9 +224,14 @@ export abstract class DraftingTool implements Tool {
     const extras = fields.extras === undefined ? newHatchExtras(type, this.styleOn(fields.page).hatch) : undefined;
     return createAnnotation(
       type,
-      { ...fields, ...(extras && { extras }) },
+      { ...fields, ...(extras && { extras }), ...(type === "freetext" && this.#textPoint(fields)) },
       { idGenerator, clock, author: currentUser },
     );
+  }
+
+  #textPoint({ page, data }: Pick<NewMarkup<MarkupType>, "page" | "data">): Partial<Pick<Annotation, "data">> {
+    const point = this.unitsOn(page, 1);
+    return point === 1 ? {} : { data: { ...data, [TEXT_POINT_KEY]: point } };
   }
 
   /** The draft with these fields, so that it keeps its id while it is drawn, or a new markup. */

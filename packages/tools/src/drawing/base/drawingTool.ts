@@ -165,7 +165,7 @@ export abstract class DrawingTool extends DraftingTool {
     if (!this.context || page === null || !pdf || button !== 0) return;
     this.forgetConsumedTap();
     if (this.inProgress) this.continuePress(pointer);
-    else if (!this.editingEnabled || !this.beginEditing(pointer)) this.beginDrawing(pointer);
+    else if (!this.editsSelection || !this.beginEditing(pointer)) this.beginDrawing(pointer);
   }
 
   /** A press that no selected markup took: on another markup it draws nothing, and the tap that follows selects it. */
@@ -245,7 +245,7 @@ export abstract class DrawingTool extends DraftingTool {
 
   protected cursorAt(pointer: ViewerPointer): string {
     const { page, pdf } = pointer;
-    if (!this.context || !this.editingEnabled || page === null || !pdf) return this.idleCursor;
+    if (!this.context || !this.editsSelection || page === null || !pdf) return this.idleCursor;
     const handles = this.handleContext(pointer);
     const handle = handles && handleAt(this.selectedMarkups(page), pdf, handles);
     // CSS has no cursor for turning.

@@ -74,7 +74,9 @@ export class FreeTextTool extends TwoPointTool {
   /** On screen the text runs rightwards and downwards from the point. */
   #boxOfText(page: number, point: Point, view: PageView): Rect {
     const { font, strokeWidth, border } = this.styleOn(page);
-    const { width, height } = freeTextSize(this.#initialText, font, strokeWidth, border);
+    const { width, height } = freeTextSize(this.#initialText, font, strokeWidth, border, {
+      point: this.unitsOn(page, 1),
+    });
     const { x, y } = pageToView(view, point);
     const shown = { x1: x, y1: y, x2: x + width * view.zoom, y2: y + height * view.zoom };
     return boxOnPage(shown, view, this.requireContext().page(page));

@@ -3,7 +3,7 @@ import type { Point } from "@quorvel/core/geometry/geometry";
 import { pointsEqual } from "@quorvel/core/geometry/point";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { MeasuringTool, type MeasuringToolDefaults, type MeasuringToolOptions } from "../measuringTool";
-import { hasDragged, isClickSized, shorterSide } from "../pointerDrag";
+import { axisDistance, hasDragged, isClickSized, shorterSide } from "../pointerDrag";
 
 /** By press, drag and release, by two clicks, or by whichever of the two a person does. */
 export type DrawMode = "drag" | "two-clicks" | "hybrid";
@@ -28,16 +28,22 @@ interface TwoPointDrawing {
   pointer: ViewerPointer;
   /** Hybrid until the first press shows which of the two it is. */
   mode: DrawMode;
+  /** The button hasn't been let go yet. */
+  isFirstPress: boolean;
 }
 
 /** Milliseconds after which a press with the button still down is a drag. */
 const HOLD_TIME = 400;
+/** Pixels between press and release that no slip of a click reaches. */
+const CLEAR_DRAG = 20;
 
 /** The base of the tools that draw from a start point to an end point; subclasses say what the two points make. */
 export abstract class TwoPointTool extends MeasuringTool {
   drawMode: DrawMode;
   shiftConstraint: ShiftConstraint = "none";
   #drawing: TwoPointDrawing | null = null;
+  /** The measured shape that was drawn last, until the next press. A tool that takes this one's place goes on with it. */
+  lastDrawn: string | null = null;
 
   constructor(defaults: TwoPointToolDefaults, options: TwoPointToolOptions = {}) {
     super(defaults, options);
@@ -75,7 +81,23 @@ export abstract class TwoPointTool extends MeasuringTool {
   protected abstract buildShape(page: number, start: Point, end: Point, pointer: ViewerPointer): Annotation | null;
 
   protected complete(markup: Annotation, _start: Point, _end: Point, _pointer: ViewerPointer): void {
-    this.commit(markup);
+    const stored = this.commit(markup);
+    this.lastDrawn = this.startsAtSnaps ? (stored?.id ?? null) : null;
+  }
+
+  /**
+   * Rooms share their corners: a drag from one of the area that was just measured draws the next one. Once that area is
+   * selected by a click it can be changed.
+   */
+  override get editsSelection(): boolean {
+    const selection = this.context?.selection;
+    const isLastDrawn = this.lastDrawn !== null && selection?.size === 1 && selection.has(this.lastDrawn);
+    return super.editsSelection && !isLastDrawn;
+  }
+
+  protected override beginDrawing(pointer: ViewerPointer): void {
+    this.lastDrawn = null;
+    super.beginDrawing(pointer);
   }
 
   protected isTooSmall(start: Point, end: Point, pointer: ViewerPointer): boolean {
@@ -92,7 +114,7 @@ export abstract class TwoPointTool extends MeasuringTool {
     const { page, pdf } = pointer;
     if (page === null || !pdf || !this.beforeStart(pointer, page)) return;
     const start = this.placePoint(pointer, page);
-    this.#drawing = { page, start, end: start, press: pointer, pointer, mode: this.drawMode };
+    this.#drawing = { page, start, end: start, press: pointer, pointer, mode: this.drawMode, isFirstPress: true };
     this.setDraft(this.buildShape(page, start, start, pointer));
   }
 
@@ -112,7 +134,8 @@ export abstract class TwoPointTool extends MeasuringTool {
   protected override release(pointer: ViewerPointer): void {
     const drawing = this.#drawing;
     if (!drawing) return;
-    if (drawing.mode === "hybrid") drawing.mode = hasDragged(drawing.press.viewer, pointer) ? "drag" : "two-clicks";
+    if (drawing.isFirstPress && drawing.mode !== "drag") drawing.mode = modeAfterPress(drawing, pointer);
+    drawing.isFirstPress = false;
     if (drawing.mode !== "drag") return;
     this.#follow(drawing, pointer);
     this.#finish(drawing);
@@ -120,6 +143,7 @@ export abstract class TwoPointTool extends MeasuringTool {
 
   protected override resetDrawing(): void {
     this.#drawing = null;
+    this.lastDrawn = null;
   }
 
   override undoPoint(): boolean {
@@ -149,6 +173,13 @@ export abstract class TwoPointTool extends MeasuringTool {
     this.setDraft(markup);
     this.complete(markup, start, end, pointer);
   }
+}
+
+/** Who drags a line where two clicks are asked for has finished it, too: the next press is for another one. */
+function modeAfterPress({ press, mode }: TwoPointDrawing, pointer: ViewerPointer): DrawMode {
+  const isDrag =
+    mode === "hybrid" ? hasDragged(press.viewer, pointer) : axisDistance(press.viewer, pointer.viewer) >= CLEAR_DRAG;
+  return isDrag ? "drag" : "two-clicks";
 }
 
 /** The end point of the square whose side is the shorter one. */

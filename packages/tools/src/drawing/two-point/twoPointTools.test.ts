@@ -138,6 +138,16 @@ describe("draw modes", () => {
     expect([tool.inProgress, store.size]).toEqual([goesOn, goesOn ? 0 : 1]);
   });
 
+  test("two clicks: a line that was dragged is finished, one of a click that slipped isn't", () => {
+    const { tool, store } = activated(new LineTool({ drawMode: "two-clicks" }));
+    dragAlong(tool, [at(50, 50), at(90, 50)]);
+    dragAlong(tool, [at(20, 80), at(60, 80)]);
+    expect(store.all()).toMatchObject([{ end: at(90, 50) }, { start: at(20, 80), end: at(60, 80) }]);
+    dragAlong(tool, [at(20, 10), at(30, 10)]);
+    clickAt(tool, 500, 50, { page: null });
+    expect([tool.inProgress, store.size]).toEqual([true, 2]);
+  });
+
   test("hybrid: a second click beside the page changes nothing", () => {
     const { tool, store } = activated(new LineTool({ drawMode: "hybrid" }));
     clickAt(tool, 50, 50);
@@ -154,6 +164,21 @@ describe("draw modes", () => {
     tool.finishAt(at(51, 80));
     expect(store.all()).toMatchObject([{ end: at(950, 50) }, { end: at(51, 80) }]);
   });
+});
+
+test("an area that begins at a corner of the last one leaves that as it is, until a click has selected it", () => {
+  const { tool, store, context, events } = activated(new RectangleAreaTool({ settings, createOverAnnotations: true }));
+  events.on("annotation-added", ({ annotation }) => context.selection.set([annotation.id]));
+  dragAlong(tool, [at(50, 50), at(90, 70)]);
+  expect(tool.editsSelection).toBe(false);
+  dragAlong(tool, [at(90, 70), at(130, 90)]);
+  const corners = () => store.all().map((area) => area.type === "polygon" && [area.points[0], area.points[2]]);
+  const first = [at(50, 50), at(90, 70)];
+  expect(corners()).toEqual([first, [at(90, 70), at(130, 90)]]);
+  clickAt(tool, 110, 70);
+  expect(context.selection.ids).toEqual([store.all()[1]!.id]);
+  dragAlong(tool, [at(130, 90), at(150, 110)]);
+  expect(corners()).toEqual([first, [at(110, 90), at(150, 110)]]);
 });
 
 describe("tools that store nothing", () => {
@@ -202,6 +227,24 @@ describe("tools that store nothing", () => {
     dragAlong(tool, [at(50, 50), at(55, 52)], { page: TEST_PAGES[1].index });
     expect(results.slice(1)).toMatchObject([{ targetId: "a" }, { ok: false, targetId: null, problem: "no-wall" }]);
     expect(store.size).toBe(3);
+  });
+
+  test("an opening is for the selected wall, else for the one that it lies on", () => {
+    const onResult = vi.fn();
+    const store = storeOf(wall("a"), wall("b", { points: [at(0, 100), at(100, 100)] }), wall("c"));
+    const settingsAt = () => ({ ...settings, scale: makeScale(1, "pt", 2, "m") });
+    const options = { settings, settingsAt, onResult, createOverAnnotations: true };
+    const { tool, context } = activated(new WallOpeningTool(options), store);
+    const openOn = (y: number) => dragAlong(tool, [at(50, y), at(55, y + 2)]);
+    openOn(99);
+    context.selection.set(["a"]);
+    // From the corner of a wall, which its handle doesn't take.
+    dragAlong(tool, [at(0, 200), at(5, 202)]);
+    openOn(99);
+    context.selection.clear();
+    openOn(10);
+    expect(onResult.mock.calls.map(([{ targetId }]) => targetId)).toEqual(["b", "a", "a", "c"]);
+    expect(onResult.mock.calls[0]![0]).toMatchObject({ width: 1000, height: 400 });
   });
 
   test("a wall without a scale takes no opening", () => {

@@ -1,5 +1,5 @@
 import { boxCorners } from "@quorvel/annotations/geometry/paths/clouds";
-import { BULGE_KEY } from "@quorvel/annotations/model/dataKeys";
+import { BULGE_KEY, TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, DEFAULT_FLAGS, type MarkupOf } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
@@ -255,6 +255,30 @@ test("a vertex moves, in steps of 45 degrees with Shift", () => {
   expect(dragged(path, "vertex", 2, at(5, 7))).toMatchObject({ points: [{}, {}, at(65, 67)] });
   const [, , corner] = (dragged(path, "vertex", 2, at(38, 0), shift) as typeof path).points;
   expect(corner.x - 60).toBeCloseTo(corner.y - 20);
+});
+
+test("the corner at which a run ends where it began moves as one", () => {
+  const run = markupOf("polyline", "p", { points: [...zigzag, at(20, 21)], ...ends });
+  for (const index of [0, 3]) {
+    const { points } = dragged(run, "vertex", index, at(-10, 5), none, { threshold: 3 }) as typeof run;
+    expect(points[0]).toEqual(points[3]);
+    expect(points.slice(1, 3)).toEqual(zigzag.slice(1));
+  }
+});
+
+test("a measured rectangle grows, and what is cut out of it stays", () => {
+  const cutouts = [[60, 45, 70, 45, 70, 55]];
+  const area = markupOf("polygon", "p", {
+    ...{ points: rectCorners({ x1: 50, y1: 40, x2: 90, y2: 60 }), shape: "rectangle", cloudArcs: "equal" },
+    measure: { kind: "area", settings, label: "" },
+    data: { [TAKEOFF_KEYS.cutouts]: cutouts },
+  });
+  const grown = dragged(area, "corner", 2, at(40, 20));
+  expect(grown).toMatchObject({
+    points: rectCorners({ x1: 50, y1: 40, x2: 130, y2: 80 }),
+    data: { [TAKEOFF_KEYS.cutouts]: cutouts },
+  });
+  expect(grown.contents).toMatch(/^3,150 /);
 });
 
 test("the caption of a line past its end stays there while the line grows", () => {

@@ -14,7 +14,7 @@ import {
   transformMarkup,
 } from "@quorvel/annotations/geometry/bounds/moveAndReshape";
 import { bulgesOf } from "@quorvel/annotations/geometry/paths/bulges";
-import { BULGE_KEY } from "@quorvel/annotations/model/dataKeys";
+import { BULGE_KEY, TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
 import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import type { Matrix, Point, Rect } from "@quorvel/core/geometry/geometry";
@@ -34,6 +34,7 @@ import {
 import { clampPointToRect, moveRect, rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { clampBulge } from "@quorvel/measure/geometry/arcs";
 import { clampToCropBox } from "../../drawing/defaults/pagePoints";
+import { withTakeoffData } from "../../drawing/point-by-point/takeoffData";
 import { answerOf } from "../answerOf";
 import { areaCaptionAnchor } from "../edit-handles/captionHandles";
 import type { EditHandle } from "../edit-handles/handleKinds";
@@ -112,9 +113,15 @@ function resizing(drag: HandleDrag): HandleEdit | null {
     const place = draggedPoint(drag, grip, point);
     const to = isCorner && !shift ? snapped(drag, place) : place;
     const box = resizeBoxFromHandle(frame, direction, to, isCorner && (shift || isPictureStamp(markup)));
-    if (frame.mode === "transform") return transformMarkup(markup, matrixOnto(frame.box, box));
+    if (frame.mode === "transform") return withItsCutouts(transformMarkup(markup, matrixOnto(frame.box, box)), markup);
     return markup.type === "freetext" ? resizedText(markup, box, direction) : updateAnnotation(markup, { box });
   };
+}
+
+/** A column or a shaft stays as large as it is, and where it stands, when the room round it is drawn larger. */
+function withItsCutouts(resized: Annotation, { data }: Annotation): Annotation {
+  const cutouts = data[TAKEOFF_KEYS.cutouts];
+  return cutouts === undefined ? resized : withTakeoffData(resized, { [TAKEOFF_KEYS.cutouts]: cutouts });
 }
 
 /** A text box that was given a size no longer fits itself to its text, but it stays high enough to hold it. */
@@ -143,6 +150,14 @@ function matrixOnto(from: Rect, to: Rect): Matrix {
   return [scaleX, 0, 0, scaleY, to.x1 - from.x1 * scaleX, to.y1 - from.y1 * scaleY];
 }
 
+/** A run round a room ends where it began: to people that is one corner. Null for any other vertex. */
+function endAtSameCorner({ markup, handle, options }: HandleDrag, vertices: readonly Point[]): number | null {
+  const last = vertices.length - 1;
+  if (markup.type !== "polyline" || last < 2 || (handle.index !== 0 && handle.index !== last)) return null;
+  const isOneCorner = pointDistance(vertices[0], vertices[last]) <= (options.threshold ?? 0);
+  return isOneCorner ? last - handle.index : null;
+}
+
 function movingVertex(drag: HandleDrag): HandleEdit | null {
   const { markup, handle, options } = drag;
   const { index } = handle;
@@ -150,10 +165,13 @@ function movingVertex(drag: HandleDrag): HandleEdit | null {
   const vertex = vertices[index];
   if (!vertex) return null;
   const previous = markup.type === "polygon" ? vertices.at(index - 1) : vertices[index === 0 ? 1 : index - 1];
+  const otherEnd = endAtSameCorner(drag, vertices);
   return (point, { shift }) => {
     const place = draggedPoint(drag, vertex, point);
     const turned = () => clampToCropBox(options.pages(markup.page), snapPointToAngle(previous ?? vertex, place));
-    const moved = moveAnnotationPoint(markup, index, shift ? turned() : snapped(drag, place));
+    const to = shift ? turned() : snapped(drag, place);
+    const moved = moveAnnotationPoint(markup, index, to);
+    if (otherEnd !== null) return moveAnnotationPoint(moved, otherEnd, to);
     if (markup.type !== "line" || moved.type !== "line") return moved;
     const caption = keepCaptionPastEnd(markup, moved);
     return caption?.offset.x === moved.caption?.offset.x ? moved : updateAnnotation(moved, { caption });

@@ -1,0 +1,34 @@
+import "@app/widgets/look";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import type { EngineHandles } from "@app/state/engine-access/operations/engine";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
+import { createRoot } from "react-dom/client";
+import { expect, test, vi } from "vitest";
+import { page, userEvent } from "vitest/browser";
+import { NameFromSheet } from "./NameFromSheet";
+
+test("the nearest room stays after Escape, and what was typed doesn't", async () => {
+  const updateMarkups = vi.fn();
+  const quad = quadFromRect({ x1: 20, y1: 20, x2: 60, y2: 30 });
+  const text = { text: "KITCHEN", words: [{ start: 0, end: 7, quad, line: 0 }] };
+  const engineHandles = () => ({ text: { get: async () => text } }) as unknown as EngineHandles;
+  setCurrentAdapter(fakeAdapter({ updateMarkups, engineHandles }));
+  const box = { x1: 0, y1: 0, x2: 90, y2: 90 };
+  const room = createAnnotation("square", { id: "a", page: 0, box, rotation: 0, subject: "Area" });
+  const host = document.body.appendChild(document.createElement("div"));
+  const root = createRoot(host);
+  root.render(<NameFromSheet markup={room} />);
+  const name = page.getByRole("textbox", { name: "Name" });
+  await name.fill("Cellar");
+  await userEvent.keyboard("{Escape}");
+  await expect.element(name).toHaveValue("Area");
+  expect(updateMarkups).not.toHaveBeenCalled();
+  await page.getByRole("button", { name: "Nearest room" }).click();
+  await expect.element(name).toHaveValue("KITCHEN");
+  await userEvent.keyboard("{Escape}");
+  expect(updateMarkups.mock.calls).toEqual([[["a"], { subject: "KITCHEN" }]]);
+  root.unmount();
+  host.remove();
+});

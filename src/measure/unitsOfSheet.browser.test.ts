@@ -1,0 +1,64 @@
+import { TestScreen } from "@app/adapter/engine/testScreen";
+import { choosePageScale, chooseUnits } from "@app/commands/measuring/measuringChoices";
+import { legendRows } from "@app/markuplist/legend/legendRows";
+import { DEFAULT_LEGEND_SETTINGS } from "@app/markuplist/legend/legendSettings";
+import { columnCellText } from "@app/model/custom-columns/formula/cellText";
+import { appStore } from "@app/state/app-store/appStore";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
+import { measureStore } from "@app/state/panel-stores/measureStore";
+import { customScale } from "@quorvel/measure/scales/drawingScale";
+import { testDrawing } from "@quorvel/viewer/document/testDrawings";
+import { expect, test } from "vitest";
+import { drawingQuantities } from "./quantities-panel/quantities";
+import { scaleInfoOf, spaceAreaText } from "./spaces/analysis/spaceTexts";
+
+test("all of a metric sheet is told in feet once people choose them, and as before when they go back", async () => {
+  const screen = await TestScreen.start();
+  setCurrentAdapter(screen.adapter);
+  await screen.open(testDrawing([""], { width: 600, height: 400 }));
+  choosePageScale(1, customScale(1, "mm", 100, "mm"));
+  for (const [place, tool] of (["polylength", "perimeter", "area", "volume", "wallArea"] as const).entries()) {
+    const y = 40 + 60 * place;
+    screen.choose(tool);
+    for (const [x, up] of [[50, 0] as const, [150, 0] as const, [150, 40] as const]) screen.click(x, y + up);
+    screen.doubleClick(150, y + 40);
+  }
+  const told = () => {
+    const { markups } = appStore.get();
+    const { items, totals } = drawingQuantities();
+    return {
+      labels: markups.map(({ measurement }) => measurement!.display),
+      units: markups.map(({ measurement }) => measurement!.unit),
+      listed: items.map(({ quantity }) => quantity.unitText),
+      totals: totals.map(({ unitText }) => unitText).toSorted(),
+      legend: legendRows(markups, DEFAULT_LEGEND_SETTINGS)
+        .map(({ unit }) => unit)
+        .toSorted(),
+      space: spaceAreaText(1000, scaleInfoOf({ id: markups[0]!.id, page: 0 }))
+        .split(" ")
+        .slice(1)
+        .join(" "),
+    };
+  };
+  const column = { id: "c", name: "Cost", type: "formula", formula: "{Measured} * 1000" } as const;
+  const costs = () =>
+    [undefined, ["m", "sq m", "cu m"]].map((measuredIn) =>
+      appStore.get().markups.map((row) => columnCellText(row, { ...column, measuredIn }, [])),
+    );
+  const [before, costsBefore, choiceBefore] = [told(), costs(), appStore.get().measure];
+  expect(before).toMatchObject({ legend: ["cu m", "m", "m", "sq m", "sq m"], space: "m²" });
+  chooseUnits("imperial");
+  const units = ["ft", "ft", "sq ft", "cu ft", "sq ft"];
+  const sorted = units.toSorted();
+  expect(told()).toMatchObject({ units, listed: units, totals: sorted, legend: sorted, space: "sq ft" });
+  expect(costs()).toEqual(costsBefore);
+  expect(told().labels.filter((label) => !/["']|ft$/.test(label))).toEqual([]);
+  screen.adapter.undo();
+  expect([told(), appStore.get().measure]).toMatchObject([before, choiceBefore]);
+  screen.adapter.redo();
+  expect(appStore.get().measure.units).toBe("imperial");
+  chooseUnits("metric");
+  expect(told()).toEqual(before);
+  await screen.end();
+  measureStore.reset();
+});

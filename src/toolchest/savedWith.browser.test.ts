@@ -1,0 +1,123 @@
+import { TestScreen } from "@app/adapter/engine/testScreen";
+import { chooseTool } from "@app/commands/tool-choice/chooseTool";
+import { saveCurrentTool, setSavedTools } from "@app/commands/tool-choice/savedTools";
+import { EMPTY_COLUMN_STORE } from "@app/model/custom-columns/columnCleaning";
+import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
+import { appStore } from "@app/state/app-store/appStore";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
+import { currentColumnDefs, setColumnDefs } from "@app/state/panel-stores/columnDefs";
+import { type MeasureState, measureStore } from "@app/state/panel-stores/measureStore";
+import { TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
+import { testDrawing } from "@quorvel/viewer/document/testDrawings";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { installToolChest } from "./installToolChest";
+import { chestStore } from "./model/toolChest";
+import { saveMarkupsAsTools } from "./using-tools/savingMarkups";
+import { takeSavedTool } from "./using-tools/takingTools";
+import { toggleToolMode } from "./using-tools/toolEdits";
+
+let screen: TestScreen;
+let end: () => void;
+beforeEach(async () => {
+  localStorage.clear();
+  chestStore.set({ sets: [], placing: null });
+  screen = await TestScreen.start();
+  setCurrentAdapter(screen.adapter);
+  end = installToolChest(() => null);
+  await screen.open(testDrawing([""], { width: 600, height: 800 }));
+});
+afterEach(async () => {
+  end();
+  await screen.end();
+  measureStore.reset();
+});
+
+const settled = () => new Promise((resolve) => setTimeout(resolve, 30));
+const lastRow = () => appStore.get().markups.at(-1)!;
+const lastData = () => screen.adapter.annotationStore()!.get(lastRow().id)!.data;
+
+/** Draws with the tool in hand: a triangle, a run or a marker, each in its own place. */
+let drawn = 0;
+function draw(): void {
+  const y = 700 - 60 * (drawn++ % 10);
+  if (appStore.get().tool === "count") screen.click(50, y);
+  else {
+    for (const [x, up] of [[50, 0] as const, [150, 0] as const, [150, 40] as const]) screen.click(x, y + up);
+    screen.doubleClick(150, y + 40);
+  }
+}
+
+function drawWith(tool: ToolKind, inputs: Partial<MeasureState>): void {
+  measureStore.set(inputs);
+  chooseTool(tool);
+  draw();
+}
+
+test.each<readonly [ToolKind, Partial<MeasureState>, Partial<MeasureState>, object]>([
+  ["volume", { depth: 0.3 }, { depth: 4.8 }, { [TAKEOFF_KEYS.depth]: 0.3 }],
+  ["wallArea", { height: 2.4, openings: 0 }, { height: 6, openings: 5 }, { [TAKEOFF_KEYS.height]: 2.4 }],
+  ["slope", { slopeRise: 0.4 }, { slopeRise: 2 }, { [TAKEOFF_KEYS.rise]: 0.4 }],
+  ["polylength", { lengthWidth: "0.3", lengthDepth: "0.2" }, { lengthWidth: "9" }, { "quorvel.width": 0.3 }],
+])(
+  "a saved %s measures with what it was saved with, and the plain one with what is typed",
+  (tool, own, typed, data) => {
+    drawWith(tool, own);
+    saveMarkupsAsTools([lastRow().id], "My tools");
+    saveCurrentTool("From the toolbar");
+    const [fromMarkup, fromToolbar] = appStore.get().savedTools;
+    toggleToolMode(fromMarkup!.id);
+    chooseTool("select");
+    for (const saved of [appStore.get().savedTools[0]!, fromToolbar!]) {
+      measureStore.set(typed);
+      takeSavedTool(saved);
+      draw();
+      expect(lastData()).toMatchObject(data);
+      expect(lastData()[TAKEOFF_KEYS.openings]).toBeUndefined();
+      chooseTool(tool);
+      expect(measureStore.get()).toMatchObject(typed);
+    }
+  },
+);
+
+test("a saved count keeps its name, its label, rate and trade, in another drawing as well", async () => {
+  setColumnDefs({
+    ...EMPTY_COLUMN_STORE,
+    columns: [
+      { id: "r", name: "Rate", type: "number" },
+      { id: "t", name: "Trade", type: "choice", options: ["Electrical"] },
+    ],
+  });
+  const { countStyle } = measureStore.get();
+  drawWith("count", { countStyle: { ...countStyle, shape: "diamond", label: "SO" } });
+  const { id } = lastRow();
+  screen.adapter.updateMarkups([id], { subject: "Twin socket" });
+  screen.adapter.annotationStore()!.update(id, ({ data, ...markup }) => ({
+    ...markup,
+    data: { ...data, "quorvel.columns": { r: 42.5, t: "Electrical" } },
+  }));
+  await settled();
+  saveMarkupsAsTools([id], "My tools");
+  chooseTool("select");
+  measureStore.set({ countStyle });
+
+  await screen.open(testDrawing([""], { width: 600, height: 800 }), "other.pdf");
+  for (const mode of ["properties", "drawing"] as const) {
+    const [tool] = appStore.get().savedTools;
+    setSavedTools([{ ...tool!, mode }]);
+    takeSavedTool({ ...tool!, mode });
+    draw();
+    await settled();
+    const [rate, trade] = currentColumnDefs().columns;
+    expect([rate, trade]).toMatchObject([
+      { name: "Rate", type: "number" },
+      { name: "Trade", type: "text" },
+    ]);
+    expect(lastRow()).toMatchObject({
+      subject: "Twin socket",
+      columns: { [rate!.id]: 42.5, [trade!.id]: "Electrical" },
+    });
+    expect(lastData()[TAKEOFF_KEYS.countStyle]).toMatchObject({ shape: "diamond", label: "SO" });
+    chooseTool("count");
+    expect(measureStore.get().countStyle).toEqual(countStyle);
+  }
+});
