@@ -4,6 +4,7 @@ import { redo, undo } from "@app/drawings/undo-timeline/undoing";
 import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { inTurn } from "@app/state/drawing/turns";
+import { answerPassword, pendingPassword } from "@app/state/engine-access/passwordPrompt";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
@@ -11,7 +12,10 @@ import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnno
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
 import { customScale } from "@quorvel/measure/scales/drawingScale";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
+import { DEFAULT_PERMISSIONS } from "@quorvel/pdf/security/password-protection/permissions";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { encryptInWorker } from "../document-tools/encryption";
+import { setPdfLayerVisibility } from "../markup-and-view/layers";
 import { cropPages, insertSheetIndex, setLabels } from "./cropLabelsSelection";
 import { importAsLayer } from "./drawingLayers";
 import { extractPages } from "./insert-replace-extract/extracting";
@@ -117,6 +121,26 @@ test("a drawing that is dropped on itself comes as it stands, and nothing waits 
   expect([isDone, await marks(), pageCount()]).toEqual([true, "square1 square4 stamp2 stamp5", 6]);
 });
 
+test("a damaged file is inserted as it would be opened, and files that were left out are named", async () => {
+  const cut = new File([plan().subarray(0, -60) as BlobPart], "cut.pdf");
+  const notes = new File(["x"], "notes.pdf");
+  expect(await insertFiles([cut, notes], 4, ["photo.heic is not a PDF"])).toBe(true);
+  expect([await marks(), pageCount()]).toEqual(["stamp2 stamp5", 6]);
+  expect(appStore.get().toast?.text).toMatch(
+    /^Inserted 3 pages\. The end of cut\.pdf is missing\. .* Left out: photo\.heic is not a PDF\. notes\.pdf could not be opened\./,
+  );
+});
+
+test("whoever inserts pages of a protected file hears that the drawing has no password", async () => {
+  const passwords = { openPassword: "key", permissionsPassword: "", permissions: DEFAULT_PERMISSIONS };
+  const locked = await encryptInWorker(plan(), { kind: "passwords", ...passwords });
+  const reading = readSource(new File([locked as BlobPart], "locked.pdf"));
+  await vi.waitFor(() => expect(pendingPassword()?.name).toBe("locked.pdf"));
+  answerPassword("key");
+  expect(await insertFromFile(await reading, [1], 1)).toBe(true);
+  expect(appStore.get().toast?.text).toBe("Inserted 1 page from locked.pdf. This drawing has no password");
+});
+
 test("a replaced page hands on what people put on it, or takes it along", async () => {
   draw("mine", 1);
   adapter.setPageScale(2, customScale(1, "mm", 7, "mm"));
@@ -131,6 +155,27 @@ test("a replaced page hands on what people put on it, or takes it along", async 
   expect([await marks(), pageCount()]).toEqual(["", 2]);
   await undo();
   expect([await marks(), pageCount()]).toEqual(["square2 stamp2", 3]);
+});
+
+test("a layer that is hidden stays so on the revision of its sheet", async () => {
+  const file = new TestFile();
+  file.object(1, "<< /Type /Catalog /Pages 2 0 R /OCProperties << /OCGs [8 0 R] /D << /Order [8 0 R] >> >> >>");
+  file.object(2, "<< /Type /Pages /Kids [3 0 R 4 0 R] /Count 2 /MediaBox [0 0 400 300] >>");
+  for (const page of [3, 4]) {
+    file.object(page, "<< /Type /Page /Parent 2 0 R /Resources << /Properties << /L 8 0 R >> >> /Contents 9 0 R >>");
+  }
+  file.object(8, "<< /Type /OCG /Name (Furniture) >>");
+  file.stream(9, "", "/OC /L BDC 0 0 9 9 re f EMC");
+  const layered = file.table([...file.offsets.keys()], "/Size 10 /Root 1 0 R").bytes();
+  await end();
+  ({ adapter, drawing, end } = await openForCommands(layered));
+  const shown = () => appStore.get().pdfLayers.map(({ name, visible }) => `${name} ${visible}`);
+  await vi.waitFor(() => expect(shown()).toEqual(["Furniture true"]));
+  setPdfLayerVisibility(appStore.get().pdfLayers[0]!.id, false);
+  const revision = await readSource(new File([layered as BlobPart], "revision.pdf"));
+  expect(await replacePages([1], revision, [1], false)).toBe(true);
+  await vi.waitFor(() => expect(shown().filter((layer) => layer.startsWith("Furniture"))).toHaveLength(2));
+  expect(shown().join()).not.toContain("Furniture true");
 });
 
 test("what lies on a replaced page stays where it shows when the new sheet is turned another way", async () => {
@@ -173,7 +218,7 @@ test("extracted pages go from the drawing only once their file is kept", async (
     ...["plan (pages 2).pdf", "", "square1 stamp1"],
   ]);
   const opened = await inTurn((turn) => adapter.open(part, "part.pdf", turn));
-  await vi.waitFor(() => expect(opened.ownMarkups).toBe("read"), 5000);
+  await vi.waitFor(() => expect(opened.ownMarkups).toBe("read"));
   expect(appStore.get().scales[1]?.worldValue).toBe(7);
 });
 
@@ -191,11 +236,11 @@ test("pages are cropped, trimmed and labelled, and all of it can be undone", asy
 
   const labels = () => appStore.get().doc.pages.map(({ label }) => label);
   await setLabels([{ start: 0, style: "decimal", prefix: "M-", first: 1 }]);
-  await vi.waitFor(() => expect(labels()).toEqual(["M-1", "M-2", "M-3"]), 3000);
+  await vi.waitFor(() => expect(labels()).toEqual(["M-1", "M-2", "M-3"]));
   await setLabels([], "Reset page labels");
-  await vi.waitFor(() => expect(labels()).toEqual(["Sheet 1", "Sheet 2", "Sheet 3"]), 3000);
+  await vi.waitFor(() => expect(labels()).toEqual(["Sheet 1", "Sheet 2", "Sheet 3"]));
   await undo();
-  await vi.waitFor(() => expect(labels()).toEqual(["M-1", "M-2", "M-3"]), 3000);
+  await vi.waitFor(() => expect(labels()).toEqual(["M-1", "M-2", "M-3"]));
 });
 
 test("an index comes first, and a page of another file becomes a layer", async () => {
@@ -205,7 +250,7 @@ test("an index comes first, and a page of another file becomes a layer", async (
   ]);
   const placing = { position: "centre", size: "fit", copyLayers: false } as const;
   expect(await importAsLayer({ ...placing, file: planFile("old.pdf"), sourcePage: 3, name: "Old state" })).toBe(true);
-  await vi.waitFor(() => expect(appStore.get().pdfLayers.map(({ name }) => name)).toEqual(["Old state"]), 3000);
+  await vi.waitFor(() => expect(appStore.get().pdfLayers.map(({ name }) => name)).toEqual(["Old state"]));
   expect(pageCount()).toBe(6);
 });
 

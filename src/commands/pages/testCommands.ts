@@ -28,7 +28,7 @@ export async function openForCommands(bytes: Uint8Array): Promise<OpenForCommand
   document.body.append(host);
   adapter.mount(host);
   const drawing = await inTurn((turn) => adapter.open(bytes, "plan.pdf", turn));
-  await vi.waitFor(() => expect(drawing.ownMarkups).toBe("read"), 5000);
+  await vi.waitFor(() => expect(drawing.ownMarkups).toBe("read"));
   const end = async () => {
     await inTurn((turn) => adapter.close(turn));
     host.remove();

@@ -14,11 +14,11 @@ import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { useOpenDialog } from "@app/state/useOpenDialog";
 import { Button } from "@app/widgets/button/Button";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
-import { Notice } from "@app/widgets/notices";
+import { Notice, Progress } from "@app/widgets/notices";
 import type { PdfXReport } from "@quorvel/editing/pages/standards/pdfXChecks/preflightX";
 import { type PdfXPart, standardName } from "@quorvel/editing/pages/standards/pdfXStandards";
 import { useState } from "react";
-import { ConversionButtons } from "./pdfa-and-sanitise/ConversionButtons";
+import { ConversionButtons, useStandardRun } from "./pdfa-and-sanitise/ConversionButtons";
 import { brokenAgainText, type ListedRule, listedRule, notYetText, RuleList } from "./pdfa-and-sanitise/PdfADialog";
 import { SignedCheck, useSignedChangeGuard } from "./stamps/signedChangeGuard";
 
@@ -41,28 +41,32 @@ function StandardDialog({ part }: { readonly part: PdfXPart }) {
   const [isChecking, setIsChecking] = useState(false);
   const [isFlat, setIsFlat] = useState(false);
 
+  const run = useStandardRun();
   const check = async () => {
     setOutcome(null);
     setProblem(null);
     setIsChecking(true);
+    const signal = run.start();
     try {
-      setReport(await pdfxCheckOpenDrawing(part));
+      setReport(await pdfxCheckOpenDrawing(part, signal));
     } catch (error) {
-      setProblem((error as Error).message);
+      if (!signal.aborted) setProblem((error as Error).message);
     }
     setIsChecking(false);
   };
   const convert = async (drawing = frontDrawing()) => {
     setProblem(null);
-    const converted = await pdfxOpenDrawing(part, guard.allow, drawing);
+    const converted = await pdfxOpenDrawing(part, guard.allow, drawing, run.start());
     if (!converted) return;
     setOutcome(converted);
     setReport(converted.report);
   };
   const flattenAndConvert = async () => {
     const drawing = frontDrawing();
+    const signal = run.start();
     if (!(await flattenOpenDrawing({ scope: "all", markups: true, fields: true, allowSigned: guard.allow }))) return;
     setIsFlat(true);
+    if (signal.aborted) return;
     await convert(drawing);
   };
   const isConverted = outcome?.ok === true;
@@ -103,6 +107,7 @@ function StandardDialog({ part }: { readonly part: PdfXPart }) {
             </div>
           </>
         )}
+        {(isChecking || isBusy) && <Progress label={isChecking ? "Checking" : "Converting"} onCancel={run.cancel} />}
         {problem && <Notice tone="error" text={problem} />}
         {report && <RuleList label={standardName(part)} rules={listedRules(report, outcome)} />}
         {report?.notes.map((note) => (

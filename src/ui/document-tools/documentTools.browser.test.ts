@@ -12,6 +12,7 @@ import { docToolDialog, openDocToolDialog } from "@app/commands/document-tools/c
 import { encryptInWorker } from "@app/commands/document-tools/encryption";
 import { keepCopy } from "@app/commands/document-tools/keepCopy";
 import { newStep, type StepKind, type StepOptions, toolByKind } from "@app/commands/document-tools/steps/stepTools";
+import { readPlacedBlock } from "@app/commands/drawing-set/batch-links/readSheet";
 import { openForCommands } from "@app/commands/pages/testCommands";
 import { undo } from "@app/drawings/undo-timeline/undoing";
 import { appStore } from "@app/state/app-store/appStore";
@@ -41,12 +42,9 @@ let host: HTMLElement;
 const hasStamps = async (kind: StampKind) => (await stampedPages(kind)).length > 0;
 let drawing: Drawing;
 let end: () => Promise<void>;
-/** Another program's markup that nobody but that program can draw, and a link. */
-const UNDRAWN = "<< /Type /Annot /Subtype /Polygon /NM (undrawn) /Rect [1 1 9 9] /Vertices [1 1 9 9 1 9] >>";
-const plan = testPdf(
-  { 3: testPage(`/Annots [${UNDRAWN}]`), 4: testPage() },
-  "/OpenAction << /S /JavaScript /JS (1) >>",
-);
+/** Another program's markup, without a look in its file. */
+const THEIRS = "<< /Type /Annot /Subtype /Polygon /NM (theirs) /Rect [1 1 9 9] /Vertices [1 1 9 9 1 9] >>";
+const plan = testPdf({ 3: testPage(`/Annots [${THEIRS}]`), 4: testPage() }, "/OpenAction << /S /JavaScript /JS (1) >>");
 
 beforeEach(async () => {
   ({ adapter, host, drawing, end } = await openForCommands(plan));
@@ -77,17 +75,14 @@ const toast = () => appStore.get().toast?.text;
 test("flattening takes only the markups that it has drawn", async () => {
   const choice = { markups: true, fields: true, allowSigned: false };
   expect(await flattenOpenDrawing({ ...choice, scope: "current" })).toBe(true);
-  expect([marks(), toast()]).toEqual([
-    "b hidden undrawn",
-    "Flattened 1 item into 1 page. 1 item could not be drawn and stayed",
-  ]);
+  expect([marks(), toast()]).toEqual(["b hidden", "Flattened 2 items into 1 page"]);
   expect(await flattenOpenDrawing({ ...choice, scope: "all" })).toBe(true);
-  expect(marks()).toBe("hidden undrawn");
+  expect(marks()).toBe("hidden");
   expect(await flattenOpenDrawing({ ...choice, scope: "all" })).toBe(true);
-  expect(toast()).toBe("Nothing to flatten. 1 item could not be drawn and stayed");
+  expect(toast()).toBe("Nothing to flatten");
   await undo();
   await undo();
-  expect(marks()).toBe("a b hidden undrawn");
+  expect(marks()).toBe("a b hidden theirs");
 
   // What is on a hidden layer stays there, out of sight.
   drawing.store.update("b", { data: { layer: "Internal" } });
@@ -95,7 +90,7 @@ test("flattening takes only the markups that it has drawn", async () => {
   adapter.setLayers([...layers, { name: "Internal", visible: false, locked: false }]);
   expect(await flattenOpenDrawing({ ...choice, scope: "all" })).toBe(true);
   const { flags } = drawing.store.get("b")!;
-  expect([marks(), flags.hidden]).toEqual(["b hidden undrawn", false]);
+  expect([marks(), flags.hidden]).toEqual(["b hidden", false]);
   adapter.setLayers(layers);
 });
 
@@ -108,15 +103,15 @@ test("a custom tool changes the drawing in one step, takes only markups that it 
     { id: "none", name: "None", steps: [] },
   ]);
   expect(await runActionOnOpenDrawing("issue")).toBe(true);
-  expect([marks(), toast()]).toEqual(["hidden undrawn", "Issue: 2 of 3 steps done"]);
+  expect([marks(), toast()]).toEqual(["hidden", "Issue: 2 of 3 steps done"]);
   expect(await hasStamps("Bates")).toBe(true);
   await undo();
-  expect(marks()).toBe("a b hidden undrawn");
+  expect(marks()).toBe("a b hidden theirs");
   expect(await hasStamps("Bates")).toBe(false);
 
   expect(await runActionOnOpenDrawing("fails")).toBe(false);
   expect(toast()).toContain("Fails failed: Change text: At most 200 characters");
-  expect(marks()).toBe("a b hidden undrawn");
+  expect(marks()).toBe("a b hidden theirs");
   expect(await runActionOnOpenDrawing("none")).toBe(false);
   expect(toast()).toBe("None has no steps");
   expect(await runActionOnOpenDrawing("clean")).toBe(true);
@@ -129,7 +124,7 @@ test("a custom tool changes the drawing in one step, takes only markups that it 
   });
   expect(await runActionOnOpenDrawing("issue")).toBe(false);
   stop();
-  expect([marks(), toast()]).toEqual(["a b hidden undrawn", "Issue was cancelled. The drawing is as it was."]);
+  expect([marks(), toast()]).toEqual(["a b hidden theirs", "Issue was cancelled. The drawing is as it was."]);
   setActionLists([]);
 });
 
@@ -146,7 +141,7 @@ const CHOICES = { ...ALL, overlapping: true, outsidePage: true, forms: true, boo
 
 test("hidden information is gone from what is saved next", async () => {
   expect(await sanitiseOpenDrawing({ ...CHOICES, markups: false }, false)).toMatchObject({ removed: { scripts: 1 } });
-  expect(marks()).toBe("a b hidden undrawn");
+  expect(marks()).toBe("a b hidden theirs");
   expect(await sanitiseOpenDrawing(CHOICES, false)).toMatchObject({ removed: { markups: 4 } });
   expect([marks(), drawing.disk]).toEqual(["", null]);
   const saved = await loadPdf((await adapter.savePdfReport()).bytes);
@@ -155,7 +150,7 @@ test("hidden information is gone from what is saved next", async () => {
 
 test("a converted drawing keeps to the standard when it is saved, unless hidden markups break it again", async () => {
   const broken = ({ rules }: PdfAReport) => rules.filter(({ pass }) => !pass).map(({ id }) => id);
-  drawing.store.remove(["undrawn"]);
+  drawing.store.remove(["theirs"]);
   const outcome = await pdfaOpenDrawing("2b", false);
   expect([outcome?.ok, outcome && broken(outcome.report)]).toEqual([true, ["annot-flags"]]);
   const savedFaults = async () => {
@@ -168,6 +163,15 @@ test("a converted drawing keeps to the standard when it is saved, unless hidden 
   expect(await savedFaults()).toEqual([]);
 });
 
+test("a conversion that is stopped leaves the drawing as it was", async () => {
+  const { bytes } = drawing;
+  const stop = new AbortController();
+  const converted = pdfaOpenDrawing("2b", false, stop.signal);
+  stop.abort();
+  expect([await converted, toast()]).toEqual([null, "PDF/A was cancelled. The drawing is as it was."]);
+  expect(drawing.bytes).toBe(bytes);
+});
+
 test("stamps are added, replaced and removed", async () => {
   const watermark = { kind: "Watermark", text: "DRAFT", pages: { range: "2" } } as const;
   expect([await hasStamps("Watermark"), await removeStampsCommand("Watermark", false), toast()]).toEqual([
@@ -176,13 +180,22 @@ test("stamps are added, replaced and removed", async () => {
   ]);
   expect([await addStampsCommand(watermark, false), await hasStamps("Watermark"), marks()]).toEqual([
     ...[true, true],
-    "a b hidden undrawn",
+    "a b hidden theirs",
   ]);
   const lost = ["1", "1-2", "7"].map((range) => lostStampsText({ ...watermark, pages: { range } }, [2]));
   expect(lost).toEqual(["Watermark on 1 other sheet will be removed.", "", ""]);
   expect(await addStampsCommand({ ...watermark, pages: { range: "7" } }, false)).toBe(false);
   await undo();
   expect(await hasStamps("Watermark")).toBe(false);
+});
+
+test("a number that was stamped on a sheet isn't the sheet's own", async () => {
+  const margins = { top: 9, bottom: 9, left: 9, right: 9 };
+  const numbers = { kind: "Bates", prefix: "A-", digits: 3, start: 101, position: "bottom-right", margins } as const;
+  expect(await addStampsCommand(numbers, false)).toBe(true);
+  const handles = adapter.engineHandles()!;
+  expect((await handles.text!.get(0)).text).toContain("A-101");
+  expect((await readPlacedBlock(handles, 0))?.number).toBeNull();
 });
 
 test("each part of a split copy is a file of its own", async () => {
@@ -206,7 +219,7 @@ test("files are joined to a drawing that is not saved yet, one of them with its 
   const locked = await encryptInWorker(plan.slice(), { kind: "passwords", ...passwords });
   const reading = openFileForCombine(new File([locked as BlobPart], "locked.pdf"), 1);
   for (const password of ["no", "key"]) {
-    await vi.waitFor(() => expect(pendingPassword()?.incorrect).toBe(password === "key"), 5000);
+    await vi.waitFor(() => expect(pendingPassword()?.incorrect).toBe(password === "key"));
     answerPassword(password);
   }
   const sources = [await reading, await openFileForCombine(new File([plan as BlobPart], "plan.pdf"), 2)];
@@ -237,7 +250,7 @@ test("in the desktop window a large result goes to the disk with its scales and 
   vi.unstubAllGlobals();
   const whole = new Uint8Array(await new Blob(parts as BlobPart[]).arrayBuffer());
   drawing = await inTurn((turn) => adapter.open(whole, "All.pdf", turn));
-  await vi.waitFor(() => expect(drawing.ownMarkups).toBe("read"), 5000);
+  await vi.waitFor(() => expect(drawing.ownMarkups).toBe("read"));
   expect([drawing.store.all().length, Object.keys(appStore.get().scales)]).toEqual([8, ["2", "4"]]);
 });
 
@@ -258,7 +271,7 @@ test("what was chosen for one drawing isn't done to another that comes to front"
   const root = createRoot(host.appendChild(document.createElement("div")));
   root.render(createElement(DocumentToolDialogs));
   openDocToolDialog("Sanitise");
-  await vi.waitFor(() => expect(document.querySelector("dialog")).not.toBeNull(), 5000);
+  await vi.waitFor(() => expect(document.querySelector("dialog")).not.toBeNull());
   expect(await addStampsCommand({ kind: "Watermark", text: "DRAFT" }, false)).toBe(true);
   expect(docToolDialog.get().open).toBe("Sanitise");
   await inTurn((turn) => adapter.open(plan, "other.pdf", turn));
@@ -271,7 +284,7 @@ test("a signed drawing changes only when asked, and then nothing of it is left i
   const action = "/OpenAction << /S /JavaScript /JS (secret) >>";
   const signed = testPdf({ 3: testPage(), 4: signature }, action);
   drawing = await inTurn((turn) => adapter.open(signed, "signed.pdf", turn));
-  await vi.waitFor(() => expect(drawing.ownMarkups).toBe("read"), 5000);
+  await vi.waitFor(() => expect(drawing.ownMarkups).toBe("read"));
   expect(await openDocumentIsSigned()).toBe(true);
   expect([await sanitiseOpenDrawing(CHOICES, false), drawing.bytes]).toEqual([null, signed]);
   expect(await sanitiseOpenDrawing(CHOICES, true)).toMatchObject({ removed: { scripts: 1 } });

@@ -1,6 +1,6 @@
 import { batesPartNames } from "@app/commands/document-tools/batch-runner/outputNames";
 import { expect, test } from "vitest";
-import { byteText, reportUnit, shareText } from "./file-size/sizeTexts";
+import { byteText, loweredPicturesText, reportUnit, shareText } from "./file-size/sizeTexts";
 import { PLAIN_LOOK, stampLook, stampMargins } from "./stamps/stampLook";
 
 test.each([
@@ -28,4 +28,17 @@ test("sizes, shares and units", () => {
   expect([1023, 1536, 2.5 * 1024 ** 2].map(byteText)).toEqual(["1023 bytes", "2 KB", "2.5 MB"]);
   expect([shareText(1, 0), shareText(1, 16), shareText(1, 3)]).toEqual(["0%", "6.3%", "33%"]);
   expect(["both", "imperial", "ft", "yards"].map(reportUnit)).toEqual(["metric", "in", "ft", "metric"]);
+});
+
+test("whoever reduces a file hears that the drawing's pictures were lowered", () => {
+  const steps = [
+    { name: "free", size: 90 },
+    { name: "300 dpi, quality 85", size: 95 },
+    { name: "200 dpi, quality 75", size: 70 },
+  ];
+  const told = [70, 90, 100].map((after) => loweredPicturesText({ before: 100, after, steps }));
+  expect(told).toEqual([
+    "The pictures of the open drawing were lowered to 200 dpi, quality 75. Undo brings them back.",
+    ...[null, null],
+  ]);
 });

@@ -54,12 +54,19 @@ test("a file that was cut off is told to be damaged, since pages may be missing"
 });
 
 test("files named after their numbers carry on where the last one ended", async () => {
-  const files = [file("a.pdf", pages(3)), file("bad.pdf", new Uint8Array(9)), file("b.pdf", pages(2))];
+  const bad = [file("bad.pdf", new Uint8Array(9)), file("signed.pdf", signed)];
+  const files = [file("a.pdf", pages(3)), ...bad, file("b.pdf", pages(2))];
   const numbered = [step("bates", { prefix: "ABC", start: 5, digits: 3 })];
   const records = await run(files, { bates: { prefix: "x", start: 1, digits: 6 } }, numbered);
-  expect(records.map(({ outName }) => outName)).toEqual(["ABC005-ABC007.pdf", "bad (batch).pdf", "ABC008-ABC009.pdf"]);
-  expect((await drawnContents(records[2].output!))[0]).toContain("(ABC008)");
-  const [, , alone] = await run(files, {}, numbered);
+  expect(records.map(({ outName }) => outName)).toEqual([
+    "ABC005-ABC007.pdf",
+    "bad (batch).pdf",
+    "ABC008.pdf",
+    "ABC009-ABC010.pdf",
+  ]);
+  expect(records[2].steps.at(-1)!.note).toBe("Used up by this file: ABC008");
+  expect((await drawnContents(records[3].output!))[0]).toContain("(ABC009)");
+  const [, , , alone] = await run(files, {}, numbered);
   expect((await drawnContents(alone.output!))[0]).toContain("(ABC005)");
 });
 

@@ -2,6 +2,7 @@ import { uniqueName } from "@app/model/uniqueName";
 import { countText } from "@app/model/wording";
 import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import type { BatesNumbering } from "@quorvel/editing/pages/output/stamps/stampSpec";
+import { batesNumber } from "@quorvel/editing/pages/output/stamps/stampTexts";
 import type { BatchAction } from "../action-lists/checkAction";
 import { Cancelled } from "../steps/cancelled";
 import type { Logo } from "../steps/logo";
@@ -115,16 +116,21 @@ class BatchRun {
     };
     if (this.#isStopped()) return { ...record, status: "cancelled" };
     let outName = record.outName;
+    let usedUp: string | null = null;
     try {
       const before = await this.#read(index, steps);
-      const firstNumber = this.#numbering && this.#numbering.start + this.#numberedPages;
+      const firstPage = this.#numberedPages;
+      const firstNumber = this.#numbering && this.#numbering.start + firstPage;
       outName = this.#nextName(before.pages) ?? outName;
+      usedUp = this.#numbersFrom(firstPage);
       const output = await this.#runSteps(index, before.bytes, { steps, firstNumber });
       const done = { ...record, outName, after: output.length, isDamaged: before.isDamaged };
       return this.options.save ? { ...done, savedAs: await this.#save(outName, output, steps) } : { ...done, output };
     } catch (error) {
       // Its steps say why.
       this.#isCancelled ||= error instanceof Cancelled;
+      // Later files go on behind them: whoever misses the numbers finds them here.
+      if (usedUp) steps.push({ step: "Bates numbers", status: "skipped", note: `Used up by this file: ${usedUp}` });
       return { ...record, outName, status: error instanceof Cancelled ? "cancelled" : "failed" };
     }
   }
@@ -151,6 +157,13 @@ class BatchRun {
     const first = this.#numberedPages;
     this.#numberedPages += Math.max(1, pages);
     return uniqueName(batesOutputName(this.#numbering, first, this.#numberedPages - 1), this.#names);
+  }
+
+  /** The numbers of the pages from one on; null while nothing is named after them. */
+  #numbersFrom(first: number): string | null {
+    if (!this.#numbering) return null;
+    const ends = new Set([first, this.#numberedPages - 1]);
+    return Array.from(ends, (page) => batesNumber(this.#numbering!, page)).join(" to ");
   }
 
   async #runSteps(

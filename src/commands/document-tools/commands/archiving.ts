@@ -1,8 +1,10 @@
+import { showToast } from "@app/state/app-store/toasts";
 import type { PdfAPart } from "@quorvel/editing/pages/files/document-facts/checkReport";
 import type { PdfAReport } from "@quorvel/editing/pages/files/document-facts/preflight";
 import type { PrintReport } from "@quorvel/editing/pages/standards/printCheck/printCheck";
 import { sess } from "../../pages/command-frame/drawingBytes";
 import { recordStep } from "../action-lists/recorder";
+import { inStandardsWorker } from "../standards/inStandardsWorker";
 import { changeDrawing, type ToolOutcome } from "./changeDrawing";
 import { standardFonts } from "./standardFonts";
 
@@ -18,8 +20,12 @@ const written = () => sess().savePlainPdf();
  * writes now: markups are written as they are, and hidden ones break the standard again. Then the file doesn't say that it
  * keeps to it.
  */
-export async function pdfaOpenDrawing(part: PdfAPart, allowSigned: boolean): Promise<PdfAOutcome | null> {
-  const outcome = await convert(part, allowSigned);
+export async function pdfaOpenDrawing(
+  part: PdfAPart,
+  allowSigned: boolean,
+  signal?: AbortSignal,
+): Promise<PdfAOutcome | null> {
+  const outcome = await convert(part, allowSigned, signal);
   if (outcome?.ok) recordStep("pdfa", { part, allowSigned });
   return outcome;
 }
@@ -33,35 +39,44 @@ async function review(outcome: ToolOutcome<PdfAOutcome>, part: PdfAPart): Promis
   return { bytes: await withoutClaims(bytes), result: reviewed };
 }
 
-function convert(part: PdfAPart, allowSigned: boolean): Promise<PdfAOutcome | null> {
-  return changeDrawing<PdfAOutcome>(
+function convert(part: PdfAPart, allowSigned: boolean, signal?: AbortSignal): Promise<PdfAOutcome | null> {
+  return changeDrawing<PdfAOutcome | null>(
     "PDF/A",
-    async (before) => {
-      const { PdfAError, toPdfA } = await import("@quorvel/editing/pages/standards/pdfA");
-      try {
-        const made = await toPdfA(before, { part, allowSigned, fonts: await standardFonts() });
+    (before) =>
+      orCancelled<PdfAOutcome>("PDF/A", before, signal, async () => {
+        const options = { part, allowSigned, fonts: await standardFonts() };
+        const made = await inStandardsWorker("toPdfA", before, options, signal);
+        if (!("bytes" in made)) return { bytes: before, result: { ok: false, ...made } };
         return { bytes: made.bytes, result: { ok: true, fixed: made.fixed, report: made.report } };
-      } catch (error) {
-        if (!(error instanceof PdfAError)) throw error;
-        return { bytes: before, result: { ok: false, reasons: error.reasons, report: error.report } };
-      }
+      }),
+    {
+      read: written,
+      startsAfresh: true,
+      review: async ({ bytes, result }) => (result ? review({ bytes, result }, part) : { bytes, result }),
     },
-    { read: written, startsAfresh: true, review: (outcome) => review(outcome, part) },
   );
 }
 
-export async function pdfaCheckOpenDrawing(part: PdfAPart): Promise<PdfAReport> {
-  const [{ preflight }, saved] = await Promise.all([
-    import("@quorvel/editing/pages/files/document-facts/preflight"),
-    written(),
-  ]);
-  return preflight(saved, part, { fonts: await standardFonts() });
+/** A conversion that the person stops leaves the drawing as it was. */
+export async function orCancelled<Result>(
+  label: string,
+  before: Uint8Array,
+  signal: AbortSignal | undefined,
+  convert: () => Promise<ToolOutcome<Result | null>>,
+): Promise<ToolOutcome<Result | null>> {
+  try {
+    return await convert();
+  } catch (error) {
+    if (!signal?.aborted) throw error;
+    showToast(`${label} was cancelled. The drawing is as it was.`);
+    return { bytes: before, result: null };
+  }
 }
 
-export async function printCheckOfDrawing(): Promise<PrintReport> {
-  const [{ printCheck }, saved] = await Promise.all([
-    import("@quorvel/editing/pages/standards/printCheck/printCheck"),
-    written(),
-  ]);
-  return printCheck(saved);
+export async function pdfaCheckOpenDrawing(part: PdfAPart, signal?: AbortSignal): Promise<PdfAReport> {
+  return inStandardsWorker("checkPdfA", await written(), { part, fonts: await standardFonts() }, signal);
+}
+
+export async function printCheckOfDrawing(signal?: AbortSignal): Promise<PrintReport> {
+  return inStandardsWorker("checkPrint", await written(), {}, signal);
 }

@@ -1,3 +1,4 @@
+import { lossText, readableBytes } from "@app/adapter/documents/lifecycle/fileBytes";
 import { joinFiles } from "@app/commands/pages/joinFiles";
 import { presentFile } from "@app/drawings/exporting/presentFiles";
 import { openNewFile } from "@app/drawings/opening/openBytes";
@@ -9,7 +10,7 @@ import { askForPassword } from "@app/state/engine-access/passwordPrompt";
 import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 import type { CombineEntry, CombineOptions, CombineResult } from "@quorvel/editing/pages/files/combineFiles";
 import type { PdfSink } from "@quorvel/editing/pages/files/pdfWriter";
-import { PagesError } from "@quorvel/editing/pages/frame/pagesError";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import type { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
 import { decryptWithPassword } from "@quorvel/pdf/security/document-security/unlocking";
 
@@ -19,12 +20,14 @@ const WINDOW_BYTES = 16_777_216;
 export interface CombineSource {
   readonly id: number;
   readonly name: string;
-  /** Read again when its turn comes; or, for one that needed a password, what that gave. */
+  /** Read again when its turn comes; or, for one that was protected or damaged, what it was opened as. */
   readonly content: File | Uint8Array;
   /** Of a protected file. */
   readonly lock: DocumentSecurity | null;
   /** Nobody opens the file without one. */
   readonly hasPassword: boolean;
+  /** What is missing in a damaged file. */
+  readonly loss: string | null;
   readonly pages: number;
   readonly signed: boolean;
   /** Of the picked file. */
@@ -45,19 +48,21 @@ export async function openFileForCombine(picked: File, id: number): Promise<Comb
   const file = await presentFile(picked);
   const unreadable = (cause: unknown) => new Error(`${name} could not be read as a PDF.`, { cause });
   const bytes = await readFileChunked(file).catch((error) => Promise.reject(unreadable(error)));
-  let document: Awaited<ReturnType<typeof loadPdf>>;
-  let content: CombineSource["content"] = file;
-  let lock: CombineSource["lock"] = null;
-  let hasPassword = false;
+  const opened = PdfObjects.open(bytes).encrypted ? await unlocked(bytes, name) : null;
   try {
-    document = await loadPdf(bytes);
+    const readable = await readableBytes(opened?.bytes ?? bytes, name);
+    const document = await loadPdf(readable.bytes);
+    return {
+      ...{ id, name, lock: opened?.lock ?? null, hasPassword: opened?.hasPassword ?? false },
+      content: readable.bytes === bytes ? file : readable.bytes,
+      loss: lossText(name, readable),
+      pages: document.getPageCount(),
+      signed: hasSignature(document),
+      size: file.size,
+    };
   } catch (error) {
-    if (!(error instanceof PagesError && error.code === "encrypted")) throw unreadable(error);
-    ({ bytes: content, lock, hasPassword } = await unlocked(bytes, name));
-    document = await loadPdf(content);
+    throw unreadable(error);
   }
-  const facts = { pages: document.getPageCount(), signed: hasSignature(document), size: file.size };
-  return { id, name, content, lock, hasPassword, ...facts };
 }
 
 interface Unlocked extends Pick<CombineSource, "hasPassword"> {

@@ -17,10 +17,6 @@ export interface FlattenChoice {
 /** Makes markups and form fields part of the pages. Hidden markups stay as they are. */
 export async function flattenOpenDrawing({ scope, markups, fields, allowSigned }: FlattenChoice): Promise<boolean> {
   const pages = scope === "current" ? [appStore.get().page - 1] : undefined;
-  const written = async () => {
-    const { withMarkupIds } = await import("./remainingMarkups");
-    return withMarkupIds(await sess().savePlainPdf({ hidesUnseen: true }));
-  };
   const flat = await changeDrawing(
     "Flatten",
     async (before) => {
@@ -34,7 +30,13 @@ export async function flattenOpenDrawing({ scope, markups, fields, allowSigned }
       if (result.drawn === 0) return { bytes: before, result };
       return { bytes, result, xfdf: markups ? await remainingMarkups(before, bytes) : undefined };
     },
-    { read: markups ? written : bytesForEdit },
+    {
+      async read() {
+        if (!markups) return bytesForEdit();
+        const { withMarkupIds } = await import("./remainingMarkups");
+        return withMarkupIds(await sess().savePlainPdf({ hidesUnseen: true }));
+      },
+    },
   );
   if (!flat) return false;
   showToast(flattenedText(flat));

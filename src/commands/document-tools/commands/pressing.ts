@@ -5,6 +5,8 @@ import type { PdfXReport } from "@quorvel/editing/pages/standards/pdfXChecks/pre
 import { type PdfXPart, standardName } from "@quorvel/editing/pages/standards/pdfXStandards";
 import { sess } from "../../pages/command-frame/drawingBytes";
 import { recordStep } from "../action-lists/recorder";
+import { inStandardsWorker } from "../standards/inStandardsWorker";
+import { orCancelled } from "./archiving";
 import { changeDrawing, type ToolOutcome } from "./changeDrawing";
 import { pressProfile } from "./pressProfile";
 import { standardFonts } from "./standardFonts";
@@ -37,8 +39,9 @@ export async function pdfxOpenDrawing(
   part: PdfXPart,
   allowSigned: boolean,
   of = frontDrawing(),
+  signal?: AbortSignal,
 ): Promise<PdfXOutcome | null> {
-  const outcome = await convert(part, allowSigned, of);
+  const outcome = await convert(part, allowSigned, of, signal);
   if (outcome?.ok) recordStep("pdfx", { part, allowSigned });
   return outcome;
 }
@@ -46,40 +49,43 @@ export async function pdfxOpenDrawing(
 async function review(outcome: ToolOutcome<PdfXOutcome>, part: PdfXPart): Promise<ToolOutcome<PdfXOutcome>> {
   const { bytes, result } = outcome;
   if (!result.ok || !result.report.pass) return outcome;
-  const [{ checkPdfX, preflightX }, { withoutClaims }] = await Promise.all([
-    import("@quorvel/editing/pages/standards/pdfXChecks"),
-    import("@quorvel/editing/pages/standards/fileClaims"),
-  ]);
+  const { withoutClaims } = await import("@quorvel/editing/pages/standards/fileClaims");
   const saved = await written();
-  const report = await preflightX(saved, part, await standardFonts());
-  const check = part === "e1" ? undefined : await checkPdfX(saved, part);
+  const [report, check] = await Promise.all([
+    inStandardsWorker("checkPdfX", saved, { part, fonts: await standardFonts() }),
+    part === "e1" ? undefined : inStandardsWorker("checkPress", saved, { part }),
+  ]);
   const reviewed = { ...result, report, ...(check && { check }) };
   return { bytes: keepsStandard(reviewed) ? bytes : await withoutClaims(bytes), result: reviewed };
 }
 
-function convert(part: PdfXPart, allowSigned: boolean, of: Drawing | null): Promise<PdfXOutcome | null> {
-  return changeDrawing<PdfXOutcome>(
-    standardName(part),
-    async (before) => {
-      const { PdfXError, toPdfX } = await import("@quorvel/editing/pages/standards/pdfX");
-      const profile = part === "e1" ? undefined : await pressProfile();
-      try {
-        const made = await toPdfX(before, { part, allowSigned, profile, fonts: await standardFonts() });
-        const { fixed, report, check } = made;
-        return { bytes: made.bytes, result: { ok: true, fixed, report, ...(check && { check }) } };
-      } catch (error) {
-        if (!(error instanceof PdfXError)) throw error;
-        return { bytes: before, result: { ok: false, reasons: error.reasons, report: error.report } };
-      }
+function convert(
+  part: PdfXPart,
+  allowSigned: boolean,
+  of: Drawing | null,
+  signal?: AbortSignal,
+): Promise<PdfXOutcome | null> {
+  const name = standardName(part);
+  return changeDrawing<PdfXOutcome | null>(
+    name,
+    (before) =>
+      orCancelled<PdfXOutcome>(name, before, signal, async () => {
+        const profile = part === "e1" ? undefined : await pressProfile();
+        const options = { part, allowSigned, profile, fonts: await standardFonts() };
+        const made = await inStandardsWorker("toPdfX", before, options, signal);
+        if (!("bytes" in made)) return { bytes: before, result: { ok: false, ...made } };
+        const { bytes, fixed, report, check } = made;
+        return { bytes, result: { ok: true, fixed, report, ...(check && { check }) } };
+      }),
+    {
+      of,
+      read: written,
+      startsAfresh: true,
+      review: async ({ bytes, result }) => (result ? review({ bytes, result }, part) : { bytes, result }),
     },
-    { of, read: written, startsAfresh: true, review: (outcome) => review(outcome, part) },
   );
 }
 
-export async function pdfxCheckOpenDrawing(part: PdfXPart): Promise<PdfXReport> {
-  const [{ preflightX }, saved] = await Promise.all([
-    import("@quorvel/editing/pages/standards/pdfXChecks/preflightX"),
-    written(),
-  ]);
-  return preflightX(saved, part, await standardFonts());
+export async function pdfxCheckOpenDrawing(part: PdfXPart, signal?: AbortSignal): Promise<PdfXReport> {
+  return inStandardsWorker("checkPdfX", await written(), { part, fonts: await standardFonts() }, signal);
 }

@@ -19,8 +19,9 @@ export async function remainingMarkups(
   all = false,
   kept: ReadonlySet<string> = new Set(),
 ): Promise<string> {
+  const drawing = frontDrawing();
   const [former, left] = await Promise.all([markupIds(before), markupIds(after)]);
-  const markups = frontDrawing()?.store.all() ?? [];
+  const markups = drawing?.store.all() ?? [];
   return writeXfdf(markups.filter(({ id }) => left.has(id) || kept.has(id) || !(all || former.has(id))));
 }
 

@@ -2,6 +2,7 @@ import type { PageWord, TitleEntry, TitleIndex } from "@app/model/sheets/detailT
 import {
   normaliseSheetNumber,
   type SheetIndex,
+  sheetKey,
   splitSheetReference,
 } from "@app/model/sheets/title-blocks/sheetReferences";
 import { isCalloutLabel, isScaleText, titleToken } from "@app/model/sheets/titleWords";
@@ -71,7 +72,8 @@ interface FoundNumber {
 function numberAt(words: readonly ReferenceWord[], at: number): FoundNumber | null {
   const word = words[at]!;
   const { num, detail } = splitSheetReference(word.text);
-  const key = normaliseSheetNumber(num);
+  // Without letters, "1.50" is a dimension.
+  const key = /^\d+\.\d+$/.test(num) ? null : sheetKey(num);
   if (key !== null) return { key, detail, words: [word] };
   const next = words[at + 1];
   if (!LETTERS.test(num) || !next || next.line !== word.line) return null;

@@ -8,6 +8,7 @@ import { frontDrawing } from "@app/state/drawing/front";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { PageNumber } from "@quorvel/core/pageCounting";
+import { readPlacedBlock } from "../batch-links/readSheet";
 import { drawingSetState, drawingSetStore, type SetMember, showDrawingSet } from "./openSet";
 import { readBookmarks } from "./readBookmarks";
 import { correctPageCount } from "./visiting";
@@ -95,15 +96,19 @@ async function readTitleBlocks(
   for (let page = 1; page <= Math.min(pageCount, MAX_TITLE_BLOCKS); page++) {
     if (!isInFront()) return null;
     if (hasNumber(member, page)) continue;
-    const adapter = currentAdapter();
-    const boxes = adapter.pageBoxes(page);
-    const corner = boxes && titleBlockCorner(boxes.crop, boxes.rotation);
-    if (!corner) continue;
-    const text = await adapter.textInRect(page, corner).catch(() => "");
-    const number = sheetNumberInText(text);
+    const number = await readNumber(page);
     if (number) found.push({ page, number });
   }
   return isInFront() ? found : null;
+}
+
+async function readNumber(page: PageNumber): Promise<string | null> {
+  const adapter = currentAdapter();
+  const placed = await readPlacedBlock(adapter.engineHandles(), page - 1);
+  if (placed) return placed.number;
+  const boxes = adapter.pageBoxes(page);
+  const corner = boxes && titleBlockCorner(boxes.crop, boxes.rotation);
+  return corner && sheetNumberInText(await adapter.textInRect(page, corner).catch(() => ""));
 }
 
 function hasNumber(member: SetMember, page: PageNumber): boolean {

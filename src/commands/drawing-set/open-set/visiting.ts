@@ -39,22 +39,22 @@ let startOfVisit: SetMember | null = null;
 /** Two quick clicks open their drawings one after the other, and nothing comes between the saves of a set. */
 export const { run: afterOthers } = new WorkQueue();
 
-/** Brings a drawing of the set to the front, and tells whether it is there. The person hears why not. */
-export async function showMember(member: SetMember): Promise<boolean> {
+/** Brings a drawing of the set to the front, and gives it; null when it isn't there. The person hears why not. */
+export async function showMember(member: SetMember): Promise<Drawing | null> {
   forgetClosedTabs();
   if (member.tabId !== null) {
-    if (!(await activate(member.tabId))) return false;
+    if (!(await activate(member.tabId))) return null;
   } else {
     const drawing = await openMember(member);
-    if (!drawing) return false;
+    if (!drawing) return null;
     member.tabId = drawing.id;
     tellOfMembers();
   }
   const drawing = frontDrawing();
-  if (!drawing || drawing.id !== member.tabId) return false; // the person went elsewhere meanwhile
+  if (!drawing || drawing.id !== member.tabId) return null; // the person went elsewhere meanwhile
   correctPageCount(member, drawing);
   await closeOldest(member);
-  return frontDrawing() === drawing;
+  return frontDrawing() === drawing ? drawing : null;
 }
 
 async function openMember(member: SetMember): Promise<Drawing | null> {
@@ -94,7 +94,7 @@ export function visitMembers(
     try {
       for (const member of members) {
         if (signal?.aborted) break;
-        const drawing = (await showMember(member)) && frontDrawing();
+        const drawing = await showMember(member);
         if (drawing) await visit(member, drawing);
       }
     } finally {

@@ -4,7 +4,7 @@ import { appStore } from "@app/state/app-store/appStore";
 import { withPageLabels } from "@app/state/app-store/pageLabels";
 import { onDrawingChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
-import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
+import { frontDrawing, onFrontChange, onOtherDrawing } from "@app/state/drawing/front";
 import { type KnownFacts, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { PageNumber } from "@quorvel/core/pageCounting";
@@ -98,8 +98,7 @@ export function watchDocument(): () => void {
     if (!drawing || drawing !== frontDrawing()) return;
     if (drawing !== last) {
       pagePanelStore.set(({ version }) => ({
-        ...{ version: version + 1, selected: [], anchor: null, dialog: null, box: null },
-        ...{ facts: null, knowsLabels: false, factsError: null },
+        ...{ version: version + 1, facts: null, knowsLabels: false, factsError: null },
       }));
       const content = contentOf(drawing);
       const before = (content && readBefore.get(content)) ?? factsAtOpening();
@@ -111,6 +110,7 @@ export function watchDocument(): () => void {
   };
   const offs = [
     onFrontChange(({ drawing }) => follow(drawing)),
+    onOtherDrawing(() => pagePanelStore.set({ selected: [], anchor: null, dialog: null, box: null })),
     onDrawingChange(follow),
     appStore.subscribe(() => {
       if (!last || appStore.get().doc.phase !== "empty") return;

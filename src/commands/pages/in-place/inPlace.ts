@@ -10,6 +10,7 @@ import type { StepInPlace } from "@app/drawings/undo-timeline/undoTimeline";
 import { appStore } from "@app/state/app-store/appStore";
 import { noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
+import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { PageRotation, Size } from "@quorvel/core/geometry/geometry";
 import { addRotations } from "@quorvel/core/geometry/page";
@@ -82,7 +83,7 @@ function editInPlace(
     recordPageChange(drawing, { what, before, inPlace });
 
     const written = measureStep("bytes later", () => editBytesInWorker(file, job)).then((edited) => {
-      sess().setDocumentBytes(edited.bytes);
+      engineFor(drawing).setDocumentBytes(edited.bytes);
       noteChange(drawing);
     });
     // Whoever reads the file meanwhile waits for it.

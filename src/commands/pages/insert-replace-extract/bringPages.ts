@@ -26,12 +26,12 @@ export async function bringAllPages(
   steps: readonly { readonly plan: PagePlan; readonly source: JoiningSource }[],
 ): Promise<string> {
   assertPagesUnlocked();
+  const { name: documentName = "", heldIds = [] } = frontDrawing() ?? {};
   const [{ planToAppendEdit }, { joiningFile }, { waysToNewSheets }] = await Promise.all([
     import("../ranged/incremental-update/appendEdit"),
     import("@quorvel/annotations/pdf/writing/travellingPages"),
     import("./sheetWays"),
   ]);
-  const { name: documentName = "", heldIds = [] } = frontDrawing() ?? {};
   const takenIds = new Set(heldIds);
   const joining: JoiningStep[] = [];
   for (const { plan, source } of steps) {

@@ -6,14 +6,17 @@ import { frontDrawing } from "@app/state/drawing/front";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { goTo } from "@app/state/engine-access/engineCommands";
 import { type InsertSource, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
-import type { PageNumber } from "@quorvel/core/pageCounting";
+import { messageOf } from "@quorvel/core/messageOf";
+import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import { mapOfPlan, planInsertFrom, planReplace } from "@quorvel/editing/pages/sequence/pagePlan";
-import { assertPagesUnlocked } from "../command-frame/drawingBytes";
+import { assertPagesUnlocked, sess } from "../command-frame/drawingBytes";
 import { op, pageCount } from "../command-frame/op";
 import { toIndexes } from "../command-frame/reopening";
 import { bringAllPages, bringPages } from "./bringPages";
 import { isPictureName, isPictureType, readSource } from "./readSources";
 import { isSameSheetSize } from "./sheetSizes";
+
+const MOST_STAMPS_TOLD = 3;
 
 const BRINGS = { bringsAnnotations: true } as const;
 
@@ -34,26 +37,41 @@ export function insertFromFile(
       const plan = planInsertFrom(count, at - 1, 0, toIndexes(chosen));
       const note = await bringPages(`Insert ${what}`, plan, source);
       showInserted(Math.min(Math.max(at, 1), count + 1), chosen.length);
-      showToast(`Inserted ${what} from ${source.name}${note}`);
+      showToast(`Inserted ${what} from ${source.name}${note}${unlockedText([source])}`);
     },
     { ...BRINGS, ...options },
   );
 }
 
-/** Puts every page of the files, in their order, before page `at`. All of them are one step to undo. */
-export async function insertFiles(files: readonly File[], at: PageNumber): Promise<boolean> {
+/**
+ * Puts every page of the files, in their order, before page `at`. All of them are one step to undo. What can't be read is
+ * left out, and named; `leftOut` tells what the caller left out before.
+ */
+export async function insertFiles(
+  files: readonly File[],
+  at: PageNumber,
+  leftOut: readonly string[] = [],
+): Promise<boolean> {
   const drawing = frontDrawing();
   const sources: InsertSource[] = [];
+  const problems = [...leftOut];
   if (pagePanelStore.get().busy) return false;
   pagePanelStore.set({ busy: `Reading ${files.length === 1 ? files[0]!.name : countText(files.length, "file")}` });
   try {
     // Before the command has its turn: reading a file that is open with unsaved work takes one, too.
-    for (const file of files) sources.push(await readSource(file));
-  } catch (error) {
-    reportEngineFailure("Insert pages", error);
-    return false;
+    for (const file of files) {
+      await readSource(file).then(
+        (source) => sources.push(source),
+        (error: unknown) => problems.push(messageOf(error)),
+      );
+    }
   } finally {
     pagePanelStore.set({ busy: null });
+  }
+  const told = problems.map((problem) => problem.replace(/\.$/, "")).join(". ");
+  if (sources.length === 0 && told) {
+    reportEngineFailure("Insert pages", new Error(told));
+    return false;
   }
   return op(
     "Insert pages",
@@ -72,10 +90,22 @@ export async function insertFiles(files: readonly File[], at: PageNumber): Promi
       const what = countText(total, "page");
       const note = await bringAllPages(`Insert ${what}`, steps);
       showInserted(first, total);
-      showToast(`Inserted ${what}${note}`);
+      const losses = sources.flatMap(({ loss }) => (loss ? [loss.replace(/\.$/, "")] : []));
+      const done = [
+        `Inserted ${what}${note}${unlockedText(sources)}`,
+        ...losses,
+        ...(told ? [`Left out: ${told}`] : []),
+      ];
+      showToast(done.join(". "), done.length > 1 ? "error" : "info");
     },
     { ...BRINGS, of: drawing },
   );
+}
+
+/** A file's password guards its pages no longer once they are in a drawing that has none. */
+function unlockedText(sources: readonly InsertSource[]): string {
+  const isOpen = sources.some(({ isUnlocked }) => isUnlocked) && !frontDrawing()?.lock;
+  return isOpen ? ". This drawing has no password" : "";
 }
 
 function showInserted(first: PageNumber, count: number): void {
@@ -113,6 +143,7 @@ export function replacePages(
       const plan = planReplace(pageCount(), toIndexes(pages), 0, toIndexes(replacements), carry);
       const { doc, markups } = appStore.get();
       const marked = pages.filter((page) => carry && markups.some((markup) => markup.page === page));
+      const stamps = await stampedTexts(toIndexes(pages));
       const note = await bringPages(`Replace ${what}`, plan, source);
       const { oldToNew } = mapOfPlan(plan);
       const isResized = marked.some((page) => {
@@ -121,10 +152,31 @@ export function replacePages(
       });
       // Nobody knows where on the new sheet they belong.
       const hint = isResized ? ". Check where the markups lie: the size of the sheet has changed" : "";
-      showToast(`Replaced ${what} from ${source.name}${note}${hint}`);
+      const lost =
+        stamps.length > 0 ? `. Not on the new ${pages.length === 1 ? "page" : "pages"}: ${stamps.join(", ")}` : "";
+      showToast(`Replaced ${what} from ${source.name}${note}${unlockedText([source])}${lost}${hint}`);
     },
     BRINGS,
   );
+}
+
+/** The first Bates numbers, watermarks, headers and footers that these pages were given here. */
+async function stampedTexts(pages: readonly PageIndex[]): Promise<readonly string[]> {
+  const backend = sess().engineHandles()?.backend;
+  const texts: string[] = [];
+  // Reading a busy sheet takes a while, and most sets are stamped throughout.
+  for (const page of pages.slice(0, MOST_STAMPS_TOLD)) {
+    if (!backend) break;
+    const runs = await backend.textRuns(page).catch(() => []);
+    const own = await backend.textRuns(page, { withoutStamps: true }).catch(() => runs);
+    let next = 0;
+    for (const { text } of runs) {
+      if (own[next]?.text === text) next++;
+      else texts.push(text.trim());
+    }
+  }
+  const isMore = Math.max(texts.length, pages.length) > MOST_STAMPS_TOLD;
+  return texts.length > 0 && isMore ? [...texts.slice(0, MOST_STAMPS_TOLD), "..."] : texts;
 }
 
 /** The first picture of a paste event, or of the system's clipboard. Null without one, and where it can't be read. */

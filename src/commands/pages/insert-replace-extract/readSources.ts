@@ -1,9 +1,11 @@
 /** The files that pages are taken from. */
+import { lossText, readableBytes } from "@app/adapter/documents/lifecycle/fileBytes";
 import { presentBytes } from "@app/drawings/exporting/presentFiles";
 import { isPdfFile } from "@app/model/pdfFiles";
 import { shortenName } from "@app/model/wording";
 import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
 import { limitFilePick } from "@app/widgets/view-aids/limitFilePick";
+import { messageOf } from "@quorvel/core/messageOf";
 import { IMPOSE_LIMITS } from "@quorvel/editing/pages/output/impositionLimits";
 import { joinFiles } from "../joinFiles";
 
@@ -12,7 +14,7 @@ export const SOURCE_LIMITS = { files: 12, eachBytes: 1_073_741_824, totalBytes: 
 
 const MAX_FIRST_NAME = 40;
 
-/** Reads a PDF, or makes a page of a picture. Fails with a sentence. */
+/** Reads a PDF, whose password the person is asked for, or makes a page of a picture. Fails with a sentence. */
 export async function readSource(file: File): Promise<InsertSource> {
   const { name, size } = file;
   if (isPicture(file)) {
@@ -23,8 +25,21 @@ export async function readSource(file: File): Promise<InsertSource> {
   if (!isPdfFile(file)) {
     throw new Error(`${name} is not a PDF or a PNG or JPEG picture`);
   }
-  const bytes = await bytesOf(file);
-  return { name, bytes, pageCount: await pageCountOf(bytes) };
+  const stored = await bytesOf(file);
+  try {
+    const readable = await readableBytes(stored, name);
+    const { bytes, lock } = readable;
+    return {
+      name,
+      bytes,
+      pageCount: await pageCountOf(bytes),
+      isUnlocked: lock !== null,
+      loss: lossText(name, readable),
+    };
+  } catch (error) {
+    const reason = messageOf(error);
+    throw new Error(reason.includes(name) ? reason : `${name}: ${reason}`, { cause: error });
+  }
 }
 
 /** Joins the files that were picked together, and tells which of them were left out. */
@@ -36,7 +51,9 @@ export async function readSources(
   const read: { readonly source: InsertSource; readonly size: number }[] = [];
   for (const file of kept) {
     try {
-      read.push({ source: await readSource(file), size: file.size });
+      const source = await readSource(file);
+      read.push({ source, size: file.size });
+      if (source.loss) notes.push(source.loss);
     } catch (error) {
       notes.push((error as Error).message);
     }
@@ -51,6 +68,7 @@ export async function readSources(
     name: `${shortenName(first.name, MAX_FIRST_NAME)} and ${read.length - 1} more`,
     bytes,
     pageCount: await pageCountOf(bytes),
+    isUnlocked: read.some(({ source: { isUnlocked } }) => isUnlocked),
     fileCount: read.length,
     parts: read.map(({ source: { name, pageCount }, size }) => ({ name: shortenName(name), pages: pageCount, size })),
   };

@@ -130,7 +130,7 @@ test("a long page can be a drawing of its own, and says what it lacks", async ()
   expect(appStore.get().toast?.text).toBe("1 link to other places not carried; 1 bookmark to other places not carried");
   const made = frontDrawing()!;
   expect([made.name, sizes()]).toEqual(["plan (long page).pdf", ["400x700"]]);
-  await vi.waitFor(() => expect(made.ownMarkups).toBe("read"), 5000);
+  await vi.waitFor(() => expect(made.ownMarkups).toBe("read"));
   expect(Object.keys(places()).sort()).toEqual(["c", "seal"]);
   expect(places().seal).toBe("1: 10,410,60,440");
   const viewports = adapter.state.doc?.mk?.takeoff.viewports.all() ?? [];

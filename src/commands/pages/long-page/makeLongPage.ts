@@ -3,12 +3,13 @@ import { drawingBaseName } from "@app/drawings/exporting/downloads";
 import { openNewFile } from "@app/drawings/opening/openBytes";
 import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
+import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { goTo } from "@app/state/engine-access/engineCommands";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
-import { assertPagesUnlocked, bytesForEdit, sess } from "../command-frame/drawingBytes";
+import { assertPagesUnlocked, bytesForEdit } from "../command-frame/drawingBytes";
 import { op } from "../command-frame/op";
 import { reopenWith, toIndexes } from "../command-frame/reopening";
 
@@ -52,7 +53,7 @@ async function longPageFile(chosen: readonly PageIndex[]): Promise<NewFile> {
     },
   );
   tell(lost);
-  return { bytes: await sess().lockBytes(bytes), name: `${drawingBaseName(drawing.name)} (long page).pdf` };
+  return { bytes: await engineFor(drawing).lockBytes(bytes), name: `${drawingBaseName(drawing.name)} (long page).pdf` };
 }
 
 async function replaceByLongPage(chosen: readonly PageIndex[]): Promise<void> {
@@ -66,6 +67,8 @@ async function replaceByLongPage(chosen: readonly PageIndex[]): Promise<void> {
 
 /** The drawing in front as it is with the long page in the place of the others. */
 async function stackInFront(chosen: readonly PageIndex[]) {
+  const drawing = frontDrawing();
+  if (!drawing) throw new Error("no drawing is open");
   const [{ loadPdf }, { stackPages }, { markupAfterStacking }, { stackedElements }] = await Promise.all([
     import("@quorvel/editing/pages/frame/loadAndSavePdf"),
     import("./stackPages"),
@@ -73,8 +76,6 @@ async function stackInFront(chosen: readonly PageIndex[]) {
     import("./stackedElements"),
   ]);
   const bytes = await bytesForEdit();
-  const drawing = frontDrawing();
-  if (!drawing) throw new Error("no drawing is open");
   if (drawing.ownMarkups !== "read") throw new Error("the markups of the drawing have not been read");
   const document = await loadPdf(bytes);
   const stacked = await stackPages(document, chosen);

@@ -14,8 +14,8 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import { sess } from "../command-frame/drawingBytes";
 import type { StackedPages } from "./stackPages";
 
-const SCALES = "quorvel-page-scales";
-const VIEWPORTS = "quorvel-viewports";
+export const SCALES = "quorvel-page-scales";
+export const VIEWPORTS = "quorvel-viewports";
 /** Drafts hold this; the file has it in its fields. */
 const TYPED_VALUES = "quorvel-typed-values";
 
@@ -59,7 +59,7 @@ export function stackedElements({ at, map, parts }: StackedPages): {
   };
 }
 
-function viewportsIn(elements: readonly XmlElement[], pageCount: number): Viewport[] {
+export function viewportsIn(elements: readonly XmlElement[], pageCount: number): Viewport[] {
   const element = elements.find(({ name }) => name === VIEWPORTS);
   const saved: readonly SavedViewport[] = element ? JSON.parse(textOf(element)) : [];
   return saved.flatMap((entry) => parseViewport(entry, pageCount) ?? []);

@@ -14,8 +14,8 @@ interface Region {
   readonly id: TitleBlockRegion;
   readonly label: string;
   readonly holds: (position: SheetPosition) => boolean;
-  /** Strips along an edge hold much else: they need better evidence. */
-  readonly isStrip: boolean;
+  /** Where a title block begins in it. */
+  readonly corner: SheetPosition;
   /** Title blocks are mostly here. */
   readonly isUsual: boolean;
 }
@@ -29,42 +29,42 @@ export const titleBlockRegions: readonly Region[] = [
     id: "bottom-right",
     label: "bottom right corner",
     holds: ({ fx, fy }) => fx >= 0.45 && fy >= NEAR,
-    isStrip: false,
+    corner: { fx: 1, fy: 1 },
     isUsual: true,
   },
   {
     id: "bottom-left",
     label: "bottom left corner",
     holds: ({ fx, fy }) => fx <= NEAR && fy >= NEAR,
-    isStrip: false,
+    corner: { fx: 0, fy: 1 },
     isUsual: false,
   },
   {
     id: "top-right",
     label: "top right corner",
     holds: ({ fx, fy }) => fx >= 0.45 && fy <= FAR,
-    isStrip: false,
+    corner: { fx: 1, fy: 0 },
     isUsual: false,
   },
   {
     id: "top-left",
     label: "top left corner",
     holds: ({ fx, fy }) => fx <= NEAR && fy <= FAR,
-    isStrip: false,
+    corner: { fx: 0, fy: 0 },
     isUsual: false,
   },
   {
     id: "right-strip",
     label: "right edge strip",
     holds: ({ fx, fy }) => fx >= 0.85 && fy >= 0.2 && fy <= 0.8,
-    isStrip: true,
+    corner: { fx: 1, fy: 1 },
     isUsual: true,
   },
   {
     id: "bottom-strip",
     label: "bottom edge strip",
     holds: ({ fx, fy }) => fy >= 0.8 && fx >= 0.2 && fx <= 0.8,
-    isStrip: true,
+    corner: { fx: 1, fy: 1 },
     isUsual: true,
   },
 ];

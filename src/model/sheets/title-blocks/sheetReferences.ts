@@ -1,4 +1,6 @@
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { withPlainHyphens } from "@quorvel/core/plainHyphens";
+import { digitsOnlyNumber } from "./titleFields";
 
 /** Sheets as other sheets and people refer to them: "A-101", "5/A-501", "a 101 Ground floor plan". */
 
@@ -15,9 +17,6 @@ export const TITLE_BLOCK_LIMITS = {
 
 const MAX_NUMBER = 40;
 
-/** U+2010 to U+2015, the minus sign, and the small and the full-width hyphen. */
-const DASHES = /[\u2010-\u2015\u2212\ufe58\ufe63\uff0d]/g;
-
 /**
  * Wider than the form that title blocks are searched for, since a reference names a sheet on purpose. Other tests for
  * sheet numbers, in `sheetNumbers` and with drawing sets, serve other texts: they are kept apart.
@@ -28,9 +27,14 @@ const PROJECT_FIRST = /^(?=.*[A-Z])\d{3,6}(?:-[A-Z\d]{1,5}){2,5}$/;
 /** The key by which sheet numbers are equal however they are written: "a-001" gives "A1". Null for other texts. */
 export function normaliseSheetNumber(text: string): string | null {
   if (text.length > MAX_NUMBER) return null;
-  const number = text.toUpperCase().replace(DASHES, "-").replace(/\s/g, "");
+  const number = withPlainHyphens(text.toUpperCase()).replace(/\s/g, "");
   if (!LETTERS_FIRST.test(number) && !PROJECT_FIRST.test(number)) return null;
   return number.replace(/^([A-Z]+)[-.](?=\d)/, "$1").replace(/(^|\D)0+(?=\d)/g, "$1");
+}
+
+/** As `normaliseSheetNumber`, also for numbers without letters: sheets have them, and those that people type. */
+export function sheetKey(text: string): string | null {
+  return normaliseSheetNumber(text) ?? digitsOnlyNumber(text);
 }
 
 export interface NumberedSheet {
@@ -61,7 +65,7 @@ export function buildSheetIndex(pages: readonly (SheetOfPage | null)[]): SheetIn
   const sheets: NumberedSheet[] = [];
   for (const [page, sheetOfPage] of pages.entries()) {
     const { number = null, title = null, named = false } = sheetOfPage ?? {};
-    const key = number === null ? null : normaliseSheetNumber(number);
+    const key = number === null ? null : sheetKey(number);
     if (number === null || key === null) continue;
     const sheet = { page, number, title };
     sheets.push(sheet);
@@ -101,7 +105,7 @@ export function splitSheetReference(word: string): { readonly num: string; reado
 /** The sheet that a person typed, by its first word. */
 export function findTypedSheet(text: string, { byNumber }: SheetIndex): NumberedSheet | null {
   const [word] = text.trim().split(/\s/, 1);
-  return byNumber.get(normaliseSheetNumber(word) ?? "") ?? null;
+  return byNumber.get(sheetKey(word) ?? "") ?? null;
 }
 
 export function sheetDisplayText(sheet: Pick<NumberedSheet, "number" | "title"> | null | undefined): string {

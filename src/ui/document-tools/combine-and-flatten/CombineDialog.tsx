@@ -103,6 +103,7 @@ export function CombineDialog() {
           </FileButton>
         </div>
         {problem && <Notice tone="error" text={problem} />}
+        {sources.map(({ id, loss }) => loss && <Notice key={id} tone="warn" text={loss} />)}
         {signed.length > 0 && <Notice tone="warn" text={`The signature in ${signed.join(", ")} will not survive.`} />}
         {progress && (
           <Progress

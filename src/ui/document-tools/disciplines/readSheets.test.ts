@@ -5,7 +5,14 @@ import { readSheets } from "./readSheets";
 
 const labels =
   "/PageLabels << /Nums [0 << /P (A-101 Ground floor) >> 1 << /P (i) >> 2 << /S /D >> 3 << /P (A-102) >>] >>";
-const plan = testPdf({ 3: testPage(), 4: testPage(), 5: testPage(), 6: testPage() }, labels);
+/** As they are left by joining files. */
+const bookmarks = {
+  7: "<< /First 8 0 R >>",
+  8: "<< /Title (drainage-2027) /Dest [4 0 R /Fit] /Next 9 0 R >>",
+  9: "<< /Title (scan-7) /Dest [5 0 R /Fit] >>",
+};
+const sheets = { 3: testPage(), 4: testPage(), 5: testPage(), 6: testPage() };
+const plan = testPdf({ ...sheets, ...bookmarks }, `${labels} /Outlines 7 0 R`);
 const crop = { x1: 0, y1: 0, x2: 200, y2: 100 };
 
 test("sheets are known by their labels, else by their title blocks", async () => {
@@ -19,7 +26,7 @@ test("sheets are known by their labels, else by their title blocks", async () =>
   expect(await readSheets(plan, session as never, watch)).toEqual([
     { page: 1, number: "A-101", title: "", revision: "P2" },
     { page: 2, number: "C-201", title: "Drainage", revision: "B" },
-    { page: 3, number: "", title: "", revision: "" },
+    { page: 3, number: "", title: "scan-7", revision: "" },
     { page: 4, number: "A-102", title: "First floor", revision: "" },
   ]);
   wanted = 1;

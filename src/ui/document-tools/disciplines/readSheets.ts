@@ -1,3 +1,4 @@
+import { readPlacedBlock } from "@app/commands/drawing-set/batch-links/readSheet";
 import { sheetsFromPageLabels } from "@app/model/drawing-set/set-file/sheetGuesses";
 import type { Sheet } from "@app/model/drawing-set/sheet-index/disciplines";
 import { readTitleBlock } from "@app/model/drawing-set/sheet-index/readTitleBlock";
@@ -18,10 +19,12 @@ export interface ReadingWatch {
   readonly isWanted: () => boolean;
 }
 
+type SheetSession = Pick<MarkupAdapter, "pageBoxes" | "textInRect"> & Partial<Pick<MarkupAdapter, "engineHandles">>;
+
 /** Finds out what the sheets of a drawing are called. Null when nobody wants to know any more. */
 export async function readSheets(
   bytes: Uint8Array,
-  session: Pick<MarkupAdapter, "pageBoxes" | "textInRect">,
+  session: SheetSession,
   { onProgress, isWanted }: ReadingWatch,
 ): Promise<Sheet[] | null> {
   const { readDocumentFacts } = await import("@quorvel/editing/pages/files/document-facts/documentFacts");
@@ -34,13 +37,18 @@ export async function readSheets(
     onProgress(page - 1, total);
     const { number = "", name = "" } = guesses.get(page) ?? {};
     const guess = guessedSheet(number, name);
-    const block = readTitleBlock(await cornerText(session, page), guess.number);
+    const placed = await readPlacedBlock(session.engineHandles?.() ?? null, page - 1);
+    const written = readTitleBlock(await cornerText(session, page), guess.number || (placed?.number ?? ""));
+    // Where the lines stand says more than their words alone.
+    const block = placed ?? written;
     const isOfBlock = !guess.number || guess.number === block?.number;
+    const blockTitle = isOfBlock ? (block?.title ?? "") : "";
     sheets.push({
       page,
       number: guess.number || (block?.number ?? ""),
-      title: guess.title || (isOfBlock ? (block?.title ?? "") : ""),
-      revision: block?.revision ?? "",
+      // A bookmark without a number may be a chapter, or the name of a file that was joined.
+      title: guess.number ? guess.title || blockTitle : blockTitle || guess.title,
+      revision: written?.revision ?? "",
     });
   }
   if (!isWanted()) return null;
@@ -57,7 +65,7 @@ function guessedSheet(label: string, name: string): Pick<Sheet, "number" | "titl
   return named ? { number: named, title: rest } : { number: "", title: name };
 }
 
-async function cornerText(session: Pick<MarkupAdapter, "pageBoxes" | "textInRect">, page: PageNumber) {
+async function cornerText(session: SheetSession, page: PageNumber) {
   const boxes = session.pageBoxes(page);
   const corner = boxes && titleBlockCorner(boxes.crop, boxes.rotation);
   return corner ? session.textInRect(page, corner).catch(() => "") : "";

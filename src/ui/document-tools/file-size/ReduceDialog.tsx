@@ -10,7 +10,7 @@ import { Notice, Progress } from "@app/widgets/notices";
 import { useEffect, useState } from "react";
 import { saveSplitCopy } from "../split/splitCopies";
 import { cancelReduce, forgetOtherDrawing, reduceFileSizeCommand, resetReduce, useReduce } from "./reducing";
-import { BYTES_PER_MB } from "./sizeTexts";
+import { BYTES_PER_MB, loweredPicturesText } from "./sizeTexts";
 
 const LEAST_TARGET = 0.01;
 
@@ -29,6 +29,7 @@ export function ReduceDialog() {
   const [isSplitting, setIsSplitting] = useState(false);
   useEffect(forgetOtherDrawing, []);
   const target = Number(typed);
+  const lowered = result && loweredPicturesText(result);
   const isValid = typed.trim() !== "" && target >= LEAST_TARGET && Number.isFinite(target);
 
   const splitBySize = async () => {
@@ -85,6 +86,7 @@ export function ReduceDialog() {
         {result && (
           <>
             <Notice tone={result.reached ? "info" : "warn"} text={result.message} />
+            {lowered && <Notice tone="info" text={lowered} />}
             {result.steps.length > 0 && (
               <ul className="files" aria-label="Steps taken">
                 <StepRow name="Original" size={result.before} />

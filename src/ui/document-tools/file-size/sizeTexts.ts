@@ -1,3 +1,4 @@
+import type { ReduceResult } from "@quorvel/editing/pages/size/audit-and-reduce/reduceToTarget";
 import type { ShrinkUnit } from "@quorvel/editing/pages/size/shrinkPictures";
 
 const KB = 1024;
@@ -19,4 +20,15 @@ export function shareText(part: number, whole: number): string {
 export function reportUnit(units: string): ShrinkUnit {
   if (units === "imperial") return "in";
   return (["mm", "cm", "km", "ft", "in", "yd", "mi"] as const).find((unit) => unit === units) ?? "metric";
+}
+
+/** Whoever asked for a smaller file may not expect the drawing before them to change. Null where its pictures are as they were. */
+export function loweredPicturesText({
+  before,
+  after,
+  steps,
+}: Pick<ReduceResult, "before" | "after" | "steps">): string | null {
+  const taken = after < before ? steps.find(({ size }) => size === after) : undefined;
+  if (!taken || taken.name === "free") return null;
+  return `The pictures of the open drawing were lowered to ${taken.name}. Undo brings them back.`;
 }

@@ -1,4 +1,17 @@
 import { Button } from "@app/widgets/button/Button";
+import { useState } from "react";
+
+/** The check or conversion that runs, which the person can stop. It goes on while the dialog is closed. */
+export function useStandardRun() {
+  const [run] = useState(() => ({ control: new AbortController() }));
+  return {
+    start(): AbortSignal {
+      run.control = new AbortController();
+      return run.control.signal;
+    },
+    cancel: () => run.control.abort(),
+  };
+}
 
 interface ConversionButtonsProps {
   /** The drawing was converted. */

@@ -12,13 +12,13 @@ import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { RadioRows } from "@app/widgets/field/choices";
 import { Icon } from "@app/widgets/Icon";
-import { Notice } from "@app/widgets/notices";
+import { Notice, Progress } from "@app/widgets/notices";
 import type { PdfAPart } from "@quorvel/editing/pages/files/document-facts/checkReport";
 import type { PdfAReport } from "@quorvel/editing/pages/files/document-facts/preflight";
 import type { PrintReport } from "@quorvel/editing/pages/standards/printCheck/printCheck";
 import { useRef, useState } from "react";
 import { SignedCheck, useSignedChangeGuard } from "../stamps/signedChangeGuard";
-import { ConversionButtons } from "./ConversionButtons";
+import { ConversionButtons, useStandardRun } from "./ConversionButtons";
 
 const close = () => openDocToolDialog(null);
 
@@ -36,6 +36,7 @@ export function PdfADialog() {
   /** An answer for another standard than the chosen one is dropped. */
   const asked = useRef(0);
 
+  const run = useStandardRun();
   const choose = (next: PdfAPart) => {
     asked.current++;
     setPart(next);
@@ -49,9 +50,14 @@ export function PdfADialog() {
     setProblem(null);
     setOutcome(null);
     setIsChecking(true);
-    const [rules, printing] = await Promise.allSettled([pdfaCheckOpenDrawing(part), printCheckOfDrawing()]);
+    const signal = run.start();
+    const [rules, printing] = await Promise.allSettled([
+      pdfaCheckOpenDrawing(part, signal),
+      printCheckOfDrawing(signal),
+    ]);
     if (question !== asked.current) return;
     setIsChecking(false);
+    if (signal.aborted) return;
     setReport(rules.status === "fulfilled" ? rules.value : null);
     if (rules.status === "rejected") setProblem((rules.reason as Error).message);
     setPrint(printing.status === "fulfilled" ? printing.value : null);
@@ -59,12 +65,14 @@ export function PdfADialog() {
   const convert = async () => {
     const question = ++asked.current;
     setProblem(null);
-    const converted = await pdfaOpenDrawing(part, guard.allow);
+    const converted = await pdfaOpenDrawing(part, guard.allow, run.start());
     if (!converted || question !== asked.current) return;
     setOutcome(converted);
     setReport(converted.report);
   };
   const isDone = outcome?.ok === true && outcome.report.pass;
+  // What a conversion had mended when it was given up, the drawing still breaks.
+  const rules = report?.rules.filter(({ pass }) => !pass || outcome?.ok !== false) ?? [];
   return (
     <DialogShell
       wide
@@ -92,12 +100,10 @@ export function PdfADialog() {
           onChange={choose}
         />
         {outcome && <Notice tone={isDone ? "info" : "warn"} text={outcomeText(outcome, part)} />}
+        {(isChecking || isBusy) && <Progress label={isChecking ? "Checking" : "Converting"} onCancel={run.cancel} />}
         {problem && <Notice tone="error" text={problem} />}
         {report ? (
-          <RuleList
-            label={`PDF/A-${part}`}
-            rules={report.rules.map((rule) => listedRule(rule, outcome?.ok === true))}
-          />
+          <RuleList label={`PDF/A-${part}`} rules={rules.map((rule) => listedRule(rule, outcome?.ok === true))} />
         ) : (
           <p className="quiet">Check lists each rule. Convert fixes what it can and keeps the look.</p>
         )}

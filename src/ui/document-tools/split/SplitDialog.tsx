@@ -2,15 +2,16 @@ import "../documentTools.css";
 import { openSecurityDialog } from "@app/forms/document-security/securityDialog";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { usePagePanelStore, useSheetLabels } from "@app/state/panel-stores/hooks";
 import { Button } from "@app/widgets/button/Button";
+import { ChosenSheets } from "@app/widgets/dialog-shell/ChosenSheets";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { Choice, RadioRow } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
 import type { SplitRequest } from "@quorvel/editing/pages/files/splitFiles";
 import { hasCustomLabels } from "@quorvel/editing/pages/sequence/labelTexts";
-import { ambiguousRangeItems } from "@quorvel/editing/pages/sequence/pageRanges";
+import { ambiguousRangeItems, parsePageRange } from "@quorvel/editing/pages/sequence/pageRanges";
 import { type ReactNode, useId, useState } from "react";
 import { BatesFields, FIRST_NUMBERING } from "../BatesFields";
 import { DisciplinePanel } from "../disciplines/DisciplinePanel";
@@ -79,6 +80,7 @@ export function SplitDialog() {
       {rule === value && field}
     </div>
   );
+  const typed = parsePageRange(ranges, useSheetLabels().length, labels);
   const ambiguous = rule === "ranges" ? ambiguousRangeItems(ranges, labels.length, labels) : [];
   const isSaved = message?.ok === true;
   return (
@@ -144,6 +146,7 @@ export function SplitDialog() {
           {ruleRow("discipline", "Discipline (from the title block)")}
         </fieldset>
         {rule === "discipline" && isReady && <DisciplinePanel onPlan={setPlan} />}
+        {rule === "ranges" && <ChosenSheets pages={typed.pages.map((page) => page + 1)} />}
         {ambiguous.length > 0 && <Notice tone="info" text={ambiguousText(ambiguous)} />}
         {rule !== "discipline" && (
           <Field label="File names">

@@ -5,7 +5,7 @@ import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
 import { pageLabelsOrNumbers, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { addStamps, listStamps, removeStamps } from "@quorvel/editing/pages/output/stamps/pageStamps";
-import type { StampKind, StampSpec } from "@quorvel/editing/pages/output/stamps/stampSpec";
+import type { StampKind, StampPages, StampSpec } from "@quorvel/editing/pages/output/stamps/stampSpec";
 import { stampPageList } from "@quorvel/editing/pages/output/stamps/stampTexts";
 
 export const STAMP_NAMES: Readonly<Record<StampKind, string>> = {
@@ -37,11 +37,11 @@ export function lostStampsText({ kind, pages }: StampSpec, stamped: readonly num
 
 const stampLabels = () => pageLabelsOrNumbers(pagePanelStore.get().facts, pageCount());
 
-/** The new stamps take the place of the former ones of their kind. */
-export async function addStampsCommand(spec: StampSpec, allowSigned: boolean): Promise<boolean> {
+/** The new stamps take the place of the former ones of their kind, on other sheets too unless those are kept. */
+export async function addStampsCommand(spec: StampSpec, allowSigned: boolean, keepOthers = false): Promise<boolean> {
   const name = STAMP_NAMES[spec.kind];
   const isDone = await changeDrawing(`Add ${name.toLowerCase()}`, async (bytes) => ({
-    bytes: await addStamps(bytes, spec, { allowSigned, labels: stampLabels() }),
+    bytes: await addStamps(bytes, spec, { allowSigned, keepOthers, labels: stampLabels() }),
     result: true,
   }));
   if (!isDone) return false;
@@ -50,10 +50,16 @@ export async function addStampsCommand(spec: StampSpec, allowSigned: boolean): P
   return true;
 }
 
-export async function removeStampsCommand(kind: StampKind, allowSigned: boolean): Promise<boolean> {
+/** Takes the stamps of this kind off all sheets, or off the chosen ones alone. */
+export async function removeStampsCommand(
+  kind: StampKind,
+  allowSigned: boolean,
+  chosen: StampPages | null = null,
+): Promise<boolean> {
   const name = STAMP_NAMES[kind];
   const found = await changeDrawing(`Remove ${name.toLowerCase()}`, async (before) => {
-    const bytes = await removeStamps(before, [kind], allowSigned);
+    const only = chosen && stampPageList(chosen, pageCount(), stampLabels());
+    const bytes = await removeStamps(before, [kind], allowSigned, only);
     return { bytes, result: bytes === before ? "none" : "some" };
   });
   if (found) showToast(found === "some" ? `${name} removed` : `No ${name.toLowerCase()} to remove`);

@@ -1,9 +1,10 @@
-import { usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { usePagePanelStore, useSheetLabels } from "@app/state/panel-stores/hooks";
 import { Button } from "@app/widgets/button/Button";
 import { ColourPicker } from "@app/widgets/colour-picker/ColourPicker";
 import { Swatch } from "@app/widgets/colour-picker/Swatch";
+import { chosenSheetsText } from "@app/widgets/dialog-shell/chosenSheetsText";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
-import { Choice } from "@app/widgets/field/choices";
+import { CheckRow, Choice } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
 import { Popup } from "@app/widgets/popup/Popup";
@@ -13,6 +14,7 @@ import {
   type StampPages,
   type StampSpec,
 } from "@quorvel/editing/pages/output/stamps/stampSpec";
+import { stampPageList } from "@quorvel/editing/pages/output/stamps/stampTexts";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { NumberInput } from "../NumberInput";
 import { SignedCheck, useSignedChangeGuard } from "./signedChangeGuard";
@@ -93,9 +95,11 @@ interface PagesRowProps {
 }
 
 export function PagesRow({ pages, onChange }: PagesRowProps) {
+  const labels = useSheetLabels();
+  const { hint, error } = chosenPagesText(pages, labels);
   return (
     <div className="columns">
-      <Field label="Pages">
+      <Field label="Pages" hint={hint} error={error}>
         <input
           className="input"
           aria-label="Page range"
@@ -122,6 +126,17 @@ export function PagesRow({ pages, onChange }: PagesRowProps) {
   );
 }
 
+function chosenPagesText(
+  pages: StampPages,
+  labels: readonly string[],
+): { readonly hint?: string; readonly error?: string } {
+  try {
+    return { hint: chosenSheetsText(stampPageList(pages, labels.length, labels), labels) };
+  } catch (error) {
+    return { error: (error as Error).message };
+  }
+}
+
 interface StampShellProps {
   /** The stamp as it is chosen now. */
   readonly spec: StampSpec;
@@ -134,8 +149,10 @@ export function StampShell({ spec, children }: StampShellProps) {
   const isBusy = usePagePanelStore(({ busy }) => busy !== null);
   const guard = useSignedChangeGuard();
   const stamped = useStampedPages(kind);
-  const isThere = stamped.length > 0;
+  const isThere = stamped !== null && stamped.length > 0;
   const lost = isThere ? lostStampsText(spec, stamped) : "";
+  const [keepsOthers, setKeepsOthers] = useState(false);
+  const remove = () => removeStampsCommand(kind, guard.allow, keepsOthers ? (spec.pages ?? null) : null);
   const closeWhenDone = (isDone: boolean) => {
     if (isDone) closeStampDialog();
   };
@@ -147,7 +164,7 @@ export function StampShell({ spec, children }: StampShellProps) {
       footer={
         <>
           {isThere && (
-            <Button disabled={isOff} onClick={() => void removeStampsCommand(kind, guard.allow).then(closeWhenDone)}>
+            <Button disabled={isOff} onClick={() => void remove().then(closeWhenDone)}>
               Remove
             </Button>
           )}
@@ -155,9 +172,9 @@ export function StampShell({ spec, children }: StampShellProps) {
           <Button onClick={closeStampDialog}>Cancel</Button>
           <Button
             kind="primary"
-            disabled={isOff}
+            disabled={isOff || !stamped}
             busy={isBusy}
-            onClick={() => void addStampsCommand(spec, guard.allow).then(closeWhenDone)}
+            onClick={() => void addStampsCommand(spec, guard.allow, keepsOthers).then(closeWhenDone)}
           >
             {isThere ? "Update" : "Add"}
           </Button>
@@ -166,15 +183,17 @@ export function StampShell({ spec, children }: StampShellProps) {
     >
       <div className="document-tool">
         {children}
-        {lost && <Notice tone="warn" text={lost} />}
+        {lost && !keepsOthers && <Notice tone="warn" text={lost} />}
+        {lost && <CheckRow label="Keep those on other sheets" value={keepsOthers} onChange={setKeepsOthers} />}
         <SignedCheck guard={guard} />
       </div>
     </DialogShell>
   );
 }
 
-function useStampedPages(kind: StampKind): readonly number[] {
-  const [stamped, setStamped] = useState<readonly number[]>([]);
+/** Null until it is known: before that nobody could be told what goes. */
+function useStampedPages(kind: StampKind): readonly number[] | null {
+  const [stamped, setStamped] = useState<readonly number[] | null>(null);
   useEffect(() => {
     let isShown = true;
     void stampedPages(kind).then((found) => {

@@ -157,7 +157,10 @@ function lead(link: PDFDict, action: PDFDict): void {
   link.set(PDFName.of("A"), action);
 }
 
-function remoteDestination(page: number, { fit, left, top, zoom }: Destination): (number | string | null)[] {
+function remoteDestination(page: number, destination: Destination): (number | string | null)[] {
+  const { fit, left, top, zoom, right, bottom } = destination;
   if (fit === "XYZ") return [page, fit, left, top, zoom];
+  if (fit === "FitR" && typeof right === "number" && typeof bottom === "number")
+    return [page, fit, left, bottom, right, top];
   return fit === "FitH" || fit === "FitBH" ? [page, fit, top] : [page, "Fit"];
 }

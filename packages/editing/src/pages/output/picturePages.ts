@@ -1,4 +1,6 @@
 import type { Size } from "@quorvel/core/geometry/geometry";
+import { multiplyMatrices } from "@quorvel/core/geometry/matrix";
+import { turnedSize, uprightWay } from "@quorvel/core/pictures/jpegOrientation";
 import { type PictureHeader, readPictureHeader } from "@quorvel/core/pictures/pictureHeader";
 import { PDFDocument, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { savePdf } from "../frame/loadAndSavePdf";
@@ -8,6 +10,7 @@ import { setPages } from "../frame/pageTree";
 import { IMPOSE_LIMITS } from "./impositionLimits";
 import { contentNumbers, drawnPage, embedPicture, type PictureFile } from "./pageDrawing";
 
+/** Its size is that of the upright picture. */
 export interface ImageFacts extends Size {
   readonly type: PictureHeader["type"];
   /** The resolution that the file declares. */
@@ -26,7 +29,8 @@ export function readImageFacts(bytes: Uint8Array): ImageFacts {
   }
   const header = readPictureHeader(bytes);
   if (!header) throw new PagesError("unreadable", "Only PNG and JPEG pictures can be inserted.");
-  const { type, width, height, resolution } = header;
+  const { type, resolution } = header;
+  const { width, height } = turnedSize(header, uprightWay(bytes));
   if (width < 1 || height < 1 || width * height > IMPOSE_LIMITS.imagePixels) {
     throw new PagesError("range", "The picture is too large (over 100 million pixels).");
   }
@@ -48,13 +52,14 @@ export async function imagePagePdf(
   return { bytes: await imagesToPdf([{ type, data: bytes, ...size }]), ...size };
 }
 
-/** A PDF with a page for each picture, which fills it. The pictures and sizes must have been checked. */
+/** A PDF with a page for each picture, which stands upright and fills it. The pictures and sizes must have been checked. */
 export async function imagesToPdf(pictures: readonly ImagePage[]): Promise<Uint8Array> {
   const document = await PDFDocument.create({ updateMetadata: false });
   const pages: PDFRef[] = [];
   for (const { width, height, ...file } of pictures) {
     const picture = await embedPicture(document, file);
-    const content = `q ${contentNumbers([width, 0, 0, height, 0, 0])} cm /Picture Do Q`;
+    const place = multiplyMatrices(uprightWay(file.data), [width, 0, 0, height, 0, 0]);
+    const content = `q ${contentNumbers(place)} cm /Picture Do Q`;
     pages.push(drawnPage(document, { width, height }, content, { XObject: { Picture: picture.ref } }));
   }
   setPages(document, pages);

@@ -16,6 +16,8 @@ test.each([
   ["A-102-", 3, SHEETS, [1, 2], []],
   ["5, 3", 3, ["1", "2", "5"], [2], []],
   ["B", 1, ["A", "B"], [], ["B"]],
+  // Sheets have hyphens that nobody types.
+  ["200-00 - 201-00", 3, ["100\u201000", "200\u201000", "201\u201000"], [1, 2], []],
   // The ends of a span are both labels or both numbers, and repeated numbers are no labels.
   ["4-6", 8, ["i", "ii", "1", "2", "3", "4", "5", "6"], [5, 6, 7], []],
   ["2-4, 3", 5, ["1", "2", "3", "A", "B"], [1, 2, 3], []],

@@ -3,6 +3,8 @@
  * count pages from 1, everything else counts them from 0.
  */
 
+import { withPlainHyphens } from "@quorvel/core/plainHyphens";
+
 export interface TypedPages {
   /** Ascending, each page once. */
   readonly pages: readonly number[];
@@ -18,6 +20,8 @@ const DIGITS = /^\d+$/;
 const PARITY_FIRST = /^(odd|even)(?:\s+(.*))?$/is;
 const PARITY_LAST = /^(.*\S)\s+(odd|even)$/is;
 
+const wordOf = (text: string) => withPlainHyphens(text.trim()).toLowerCase();
+
 /** What the words of a range text stand for in one document. */
 class PageWords {
   readonly #labelled = new Map<string, number>();
@@ -26,7 +30,7 @@ class PageWords {
     readonly pageCount: number,
     labels: readonly string[],
   ) {
-    const words = labels.slice(0, pageCount).map((label) => label.trim().toLowerCase());
+    const words = labels.slice(0, pageCount).map(wordOf);
     const numbers = words.filter((word) => DIGITS.test(word));
     // As in a set that was combined of several drawings: there "3" is the third page, and no label.
     const isRepeated = new Set(numbers).size < numbers.length;
@@ -49,7 +53,7 @@ class PageWords {
 
   /** The page of a label or else of a number. */
   page(word: string): number | undefined {
-    return this.#labelled.get(word.toLowerCase()) ?? this.#numbered(word);
+    return this.#labelled.get(wordOf(word)) ?? this.#numbered(word);
   }
 
   /** Whether a word is one page's number and another page's label. */
@@ -140,7 +144,8 @@ function spanOf(item: string, words: PageWords): readonly [number, number] | nul
  * The two ends of a span as typed, where an open end is empty; a single page is both. Labels may hold hyphens, so the
  * first hyphen that has a page on either side is the one between the ends.
  */
-function endsOf(item: string, words: PageWords): readonly [string, string] | null {
+function endsOf(typed: string, words: PageWords): readonly [string, string] | null {
+  const item = withPlainHyphens(typed);
   if (words.page(item) !== undefined) return [item, item];
   for (let hyphen = item.indexOf("-"); hyphen >= 0; hyphen = item.indexOf("-", hyphen + 1)) {
     const first = item.slice(0, hyphen).trim();

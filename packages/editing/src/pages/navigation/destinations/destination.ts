@@ -22,17 +22,18 @@ export interface Destination {
   readonly top: number | null;
   readonly zoom: number | null;
   readonly fit: DestinationKind;
+  /** The other corner of a rectangle that is to fill the window, with `FitR` alone. */
+  readonly right?: number | null;
+  readonly bottom?: number | null;
 }
 
 /** Where the numbers of each view stand in a destination's list, which begins with the page and the view. */
-const VIEWS: Readonly<
-  Record<DestinationKind, { readonly left?: number; readonly top?: number; readonly zoom?: number }>
-> = {
+const VIEWS: Readonly<Record<DestinationKind, Partial<Record<keyof Omit<Destination, "page" | "fit">, number>>>> = {
   XYZ: { left: 2, top: 3, zoom: 4 },
   Fit: {},
   FitH: { top: 2 },
   FitV: { left: 2 },
-  FitR: { left: 2, top: 5 },
+  FitR: { left: 2, bottom: 3, right: 4, top: 5 },
   FitB: {},
   FitBH: { top: 2 },
   FitBV: { left: 2 },
@@ -74,9 +75,10 @@ export function resolveDest(lookup: DestinationLookup, value: PDFObject | undefi
   if (!Number.isInteger(page) || page < 0 || page >= lookup.pageCount) return null;
   const view = value.size() > 1 ? (nameOrText(value.lookup(1)) ?? "") : "";
   const fit = Object.hasOwn(VIEWS, view) ? (view as DestinationKind) : "Fit";
-  const { left, top, zoom } = VIEWS[fit];
+  const { left, top, zoom, right, bottom } = VIEWS[fit];
   const place = { left: numberIn(value, left), top: numberIn(value, top) };
-  return { page, ...place, zoom: numberIn(value, zoom) || null, fit };
+  const corner = fit === "FitR" && { right: numberIn(value, right), bottom: numberIn(value, bottom) };
+  return { page, ...place, zoom: numberIn(value, zoom) || null, fit, ...corner };
 }
 
 function numberIn(list: PDFArray, index: number | undefined): number | null {
@@ -93,12 +95,15 @@ export function destinationName(
   return { name: nameOrText(value) ?? "", asName };
 }
 
-/** A destination as it stands in a file. A rectangle to be fitted isn't known whole, so its corner is shown instead. */
-export function destinationList(document: PDFDocument, destination: Destination): PDFArray {
-  const fit = destination.fit === "FitR" ? "XYZ" : destination.fit;
-  const numbers = (["left", "top", "zoom"] as const).filter((key) => key in VIEWS[fit]).map((key) => destination[key]);
-  const page = document.getPages()[destination.page]?.ref ?? null;
-  return document.context.obj([page, fit, ...numbers]);
+/** A destination as it stands in a file; null when the document has no such page. */
+export function destinationList(document: PDFDocument, destination: Destination): PDFArray | null {
+  const page = document.getPages()[destination.page]?.ref;
+  if (!page) return null;
+  const isWhole = [destination.right, destination.bottom].every((side) => typeof side === "number");
+  // Of a rectangle that isn't known whole, the corner is shown.
+  const fit = destination.fit === "FitR" && !isWhole ? "XYZ" : destination.fit;
+  const keys = Object.entries(VIEWS[fit]).sort(([, a], [, b]) => a - b) as [keyof (typeof VIEWS)["XYZ"], number][];
+  return document.context.obj([page, fit, ...keys.map(([key]) => destination[key] ?? null)]);
 }
 
 export function isView(value: PDFObject | undefined): value is PDFName {

@@ -215,7 +215,10 @@ function retarget(annotation: PDFDict, target: RemoteLinkTarget): boolean {
   return true;
 }
 
-/** Takes away the links whose page is gone. Those with a name that the document doesn't know stay. */
+/**
+ * Takes away the links whose page is gone. Those with a name that the document doesn't know stay. Bookmarks stay, too, but lead
+ * nowhere: what names no page leads to the first one in many programs.
+ */
 export function removeDeadLinks(document: PDFDocument): void {
   const names = new DestinationNames(document);
   const isDead = (value: PDFObject | undefined, depth = 0): boolean => {
@@ -232,5 +235,23 @@ export function removeDeadLinks(document: PDFDocument): void {
       const place = destinationPlace(annotation);
       return place !== null && isDead(entryOf(place.holder, place.key));
     });
+  }
+  for (const bookmark of bookmarksOf(document)) {
+    const place = destinationPlace(bookmark);
+    if (place && isDead(entryOf(place.holder, place.key)))
+      bookmark.delete(PDFName.of(place.key === "D" ? "A" : "Dest"));
+  }
+}
+
+export function* bookmarksOf({ catalog }: PDFDocument): Generator<PDFDict> {
+  const visited = new Set<PDFDict>();
+  const root = dictEntry(catalog, "Outlines");
+  const pending = [root && dictEntry(root, "First")];
+  while (pending.length > 0) {
+    const item = pending.pop();
+    if (!item || visited.has(item)) continue;
+    visited.add(item);
+    yield item;
+    pending.push(dictEntry(item, "Next"), dictEntry(item, "First"));
   }
 }

@@ -1,7 +1,12 @@
 import { dictEntry, dictsEntry, entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { destinationName } from "../destinations/destination";
-import { type DestinationPlace, destinationPlace, fileSpecificationPath } from "../destinations/remapLinks";
+import {
+  bookmarksOf,
+  type DestinationPlace,
+  destinationPlace,
+  fileSpecificationPath,
+} from "../destinations/remapLinks";
 import { baseName } from "./fileNames";
 
 /** Where a destination's name stands. */
@@ -60,17 +65,4 @@ function placeIn(item: PDFDict, thisFile: string): DestinationPlace | null {
 
 function fileKey(path: string): string {
   return baseName(path.trim()).trim().toLowerCase();
-}
-
-function* bookmarksOf({ catalog }: PDFDocument): Generator<PDFDict> {
-  const visited = new Set<PDFDict>();
-  const root = dictEntry(catalog, "Outlines");
-  const pending = [root && dictEntry(root, "First")];
-  while (pending.length > 0) {
-    const item = pending.pop();
-    if (!item || visited.has(item)) continue;
-    visited.add(item);
-    yield item;
-    pending.push(dictEntry(item, "Next"), dictEntry(item, "First"));
-  }
 }

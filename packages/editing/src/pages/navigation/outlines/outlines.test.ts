@@ -1,6 +1,9 @@
+import { PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
 import { loadPdf, savePdf } from "../../frame/loadAndSavePdf";
+import { applyPlan } from "../../sequence/apply-plan/applyPlan";
+import { planDelete } from "../../sequence/pagePlan";
 import { testPage, testPdf } from "../../testPdfs";
 import { bringOutline } from "./bringing";
 import {
@@ -86,6 +89,27 @@ test("an outline is written back as it was read", async () => {
   expect(objects.filter((object) => object.includes("/IsMap true"))).toHaveLength(1);
   expect(objects).toContain("<< /S /Named /N /Print >>");
   expect(String((await loadPdf(await writeOutline(saved, []))).catalog)).not.toContain("Outlines");
+});
+
+test("a bookmark keeps the detail that it zooms to, and leads nowhere once its page is gone", async () => {
+  const file = testPdf(
+    {
+      ...PAGES,
+      5: "<< /First 6 0 R >>",
+      6: "<< /Title (Detail) /Dest [3 0 R /FitR 10 20 300 400] /Next 7 0 R >>",
+      7: "<< /Title (Gone) /A << /S /GoTo /D [4 0 R /Fit] >> /Next 8 0 R >>",
+      8: "<< /Title (Gone, too) /Dest [4 0 R /XYZ 0 0 0] >>",
+    },
+    "/Outlines 5 0 R",
+  );
+  const { bytes } = await applyPlan(file, planDelete(2, [1]));
+  const { items } = await readOutline(bytes);
+  const document = await loadPdf(await writeOutline(bytes, addOutlineItem(items, item("new", [], 0))));
+  const places = document.context.enumerateIndirectObjects().flatMap(([, object]) => {
+    if (!(object instanceof PDFDict) || !object.has(PDFName.of("Title"))) return [];
+    return [String(object.get(PDFName.of("Dest")) ?? object.get(PDFName.of("A")) ?? "nowhere")];
+  });
+  expect(places).toEqual(["[ 3 0 R /FitR 10 20 300 400 ]", "nowhere", "nowhere", "[ 3 0 R /Fit ]"]);
 });
 
 test("an outline that isn't read whole can be added to, but not replaced", async () => {

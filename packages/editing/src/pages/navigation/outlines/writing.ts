@@ -140,7 +140,7 @@ class OutlineWriter {
       const name = this.#names.keyOf(nameUsed.name, nameUsed.asName);
       return nameUsed.viaAction ? { A: context.obj({ S: "GoTo", D: name }) } : { Dest: name };
     }
-    if (dest) return { Dest: destinationList(this.document, dest) };
+    if (dest) return { Dest: destinationList(this.document, dest) ?? undefined };
     const former = source ? this.#former(source) : null;
     const action = former?.get(PDFName.of("A"));
     if (uri !== null) {

@@ -1,6 +1,7 @@
 /** Headers and footers, watermarks and Bates numbers. A new stamp takes the place of the former ones of its kind. */
 import type { FontFileLoader } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
 import { readerSpace } from "@quorvel/core/geometry/readerSpace";
+import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { collectGarbage } from "../../frame/collectGarbage";
 import { loadPdf, loadPdfToChange, savePdf } from "../../frame/loadAndSavePdf";
@@ -19,6 +20,8 @@ export interface StampOptions {
   /** The labels of the pages, which a page range may name. */
   readonly labels?: readonly string[];
   readonly date?: Date;
+  /** Whether sheets that get no new stamp keep the one that they have. */
+  readonly keepOthers?: boolean;
   /** For letters that the standard fonts lack. The application's own fonts, unless it is given. */
   readonly loadFont?: FontFileLoader;
 }
@@ -26,7 +29,7 @@ export interface StampOptions {
 export async function addStamps(
   bytes: Uint8Array,
   spec: StampSpec,
-  { allowSigned = false, labels = [], date = new Date(), loadFont }: StampOptions = {},
+  { allowSigned = false, labels = [], date = new Date(), keepOthers = false, loadFont }: StampOptions = {},
 ): Promise<Uint8Array> {
   const document = await loadPdfToChange(bytes, allowSigned);
   const pages = pageInfoOf(document);
@@ -38,7 +41,8 @@ export async function addStamps(
   );
   const streams = new StampStreams(document);
   const nodes = document.getPages().map(({ node }) => node);
-  for (const node of nodes) streams.remove(node, [spec.kind]);
+  const cleared = keepOthers ? chosen.map((number) => nodes[number - 1]) : nodes;
+  for (const node of cleared) streams.remove(node, [spec.kind]);
   for (const [index, number] of chosen.entries()) {
     const node = nodes[number - 1];
     const sheet = readerSpace(pages[number - 1]);
@@ -86,15 +90,17 @@ export async function listStamps(bytes: Uint8Array): Promise<Readonly<Record<Sta
   return listed;
 }
 
-/** Gives the very bytes back when there is nothing to remove. */
+/** Gives the very bytes back when there is nothing to remove. Without `only`, all pages lose their stamps. */
 export async function removeStamps(
   bytes: Uint8Array,
   kinds: readonly StampKind[] = STAMP_KINDS,
   allowSigned = false,
+  only: readonly PageNumber[] | null = null,
 ): Promise<Uint8Array> {
   const document = await loadPdfToChange(bytes, allowSigned);
   const streams = new StampStreams(document);
-  const removed = document.getPages().filter(({ node }) => streams.remove(node, kinds));
+  const pages = document.getPages().filter((_, index) => !only || only.includes(index + 1));
+  const removed = pages.filter(({ node }) => streams.remove(node, kinds));
   if (removed.length === 0) return bytes;
   collectGarbage(document);
   return savePdf(document);

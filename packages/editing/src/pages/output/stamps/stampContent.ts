@@ -1,5 +1,6 @@
 import type { ReaderSpace } from "@quorvel/core/geometry/readerSpace";
 import type { PDFImage, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { STAMP_TEXT_TAG } from "@quorvel/viewer/document/textRun";
 import type { LineFont } from "../lineFont";
 import { contentNumbers, turn } from "../pageDrawing";
 import {
@@ -34,6 +35,8 @@ const MAX_LINE_CHARACTERS = 2000;
 const LINE_STEP = 1.2;
 const TOP_ROOM = 0.8;
 const BOTTOM_ROOM = 0.25;
+/** How much of a small sheet a watermark's text may take. */
+const MOST_OF_SHEET = 0.95;
 
 /** The drawing on one page, `index` being its place among the chosen ones; empty when there is nothing to draw. */
 export function pageStampDrawing(
@@ -56,12 +59,13 @@ export function pageStampDrawing(
     case "Bates":
       return layout.at(spec.position, batesNumber(spec, index), spec.margins);
     case "Watermark": {
-      const drawn = tools.picture
-        ? pictureOperators(spec, tools.picture, names, page)
-        : layout.centred(expandMacros(spec.text ?? "", context));
-      const angle = clamped(spec.rotation, -360, 360, 0);
+      const text = expandMacros(spec.text ?? "", context);
+      const drawn = tools.picture ? pictureOperators(spec, tools.picture, names, page) : layout.centred(text);
+      const way = turn(clamped(spec.rotation, -360, 360, 0));
+      const scale = tools.picture ? 1 : layout.fitting(text, way);
       const centre = contentNumbers([page.width / 2, page.height / 2]);
-      return drawn && `${contentNumbers(turn(angle), 6)} ${centre} cm\n${drawn}`;
+      const turned = way.map((value) => value * scale);
+      return drawn && `${contentNumbers(turned, 6)} ${centre} cm\n${drawn}`;
     }
   }
 }
@@ -70,7 +74,7 @@ export function pageStampDrawing(
 export function stampStream({ kind }: StampSpec, names: StampNames, { toPage }: ReaderSpace, drawing: string): string {
   const type = kind === "Watermark" ? "Watermark" : "Header";
   const start = `/Artifact <</Type /Pagination /Subtype /${type}>> BDC q ${contentNumbers(toPage)} cm /${names.state} gs`;
-  return `${start}\n${drawing}\nQ EMC`;
+  return `${start}\n/${STAMP_TEXT_TAG} BMC ${drawing}\nEMC Q EMC`;
 }
 
 function pictureOperators(
@@ -111,6 +115,18 @@ class TextLayout {
     const lines = this.#lines(text);
     const first = (LINE_STEP / 2) * size * (lines.length - 1) - 0.35 * size;
     return this.#draw(lines, (width, index) => [-width / 2, first - LINE_STEP * size * index]);
+  }
+
+  /** By how much a centred text is drawn smaller, so that small sheets of a set don't cut it off. */
+  fitting(text: string, [cos, sin]: readonly number[]): number {
+    const { size } = this.tools.look;
+    const lines = this.#lines(text);
+    const width = Math.max(...lines.map((line) => this.tools.font.width(line, size)));
+    const height = LINE_STEP * size * lines.length;
+    const [across, up] = [Math.abs(cos), Math.abs(sin)];
+    const { page } = this;
+    const room = Math.min(page.width / (width * across + height * up), page.height / (width * up + height * across));
+    return Math.min(1, MOST_OF_SHEET * room);
   }
 
   #lines(text: string): string[] {

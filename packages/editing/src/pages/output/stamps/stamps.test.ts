@@ -51,6 +51,24 @@ test("a stamp takes the place of the former one of its kind, and goes without a 
   expect(await removeStamps(plain)).toBe(plain);
 });
 
+test("a watermark is no longer than its sheet", async () => {
+  const [text, rotation] = ["ISSUED FOR CONSTRUCTION", 45];
+  const [content] = await drawnContents(await addStamps(DRAWING, { kind: "Watermark", text, rotation }));
+  // From the middle of the sheet, which is 100 high, to the lower end of the text.
+  const [, slope, start] = content.match(/BMC ([\d.]+) .* cm\n.* -([\d.]+) -[\d.]+ Tm/)!.map(Number);
+  expect(Math.round(slope * start)).toBe(44);
+});
+
+test("sheets keep their own stamps when others get theirs", async () => {
+  const numbers = (prefix: string, range: string): StampSpec => ({
+    ...{ kind: "Bates", prefix, digits: 1, start: 1, position: "top-left", margins: MARGINS, pages: { range } },
+  });
+  const first = await addStamps(DRAWING, numbers("X-", "1, 2"));
+  const contents = await drawnContents(await addStamps(first, numbers("Y-", "2, 3"), { keepOthers: true }));
+  expect(contents.map((content) => content.match(/[XY]-\d/g))).toEqual([["X-1"], ["Y-1"], ["Y-2"]]);
+  expect((await listStamps(await removeStamps(first, ["Bates"], false, [2]))).Bates).toEqual([1]);
+});
+
 test("names in any language are shown as they are typed, and go with their stamp", async () => {
   const loadFont = async (file: string) => new Uint8Array(readFileSync(PAGE_ASSETS.get(`fonts/pdf/${file}`)!));
   const names = ["Łódź <<1>>", "Привет", "平面図", "Plain"];

@@ -11,8 +11,7 @@ import { decodeTextString } from "@quorvel/pdf/objects/syntax/text";
 import { decodedStreamBytes } from "../../content/streams/storedStreams";
 import { textEntry } from "../../frame/dictionaryEntries";
 import { withFieldsBelow } from "./copiedFields";
-
-type NewNames = ReadonlyMap<string, string>;
+import { type NewNames, renameInScript, renameInText } from "./renameInScript";
 
 const MAX_SCRIPT = 1024 * 1024;
 
@@ -22,9 +21,6 @@ const NAMING_ACTIONS: ReadonlyMap<string | null, string> = new Map([
   ["SubmitForm", "Fields"],
   ["Hide", "T"],
 ]);
-
-/** A quoted text of a script, with the bracket or comma before it, or the call whose first text says how it calculates. */
-const QUOTED = /(AFSimple_Calculate\s*\(\s*|[([,]\s*)?(["'])((?:\\.|(?!\2)[^\\])*)\2/gs;
 
 /**
  * Totals go on adding up the fields of their own form, and buttons go on clearing these, when they get new names. Gives the
@@ -42,7 +38,7 @@ export function renameInActions(fields: readonly PDFDict[], newNames: NewNames):
   }
   for (const action of calculations) {
     const script = action && scriptOf(action);
-    const renamed = script && inScript(script, newNames);
+    const renamed = script && renameInScript(script, newNames);
     if (!renamed || renamed === script) continue;
     action.set(PDFName.of("JS"), textString(renamed));
     changed.add(action);
@@ -65,23 +61,6 @@ function scriptOf(action: PDFDict): string | null {
   return bytes && decodeTextString(bytes);
 }
 
-/** Fields are named in calls and lists. Elsewhere a text is a word, which a field's value is compared with for instance. */
-function inScript(script: string, newNames: NewNames): string {
-  return script.replace(QUOTED, (all, before: string | undefined, quote: string, written: string) => {
-    if (!before || before.startsWith("AF")) return all;
-    const text = written.replace(/\\(.)/gs, "$1");
-    const renamed = inText(text, newNames);
-    return renamed === text ? all : before + quote + renamed.replace(/[\\"']/g, "\\$&") + quote;
-  });
-}
-
-/** Of "order.price, tax" the fields "order.price" and "tax" can have new names, and the group "order". */
-function inText(text: string, newNames: NewNames): string {
-  const renamed = (name: string) => newNames.get(name) ?? name;
-  const parts = text.split(/(,\s*)/).map((name) => newNames.get(name) ?? name.replace(/^[^.]+/, renamed));
-  return newNames.get(text) ?? parts.join("");
-}
-
 /** One name or a list of them; fields that are referred to stay as they are. */
 function inNamed(value: PDFObject, newNames: NewNames): PDFObject {
   if (value instanceof PDFArray) {
@@ -92,6 +71,6 @@ function inNamed(value: PDFObject, newNames: NewNames): PDFObject {
     return list;
   }
   const text = stringText(value);
-  const renamed = text && inText(text, newNames);
+  const renamed = text && renameInText(text, newNames);
   return !renamed || renamed === text ? value : textString(renamed);
 }

@@ -44,7 +44,7 @@ test("the bytes of a file are shared out over what they are spent on", async () 
 });
 
 /** A page that shows one picture of noise. */
-function picturePdf(side: number): Uint8Array {
+function picturePdf(side: number, others: Record<number, string> = {}): Uint8Array {
   let seed = 1;
   const noise = Uint8Array.from({ length: side * side * 3 }, () => {
     seed = (seed * 48_271) % 2_147_483_647;
@@ -56,6 +56,7 @@ function picturePdf(side: number): Uint8Array {
     3: testPage("/Contents 4 0 R /Resources << /XObject << /I 5 0 R >> >>"),
     4: testStream("36 0 0 36 0 0 cm /I Do"),
     5: testStream(packed, picture),
+    ...others,
   });
 }
 
@@ -68,10 +69,12 @@ test("pictures get no smaller than the target asks", async () => {
   expect(easy.steps).toHaveLength(seen.length);
   expect(seen.slice(0, 2)).toEqual(["free 0/7", "300 dpi, quality 85 1/7"]);
   expect(seen.length).toBeLessThan(7);
-  const hard = await reduceToTarget(bytes, { targetBytes: 1024 });
-  expect(hard).toMatchObject({ reached: false, shortBy: hard.after - 1024, splitParts: Math.ceil(hard.after / 1024) });
+  const hard = await reduceToTarget(picturePdf(150, { 6: testPage() }), { targetBytes: 1024 });
+  expect(hard).toMatchObject({ reached: false, shortBy: hard.after - 1024, splitParts: 2 });
   expect(hard.steps).toHaveLength(7);
-  expect(hard.message).toContain("Split so each part is under 0.00 MB?");
+  expect(hard.message).toContain("Split so each part is under 0.00 MB? That makes about 2 parts.");
+  const alone = await reduceToTarget(bytes, { targetBytes: 1024 });
+  expect([alone.splitParts, alone.message]).toEqual([null, expect.stringMatching(/over the target of 0\.00 MB\.$/)]);
 });
 
 test("a file under its target stays as it is, and what can't be reduced is refused", async () => {

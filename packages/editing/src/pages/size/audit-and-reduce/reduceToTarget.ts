@@ -27,7 +27,7 @@ export interface ReduceResult {
   readonly reached: boolean;
   readonly shortBy: number;
   readonly steps: readonly { readonly name: string; readonly size: number }[];
-  /** Into how many parts the file could be split to get there; null when it is there. */
+  /** Into how many parts the file could be split to get there; null when it is there, or has one page alone. */
   readonly splitParts: number | null;
   readonly message: string;
 }
@@ -41,10 +41,10 @@ const LEAST_SHARE = 0.01;
 export async function reduceToTarget(bytes: Uint8Array, options: ReduceOptions): Promise<ReduceResult> {
   const { targetBytes } = options;
   if (!(targetBytes >= LEAST_TARGET)) throw new PagesError("range", "The size must be at least 1 KB.");
-  await loadPdfToChange(bytes); // refuses a signed file
+  const pageCount = (await loadPdfToChange(bytes)).getPageCount(); // refuses a signed file
   if (bytes.length <= targetBytes) {
     const message = `The file is already under the target: ${sizeText(bytes.length)} against ${sizeText(targetBytes)}.`;
-    return { ...resultOf(bytes, bytes, targetBytes, []), message };
+    return { ...resultOf(bytes, bytes, options, [], pageCount), message };
   }
   const steps: { name: string; size: number }[] = [];
   let best = bytes;
@@ -71,24 +71,25 @@ export async function reduceToTarget(bytes: Uint8Array, options: ReduceOptions):
     };
     await attempt(`${dpi} dpi, quality ${quality}`, () => optimisePdf(base, { images }));
   }
-  return resultOf(bytes, best, targetBytes, steps);
+  return resultOf(bytes, best, options, steps, pageCount);
 }
 
 function resultOf(
   { length: before }: Uint8Array,
   bytes: Uint8Array,
-  targetBytes: number,
+  { targetBytes }: Pick<ReduceOptions, "targetBytes">,
   steps: ReduceResult["steps"],
+  pageCount: number,
 ): ReduceResult {
   const after = bytes.length;
   const reached = after <= targetBytes;
   const shortBy = reached ? 0 : after - targetBytes;
-  const splitParts = reached ? null : Math.max(1, Math.ceil(after / targetBytes));
+  const splitParts = reached || pageCount < 2 ? null : Math.min(pageCount, Math.ceil(after / targetBytes));
   const target = sizeText(targetBytes);
   const message = reached
     ? `Reduced from ${sizeText(before)} to ${sizeText(after)}, under the ${target} target.`
-    : `Got to ${sizeText(after)} from ${sizeText(before)}: ${sizeText(shortBy)} over the target of ${target}. ` +
-      `Split so each part is under ${target}? That makes about ${splitParts} parts.`;
+    : `Got to ${sizeText(after)} from ${sizeText(before)}: ${sizeText(shortBy)} over the target of ${target}.` +
+      (splitParts ? ` Split so each part is under ${target}? That makes about ${splitParts} parts.` : "");
   return { bytes, before, after, targetBytes, reached, shortBy, steps, splitParts, message };
 }
 

@@ -253,7 +253,9 @@ export class ResolutionWalk {
     if (visible && !rectsIntersect(transformRect(matrix, UNIT_SQUARE), visible)) return;
     const dpi = (72 / this.#unit) * Math.min(width / across, height / up);
     this.#lowest = Math.min(this.#lowest, dpi);
-    if (dpi < this.minDpi && this.#tooLow.length < MAX_NAMED) this.#tooLow.push(`${place}: ${Math.round(dpi)} dpi`);
+    // Programs round where pictures lie: 149.9 is the 150 that was asked for.
+    const told = Math.round(dpi);
+    if (told < this.minDpi && this.#tooLow.length < MAX_NAMED) this.#tooLow.push(`${place}: ${told} dpi`);
   }
 }
 

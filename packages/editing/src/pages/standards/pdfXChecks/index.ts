@@ -1,2 +1,0 @@
-export { checkPdfX } from "./checkPdfX";
-export { preflightX } from "./preflightX";

@@ -1,0 +1,24 @@
+import { pageLabelsOrNumbers, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { askOnce } from "@quorvel/core/events/workerReply";
+import { PagesError } from "@quorvel/editing/pages/frame/pagesError";
+import { pageCount } from "../../pages/command-frame/op";
+import type { StandardsReply, StandardsRequest, StandardsWork } from "./standardsWorker";
+
+/** Checks or converts a file beside the page, which a large one would hold up for seconds. Fails with a sentence. */
+export async function inStandardsWorker<Name extends keyof StandardsWork>(
+  name: Name,
+  bytes: Uint8Array,
+  options: Parameters<StandardsWork[Name]>[0],
+  signal?: AbortSignal,
+): Promise<ReturnType<StandardsWork[Name]>> {
+  const worker = new Worker(new URL("./standardsWorker.ts", import.meta.url), {
+    type: "module",
+    name: "quorvel-standards",
+  });
+  const labels = pageLabelsOrNumbers(pagePanelStore.get().facts, pageCount());
+  const sheets = labels.map((label, page) => (label === String(page + 1) ? `page ${label}` : `sheet ${label}`));
+  const request: StandardsRequest<Name> = { name, bytes, options, sheets };
+  const reply = await askOnce<StandardsReply<ReturnType<StandardsWork[Name]>>>(worker, request, { signal });
+  if ("result" in reply) return reply.result;
+  throw reply.code ? new PagesError(reply.code, reply.error) : new Error(reply.error);
+}
