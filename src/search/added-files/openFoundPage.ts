@@ -46,30 +46,31 @@ async function showFile(added: AddedFile): Promise<boolean> {
   const key = fileKey(factsOf(added));
   const known = tabsOfFiles.get(key);
   if (known && viewerStore.get().tabs.tabs.some(({ id }) => id === known)) return activate(known);
-  if (!(await openPdfFile(file)) || !(await isInFront(file))) return false;
-  tabsOfFiles.set(key, frontDrawing()!.id);
+  const drawing = (await openPdfFile(file)) ? await shownDrawing(file) : null;
+  if (!drawing) return false;
+  tabsOfFiles.set(key, drawing.id);
   return true;
 }
 
-/** The desktop's shell may open the drawing later than it is asked to. */
-function isInFront(file: File): Promise<boolean> {
-  const isThere = async () => {
-    const token = (await window.quorvelDesktop?.tokenOf(file)) ?? null;
-    const drawing = frontDrawing();
-    return drawing !== null && drawing.token === token && drawing.name === file.name;
-  };
+/** The drawing of a file once it is in front: the desktop's shell may open it later than it is asked to. Null if it doesn't come. */
+function shownDrawing(file: File): Promise<Drawing | null> {
+  const isOfFile = async ({ name, token }: Drawing) =>
+    name === file.name && token === ((await window.quorvelDesktop?.tokenOf(file)) ?? null);
   return new Promise((resolve) => {
-    const end = (isShown: boolean) => {
+    const end = (drawing: Drawing | null) => {
       clearTimeout(timer);
       off();
-      resolve(isShown);
+      resolve(drawing);
     };
-    const look = () =>
-      void isThere().then(
-        (isShown) => isShown && end(true),
-        () => end(false),
+    const look = () => {
+      const drawing = frontDrawing();
+      if (!drawing) return;
+      isOfFile(drawing).then(
+        (isShown) => isShown && end(drawing),
+        () => end(null),
       );
-    const timer = setTimeout(() => end(false), OPENING_MS);
+    };
+    const timer = setTimeout(() => end(null), OPENING_MS);
     const off = onFrontChange(look);
     look();
   });

@@ -47,7 +47,7 @@ test("all areas lie on the revision", () => {
   ]);
   const region = { x: 20, y: 10, width: 10, height: 10, removed: 4, added: 0 };
   const view = { box: [0, 0, 100, 100], rotation: 0, zoom: 2, offsetX: 10, offsetY: 0 } as const;
-  const overlay = { sheet: 1, canvas: {} as HTMLCanvasElement, view };
+  const overlay = { sheet: 1, canvas: {} as HTMLCanvasElement, view, isApart: false };
   const found = drawingChanges(sheet!, { overlay, regions: new Array(201).fill(region), toRevised: null });
   expect(found).toHaveLength(200);
   expect(found[0]).toMatchObject({ id: "1-d0", area: { x1: 5, y1: 90, x2: 10, y2: 95 }, removed: 4, added: 0 });

@@ -2,8 +2,8 @@ import { readableBytes } from "@app/adapter/documents/lifecycle/fileBytes";
 import { openShownFile } from "@app/adapter/documents/lifecycle/shownFile";
 import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
-import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { assertInFront, frontDrawing } from "@app/state/drawing/front";
+import { currentAdapter, engineFor } from "@app/state/engine-access/adapterAccess";
 import { needsFormValues, withFormValues } from "@app/state/engine-access/hooks/adapterHooks";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
@@ -52,15 +52,24 @@ export async function openSide(
   return { backend, text: new PageTextCache(backend), name, current: false, content, lock, close };
 }
 
+/** The file of the drawing in front, with what is filled into its form by now. */
+async function withAnswers(drawing: Drawing, content: Uint8Array): Promise<Uint8Array> {
+  const bytes = await engineFor(drawing).readDocumentBytes();
+  assertInFront(drawing); // the answers are those of the drawing in front
+  return withFormValues(bytes ?? content);
+}
+
 /** What is filled into a form counts as much as what is printed: such a side is opened anew, with its fields drawn on its pages. */
 export async function withFilledFields(side: ComparedSide, signal?: AbortSignal): Promise<ComparedSide> {
   const { backend, content, current, name, lock } = side;
   if (!(content instanceof Uint8Array)) return side;
+  const drawing = current ? frontDrawing() : null;
+  const isAnswered = current && needsFormValues();
   try {
-    const hasFields = (await backend.fieldPages())?.length || (current && needsFormValues());
+    const hasFields = (await backend.fieldPages())?.length || isAnswered;
     if (!hasFields) return side;
     const { flattenPdf } = await import("@quorvel/editing/pages/output/flatten/flatten");
-    const file = current ? await withFormValues((await currentAdapter().readDocumentBytes()) ?? content) : content;
+    const file = drawing ? await withAnswers(drawing, content) : content;
     const { bytes } = await flattenPdf(file, { markups: false, allowSigned: true });
     const filled = await openSide(bytes, name, signal);
     if (current) filled.backend.optionalContentConfig = backend.optionalContentConfig;

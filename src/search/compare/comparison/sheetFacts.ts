@@ -1,5 +1,5 @@
 import { readPageLabelRanges } from "@app/adapter/documents/readers/pageLabelRanges";
-import { linesOf } from "@app/commands/drawing-set/batch-links/readSheet";
+import { linesOf, sheetText } from "@app/commands/drawing-set/batch-links/readSheet";
 import { readBookmarks } from "@app/commands/drawing-set/open-set/readBookmarks";
 import type { IssuedSheet } from "@app/model/sheets/sheetPairs";
 import type { TitleBlockRegion } from "@app/model/sheets/title-blocks/regions";
@@ -27,7 +27,7 @@ export async function readSheetFacts(
   onProgress: (done: number, count: number) => void,
   signal?: AbortSignal,
 ): Promise<readonly SheetFacts[] | null> {
-  const { backend, text } = side;
+  const { backend } = side;
   const { pageCount } = backend;
   if (pageCount > MAX_PAGES) return null;
   const labels = await readLabels(side);
@@ -36,7 +36,7 @@ export async function readSheetFacts(
   for (let page = 0; page < pageCount; page++) {
     signal?.throwIfAborted();
     onProgress(page, pageCount);
-    const pageText = await text.get(page).catch(() => null);
+    const pageText = await sheetText(backend, page);
     const found = pageText ? findTitleBlock(linesOf(pageText, side, page)) : UNKNOWN;
     sheets.push({ ...found, label: labels[page] ?? null });
     await pause();

@@ -15,13 +15,16 @@ export interface RasterAnswer {
   readonly regions: readonly ChangeRegion[];
   /** How far the second picture was moved. */
   readonly shift: { readonly dx: number; readonly dy: number };
+  /** How much of their ink the pictures share there, from 0 to 1. What only one of them has beside that doesn't count. */
+  readonly fit: number;
 }
 
 export function compareHere({ first, second, largestShift, options }: RasterRequest): RasterAnswer {
   const [before, after] = [sheetMarksOf(first), sheetMarksOf(second)];
   const { dx, dy } = largestShift > 0 ? bestShift(before, after, largestShift) : { dx: 0, dy: 0 };
-  const { image, regions } = diffSheets(before, after, { ...options, offset: { dx, dy } });
-  return { image, regions, shift: { dx, dy } };
+  const { image, regions, removed, added, same } = diffSheets(before, after, { ...options, offset: { dx, dy } });
+  const moved = Math.min(removed, added);
+  return { image, regions, shift: { dx, dy }, fit: moved === 0 ? 1 : same / (same + moved) };
 }
 
 /** Takes both pictures over: they are empty afterwards. */

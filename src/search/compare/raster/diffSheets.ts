@@ -11,6 +11,7 @@ import {
   scaledMarks,
   shifted,
   TINT,
+  withoutPaperTint,
 } from "./inkMasks";
 
 export type PixelRgb = readonly [red: number, green: number, blue: number];
@@ -58,8 +59,9 @@ export function diffSheets(first: SheetMarks, second: SheetMarks, options: Sheet
   const { removed = [214, 40, 40], added = [20, 150, 70], same = [90, 90, 90], sameOpacity = 0.35 } = options;
   const tolerance = Math.max(0, Math.round(options.tolerance ?? 1));
   const [dx, dy] = [Math.round(offset.dx), Math.round(offset.dy)];
-  const before = new SheetInk(first, tolerance);
-  const after = new SheetInk(shifted(scaledMarks(second, first), dx, dy), tolerance);
+  const moved = shifted(scaledMarks(second, first), dx, dy);
+  const before = new SheetInk(withoutPaperTint(first, moved), tolerance);
+  const after = new SheetInk(withoutPaperTint(moved, first), tolerance);
 
   const pixels = new Uint32Array(width * height);
   const labels = new Uint8Array(width * height);

@@ -40,20 +40,15 @@ export function sheetMarksOf({ width, height, data }: Raster): SheetMarks {
   const colours = new Uint32Array(data.buffer, data.byteOffset, width * height);
   const marks = new Uint8Array(colours.length);
   let [colour, mark] = [0, 0];
-  let [tints, faintTints] = [0, 0];
   for (let index = 0; index < marks.length; index++) {
     // Most pixels have the colour of the one before.
     if (colours[index] !== colour) {
       colour = colours[index]!;
       mark = markOf(data[4 * index]!, data[4 * index + 1]!, data[4 * index + 2]!, data[4 * index + 3]!);
     }
-    if (mark === 0) continue;
-    marks[index] = mark;
-    if (mark & TINT) tints++;
-    if (mark & FAINT_TINT) faintTints++;
+    if (mark !== 0) marks[index] = mark;
   }
-  const half = marks.length / 2;
-  return withTrueTints({ width, height, marks }, tints > half ? TINTS : faintTints > half ? FAINT_TINT : 0);
+  return withTrueTints({ width, height, marks });
 }
 
 function markOf(red: number, green: number, blue: number, alpha: number): number {
@@ -70,22 +65,36 @@ function markOf(red: number, green: number, blue: number, alpha: number): number
   );
 }
 
-/** Specks of a scan are no tints: these go on for three pixels in a row or a column. Nor is what the paper itself has. */
-function withTrueTints({ width, height, marks }: SheetMarks, paper: number): SheetMarks {
+/** Specks of a scan are no tints: these go on for three pixels in a row or a column. */
+function withTrueTints({ width, height, marks }: SheetMarks): SheetMarks {
   const found = new Uint8Array(marks.length);
   for (let y = 0, index = 0; y < height; y++) {
     for (let x = 0; x < width; x++, index++) {
       const mark = marks[index]!;
       if (mark === 0) continue;
-      let tints = 0;
-      if (paper !== TINTS && mark & TINTS) {
-        tints = TINTS & (threesAt(marks, index, 1, x, width) | threesAt(marks, index, width, y, height));
-        if (paper === FAINT_TINT) tints = tints & TINT ? TINTS : 0;
-      }
-      found[index] = (mark & ~TINTS) | tints;
+      const isLong = mark & TINTS ? threesAt(marks, index, 1, x, width) | threesAt(marks, index, width, y, height) : 0;
+      found[index] = (mark & ~TINTS) | (isLong & TINTS);
     }
   }
   return { width, height, marks: found };
+}
+
+/**
+ * A sheet without what its paper has: a tint over more than half of it that the other sheet, of the same size, hasn't there.
+ * What both have is drawn, however large it is.
+ */
+export function withoutPaperTint(sheet: SheetMarks, other: SheetMarks): SheetMarks {
+  const { width, height, marks } = sheet;
+  let [tinted, pale] = [0, 0];
+  for (let index = 0; index < marks.length; index++) {
+    const [own, others] = [marks[index]! & TINTS, other.marks[index]!];
+    if (own & TINT) tinted += others & (INK | TINTS) ? 0 : 1;
+    else if (own !== 0) pale += others & TINT ? 0 : 1;
+  }
+  const half = marks.length / 2;
+  if (tinted > half) return { width, height, marks: marks.map((mark) => mark & ~TINTS) };
+  if (pale > half) return { width, height, marks: marks.map((mark) => (mark & TINT ? mark : mark & ~TINTS)) };
+  return sheet;
 }
 
 /** What a pixel shares with two others that follow each other beside it. `place` is where it stands in its row or column. */

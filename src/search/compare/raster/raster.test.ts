@@ -68,6 +68,18 @@ describe("comparing sheets", () => {
     }
   });
 
+  test("a light ground that grows over half of the sheet is told by what it gained", () => {
+    const ground = (rows: number, grey = 225): Raster => {
+      const { width, height, data } = sheet(60, 60);
+      for (let index = 0; index < width * rows; index++) data.set([grey, grey, grey, 255], 4 * index);
+      return { width, height, data };
+    };
+    expect(differences(ground(28), ground(33))).toMatchObject({ removed: 0, regions: [{ y: 30 }] });
+    expect(differences(ground(33), ground(28))).toMatchObject({ added: 0, regions: [{ y: 30 }] });
+    // The same ground, drawn a shade lighter.
+    expect(differences(ground(33, 229), ground(33, 232))).toMatchObject({ removed: 0, added: 0 });
+  });
+
   test("a line that is drawn a shade lighter is the same, and one that is gone from a light ground is told", () => {
     const greys = (line: number, ground: number): Raster => {
       const { width, height, data } = sheet(60, 60);

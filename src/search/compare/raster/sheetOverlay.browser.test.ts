@@ -56,6 +56,11 @@ test("a sheet that was printed a little off is moved back, and its changes are f
   const { x, y } = regions[0]!;
   expect(viewToPage(overlay.view, { x, y })).toEqual({ x: 400, y: 100 });
   expect(transformPoint(toRevised!, { x: 100, y: 300 })).toEqual({ x: 102, y: 301 });
+  expect(overlay.isApart).toBe(false);
+  const far = pageWith(0, [110, 120, 100, 2], [110, 120, 2, 50]);
+  const isApart = async (align: boolean) =>
+    (await buildSheetOverlay(1, { before, after: far, lineUp: null }, align))?.overlay.isApart;
+  expect([await isApart(true), await isApart(false)]).toEqual([true, false]);
 });
 
 test("lays a sheet that was turned and moved onto its revision", async () => {

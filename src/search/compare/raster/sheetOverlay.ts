@@ -6,7 +6,7 @@ import { subtractPoints } from "@quorvel/core/geometry/point";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
 import { freePixels } from "@quorvel/viewer/rendering/picture-cache/freeCanvas";
-import { compareRasters } from "./compareRasters";
+import { compareRasters, type RasterAnswer } from "./compareRasters";
 import type { ChangeRegion, PixelRgb, SheetDiffOptions } from "./diffSheets";
 import { blankRaster, type Raster } from "./inkMasks";
 
@@ -17,6 +17,8 @@ export interface SheetOverlay {
   readonly canvas: HTMLCanvasElement;
   /** From its pixels to the page, which is the revised one if there is one. */
   readonly view: PageView;
+  /** The revision was to be moved to where it fits, and fits nowhere within reach. */
+  readonly isApart: boolean;
 }
 
 export interface ComparedSheets {
@@ -43,6 +45,8 @@ export interface SheetSides {
 const MAX_ZOOM = 3;
 const MAX_SIDE = 1800;
 const MAX_SHIFT = 10;
+/** What two issues of a sheet share at least, and where the revision was moved as far as it can be: it may belong further away. */
+const LEAST_FIT = { within: 0.75, atTheLimit: 0.95 };
 /** Points that are picked by hand aren't exact to the pixel. */
 const LINED_UP: SheetDiffOptions = { tolerance: 2, regionCell: 32, regionMinPixels: 24 };
 
@@ -146,17 +150,21 @@ export async function buildSheetOverlay(
       removed: themeColour("--compare-removed", "#c62828"),
       added: themeColour("--compare-added", "#1b8a4b"),
     };
-    const { image, regions, shift } = await compareRasters(
-      { first, second, largestShift: isMoved ? MAX_SHIFT : 0, options },
-      signal,
-    );
+    const answer = await compareRasters({ first, second, largestShift: isMoved ? MAX_SHIFT : 0, options }, signal);
+    const { image, regions, shift } = answer;
     // The picture shows the revision where it was moved to.
     const view = makePageView(geometry, { zoom, offsetX: shift.dx, offsetY: shift.dy });
     const laidOver = original && beforeView && revised && stretchedPlace(beforeView, original.raster, view, size);
-    return { overlay: { sheet, canvas: onWhite(image), view }, regions, toRevised: transform ?? (laidOver || null) };
+    const overlay = { sheet, canvas: onWhite(image), view, isApart: isMoved && !isFitting(answer) };
+    return { overlay, regions, toRevised: transform ?? (laidOver || null) };
   } finally {
     for (const { canvas } of pictures) freePixels(canvas);
   }
+}
+
+function isFitting({ shift: { dx, dy }, fit }: RasterAnswer): boolean {
+  const isAtTheLimit = Math.max(Math.abs(dx), Math.abs(dy)) === MAX_SHIFT;
+  return fit >= (isAtTheLimit ? LEAST_FIT.atTheLimit : LEAST_FIT.within);
 }
 
 /** By how much the original is drawn larger, so that both come out about equally wide. */

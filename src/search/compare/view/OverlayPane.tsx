@@ -3,7 +3,7 @@ import { Empty, Notice, Progress } from "@app/widgets/notices";
 import { pageToViewMatrix } from "@quorvel/core/geometry/page";
 import { inflateRect, rectCentre, rectHeight, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
-import { overlayOfSheet } from "../comparison/runningComparison";
+import { overlayOfSheet, pickPoints } from "../comparison/runningComparison";
 import type { SheetOverlay } from "../raster/sheetOverlay";
 import { dragToPan } from "./dragToPan";
 import { clampOverlayZoom } from "./overlayZoom";
@@ -78,21 +78,30 @@ export function OverlayPane({ compare, zoom: chosenZoom, onZoom }: OverlayPanePr
   }, [isFound, selected, selections]);
 
   return (
-    <div ref={pane} className="compare-overlay-pane" data-overlay-zoom={zoom}>
-      {overlay && (
-        <div ref={picture} className="compare-overlay" style={{ width: width * zoom, height: height * zoom }}>
-          <Picture overlay={overlay} />
-          {frame && highlight && (
-            <i
-              className="compare-frame"
-              style={{ left: frame.x1, top: frame.y1, width: rectWidth(frame), height: rectHeight(frame) }}
-            />
-          )}
-        </div>
+    <div className="compare-overlay-side">
+      {overlay?.isApart && (
+        <Notice
+          tone="warn"
+          text="These sheets lie too far apart for Align."
+          action={{ label: "Line up by two points", run: pickPoints }}
+        />
       )}
-      {shown === "loading" && <Progress label="Comparing the sheets" />}
-      {shown === "missing" && <Empty text={`Sheet ${sheet} is on neither side.`} />}
-      {shown instanceof Error && <Notice tone="error" text={`Comparing the sheets failed: ${shown.message}`} />}
+      <div ref={pane} className="compare-overlay-pane" data-overlay-zoom={zoom}>
+        {overlay && (
+          <div ref={picture} className="compare-overlay" style={{ width: width * zoom, height: height * zoom }}>
+            <Picture overlay={overlay} />
+            {frame && highlight && (
+              <i
+                className="compare-frame"
+                style={{ left: frame.x1, top: frame.y1, width: rectWidth(frame), height: rectHeight(frame) }}
+              />
+            )}
+          </div>
+        )}
+        {shown === "loading" && <Progress label="Comparing the sheets" />}
+        {shown === "missing" && <Empty text={`Sheet ${sheet} is on neither side.`} />}
+        {shown instanceof Error && <Notice tone="error" text={`Comparing the sheets failed: ${shown.message}`} />}
+      </div>
     </div>
   );
 }

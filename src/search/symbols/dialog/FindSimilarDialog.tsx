@@ -1,15 +1,17 @@
 import "./findSimilar.css";
 import { FloatGrip } from "@app/measure/floating/FloatSlot";
 import { type PageScope, pageScopeLabels } from "@app/model/measuring/rules/pageScopes";
+import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useStore } from "@app/state/useStore";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
 import { CardHead } from "@app/widgets/Card";
+import { ChosenSheets } from "@app/widgets/dialog-shell/ChosenSheets";
 import { CheckRow, Choice } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
 import { FieldRow } from "@app/widgets/field/FieldRow";
 import { addToCount } from "./addToCount";
-import { findCopies } from "./findCopies";
+import { findCopies, pagesToSearch } from "./findCopies";
 import {
   cancelSearch,
   changeSettings,
@@ -53,6 +55,8 @@ function SearchFields() {
   const picked = useStore(findSimilarStore, (state) => state.picked);
   const search = useStore(findSimilarStore, (state) => state.search);
   const progress = useStore(findSimilarStore, (state) => state.progress);
+  const page = useAppStore((state) => state.page);
+  const pageCount = useAppStore(({ doc }) => doc.pages.length);
   const percent = Math.round(settings.threshold * 100);
   return (
     <>
@@ -81,6 +85,7 @@ function SearchFields() {
             value={settings.range}
             onChange={(event) => changeSettings({ range: event.target.value })}
           />
+          <ChosenSheets pages={pagesToSearch(settings, page, pageCount)} />
         </FieldRow>
       )}
       <FieldRow label={`Match ${percent}%`}>

@@ -1,6 +1,6 @@
 import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
-import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { callEngine, engineFor } from "@app/state/engine-access/adapterAccess";
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import { invertMatrix } from "@quorvel/core/geometry/matrix";
 import { clamp } from "@quorvel/core/geometry/numbers";
@@ -22,7 +22,7 @@ export async function boxSymbol(start: Point, end: Point): Promise<void> {
     return;
   }
   const { pageIds } = drawing;
-  const picture = await searchedPage(from.page).catch((error) => {
+  const picture = await searchedPage(engineFor(drawing), from.page).catch((error) => {
     console.error("Find similar:", error);
     return null;
   });

@@ -1,7 +1,8 @@
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
-import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import type { DrawingEngine } from "@app/state/engine-access/markupAdapter";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { IDENTITY_MATRIX } from "@quorvel/core/geometry/matrix";
 import { inflateRect, rectHeight, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
@@ -24,6 +25,7 @@ export async function findCopies(): Promise<void> {
   const { picked, settings } = findSimilarStore.get();
   const drawing = frontDrawing();
   if (!picked || !drawing) return;
+  const engine = engineFor(drawing);
   const { pageIds } = drawing;
   const { page, doc } = appStore.get();
   const search = new AbortController();
@@ -38,7 +40,7 @@ export async function findCopies(): Promise<void> {
   const pictures = new Map<PageIndex, SearchedPage>();
   const unread: PageNumber[] = [];
   const render = async (index: PageIndex) => {
-    const picture = await searchedPage(index + 1).catch((error) => {
+    const picture = await searchedPage(engine, index + 1).catch((error) => {
       console.error("Find similar:", error);
       return null;
     });
@@ -69,7 +71,7 @@ export async function findCopies(): Promise<void> {
         return { id: `${index}:${number}`, page: index, rect, score: match.score, tag: null, state: "pending" };
       }),
     );
-    const tagged = await withTags(hits, goOn);
+    const tagged = await withTags(engine, hits, goOn);
     findSimilarStore.set({ found: { search, pageIds, hits: tagged }, tag: null });
     if (unread.length > 0) {
       showToast(`Could not read ${unread.length === 1 ? "page" : "pages"} ${unread.join(", ")}`, "error");
@@ -82,7 +84,7 @@ export async function findCopies(): Promise<void> {
   }
 }
 
-function matchOptions({ threshold, rotations }: FindSimilarSettings): MatchOptions {
+export function matchOptions({ threshold, rotations }: FindSimilarSettings): MatchOptions {
   return { threshold, rotations: rotations ? [0, 90, 180, 270] : [0], mirror: rotations, scales: SCALES };
 }
 
@@ -106,27 +108,28 @@ export function pagesToSearch(
 }
 
 /** The reader looks for it to the left and the right more than above and below. */
-function placeOfTag({ page, rect }: SymbolHit): Rect {
-  const { fromPage = IDENTITY_MATRIX, toPage = IDENTITY_MATRIX } = currentAdapter().readerSpace(page + 1) ?? {};
+function placeOfTag(engine: DrawingEngine, { page, rect }: SymbolHit): Rect {
+  const { fromPage = IDENTITY_MATRIX, toPage = IDENTITY_MATRIX } = engine.readerSpace(page + 1) ?? {};
   const seen = transformRect(fromPage, rect);
   const side = Math.max(rectWidth(seen), rectHeight(seen));
   return transformRect(toPage, inflateRect(seen, side, side / 2));
 }
 
 /** Reads what stands beside the first hits. Without the text of the drawing there are no tags. */
-async function withTags(hits: readonly SymbolHit[], goOn: () => void): Promise<readonly SymbolHit[]> {
+async function withTags(
+  engine: DrawingEngine,
+  hits: readonly SymbolHit[],
+  goOn: () => void,
+): Promise<readonly SymbolHit[]> {
   const tagged: SymbolHit[] = [];
   for (const hit of hits.slice(0, MAX_TAGGED)) {
     try {
-      const around = placeOfTag(hit);
-      const text = await currentAdapter().textInRect(hit.page + 1, around);
+      const text = await engine.textInRect(hit.page + 1, placeOfTag(engine, hit));
       const [word = ""] = text.trim().split(/\s+/);
       tagged.push({ ...hit, tag: word.slice(0, MAX_TAG_LENGTH) || null });
     } catch (error) {
       goOn();
-      callEngine("Find similar", () => {
-        throw error;
-      });
+      reportEngineFailure("Find similar", error);
       break;
     }
     goOn();

@@ -1,12 +1,12 @@
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import type { DrawingEngine } from "@app/state/engine-access/markupAdapter";
 import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
 import { composeMatrices } from "@quorvel/core/geometry/matrix";
 import { transformRect } from "@quorvel/core/geometry/rect";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { GreyImage, SymbolMatch } from "../matching/symbolMatch";
 
-const ZOOM = 1.5;
+export const SEARCH_ZOOM = 1.5;
 
 /** A page as symbols are looked for on it: as it is seen, in real size. */
 export interface SearchedPage {
@@ -18,14 +18,13 @@ export interface SearchedPage {
 }
 
 /** Null when the page can't be drawn. */
-export async function searchedPage(page: PageNumber): Promise<SearchedPage | null> {
-  const adapter = currentAdapter();
-  const sheet = adapter.readerSpace(page);
-  const image = await adapter.renderPageGray49(page, ZOOM);
+export async function searchedPage(engine: DrawingEngine, page: PageNumber): Promise<SearchedPage | null> {
+  const sheet = engine.readerSpace(page);
+  const image = await engine.renderPageGray49(page, SEARCH_ZOOM);
   if (!image || !sheet) return null;
   // Pictures have whole pixels, which is no other scale.
-  const isWhole = Math.abs(image.width - sheet.width * ZOOM) <= 1;
-  const scale = isWhole ? ZOOM : image.width / sheet.width;
+  const isWhole = Math.abs(image.width - sheet.width * SEARCH_ZOOM) <= 1;
+  const scale = isWhole ? SEARCH_ZOOM : image.width / sheet.width;
   return { image, scale, toPage: composeMatrices([1 / scale, 0, 0, -1 / scale, 0, sheet.height], sheet.toPage) };
 }
 

@@ -19,6 +19,9 @@ export interface PreparedTemplate {
 /** Less variance for each pixel than this is even paper or even ink, which looks like everything. */
 const LEAST_VARIANCE = 4;
 
+/** Wiring, labels and grid lines cross symbols: so much may differ between equal ones, of all pixels and of the symbol's ink. */
+const CROSSED = { pixels: 0.08, ink: 0.4 };
+
 export function withSums(plane: InkPlane): PageLevel {
   const { w, h, ink } = plane;
   const stride = w + 1;
@@ -67,4 +70,51 @@ export function scoreAt(page: PageLevel, template: PreparedTemplate, x: number, 
     for (let column = 0; column < w; column++) product += values[from + column]! * ink[onPage + column]!;
   }
   return Math.min(1, product / (norm * Math.sqrt(variance)));
+}
+
+/** How many pixels of a symbol other lines may cross. Pale pixels count as less than one of ink. */
+export function crossablePixels({ ink }: InkPlane): number {
+  let [sum, squares] = [0, 0];
+  for (const value of ink) {
+    sum += value;
+    squares += value * value;
+  }
+  return Math.min(CROSSED.pixels * ink.length, squares === 0 ? 0 : (CROSSED.ink * sum * sum) / squares);
+}
+
+/** How many pixels differ by each number of shades. */
+const differing = new Uint32Array(256);
+
+/**
+ * How much of what the window shows the symbol explains, from 0 to 1, where nothing crosses them: the pixels that differ most,
+ * as many as may be crossed, don't count. The window lies on the page.
+ */
+export function likenessAt(page: InkPlane, symbol: InkPlane, crossable: number, x: number, y: number): number {
+  const { w, h, ink } = symbol;
+  const first = page.w * y + x;
+  differing.fill(0);
+  for (let row = 0, index = 0; row < h; row++) {
+    for (let onPage = first + page.w * row, end = onPage + w; onPage < end; onPage++, index++) {
+      differing[Math.floor(Math.abs(ink[index]! - page.ink[onPage]!))]!++;
+    }
+  }
+  let most = 255;
+  for (let left = crossable; most > 0 && differing[most]! <= left; most--) left -= differing[most]!;
+
+  let [count, own, others, ownSquares, otherSquares, products] = [0, 0, 0, 0, 0, 0];
+  for (let row = 0, index = 0; row < h; row++) {
+    for (let onPage = first + page.w * row, end = onPage + w; onPage < end; onPage++, index++) {
+      const [a, b] = [ink[index]!, page.ink[onPage]!];
+      if (Math.floor(Math.abs(a - b)) > most) continue;
+      count++;
+      own += a;
+      others += b;
+      ownSquares += a * a;
+      otherSquares += b * b;
+      products += a * b;
+    }
+  }
+  const covariance = products - (own * others) / count;
+  const variances = (ownSquares - (own * own) / count) * (otherSquares - (others * others) / count);
+  return covariance > 0 && variances > 0 ? Math.min(1, (covariance * covariance) / variances) : 0;
 }

@@ -18,6 +18,24 @@ export function inkPlaneOf({ width, height, data }: GreyImage): InkPlane {
   return plane;
 }
 
+/** Each pixel takes a part of those around it: thin lines fall differently on the pixels of each copy. */
+export function blurred({ w, h, ink }: InkPlane): InkPlane {
+  const [across, both] = [emptyPlane(w, h), emptyPlane(w, h)];
+  for (let y = 0, index = 0; y < h; y++) {
+    for (let x = 0; x < w; x++, index++) {
+      const [left, right] = [x > 0 ? index - 1 : index, x < w - 1 ? index + 1 : index];
+      across.ink[index] = (ink[left]! + 2 * ink[index]! + ink[right]!) / 4;
+    }
+  }
+  for (let y = 0, index = 0; y < h; y++) {
+    const [above, below] = [y > 0 ? -w : 0, y < h - 1 ? w : 0];
+    for (let x = 0; x < w; x++, index++) {
+      both.ink[index] = (across.ink[index + above]! + 2 * across.ink[index]! + across.ink[index + below]!) / 4;
+    }
+  }
+  return both;
+}
+
 /** Half as wide and high: each pixel is the mean of four. */
 export function halved({ w, h, ink }: InkPlane): InkPlane {
   const half = emptyPlane(Math.max(1, Math.floor(w / 2)), Math.max(1, Math.floor(h / 2)));
@@ -56,6 +74,23 @@ export function scaledPlane(plane: InkPlane, scale: number): InkPlane {
     }
   }
   return result;
+}
+
+/** Moved by a part of a pixel. */
+export function movedPlane(plane: InkPlane, dx: number, dy: number): InkPlane {
+  if (dx === 0 && dy === 0) return plane;
+  const { w, h } = plane;
+  const moved = emptyPlane(w, h);
+  for (let y = 0; y < h; y++) {
+    const fromY = clamp(y - dy, 0, h - 1);
+    const top = Math.max(0, Math.min(Math.floor(fromY), h - 2));
+    for (let x = 0; x < w; x++) {
+      const fromX = clamp(x - dx, 0, w - 1);
+      const left = Math.max(0, Math.min(Math.floor(fromX), w - 2));
+      moved.ink[w * y + x] = between(plane, left, top, fromX - left, fromY - top);
+    }
+  }
+  return moved;
 }
 
 /** The ink inside the cell of four pixels whose first is given, at shares of its width and height. */

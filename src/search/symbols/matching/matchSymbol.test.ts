@@ -68,6 +68,48 @@ test("finds all copies of a large symbol, whether they begin at even pixels or o
   );
 });
 
+/** Lines a pixel wide, which may begin anywhere between the pixels: they are drawn four times as large. */
+function thinLines(width: number, height: number, lines: readonly (readonly [number, number, number, number])[]) {
+  const large = paper(4 * width, 4 * height);
+  const pens = [0, 1, 2, 3].flatMap((x) => [0, 1, 2, 3].map((y) => [x, y] as const));
+  for (const [x1, y1, x2, y2] of lines) {
+    for (const [x, y] of pens) draw(large, [4 * x1 + x, 4 * y1 + y, 4 * x2 + x, 4 * y2 + y]);
+  }
+  const image = paper(width, height);
+  for (let index = 0; index < image.data.length; index++) {
+    const first = 4 * (4 * width * Math.floor(index / width) + (index % width));
+    const sum = pens.reduce((total, [x, y]) => total + large.data[first + 4 * width * y + x]!, 0);
+    image.data[index] = sum / pens.length;
+  }
+  return image;
+}
+
+test("finds all copies with thin lines, however these fall on the pixels, and where wiring crosses them", () => {
+  const lamp = (x: number, y: number) =>
+    [
+      [x, y, x + 16, y],
+      [x + 16, y, x + 16, y + 12],
+      [x + 16, y + 12, x, y + 12],
+      [x, y + 12, x, y],
+      [x, y, x + 16, y + 12],
+      [x + 8, y, x + 8, y + 12],
+    ] as const;
+  const places = Array.from({ length: 16 }, (_, index) => {
+    const [column, row] = [index % 4, Math.floor(index / 4)];
+    return [10 + 40 * column + column / 4, 10 + 30 * row + row / 4] as const;
+  });
+  const wires = [
+    [20, 0, 20, 119],
+    [0, 30, 159, 70],
+  ] as const;
+  const page = thinLines(180, 130, [...places.flatMap(([x, y]) => lamp(x, y)), ...wires]);
+  const template = thinLines(22, 18, lamp(2, 2));
+  expect(matchSymbol(page, template, { swingArc: false })).toHaveLength(places.length);
+  // Half of it is another symbol.
+  const half = thinLines(180, 130, [...lamp(20, 20).slice(0, 2), ...lamp(90, 60).slice(0, 4)]);
+  expect(matchSymbol(half, template, { swingArc: false })).toEqual([]);
+});
+
 test("gives nothing for symbols without a shape or a place, and refuses half a picture", () => {
   const page = paper(60, 40);
   draw(page, ...letter((x, y) => [10 + x, 10 + y]));
@@ -107,5 +149,7 @@ test("finds doors of any size by their arc", () => {
   ]);
   const cross = paper(50, 50);
   draw(cross, [5, 25, 45, 25], [25, 5, 25, 45]);
-  expect(findSwingArcs(page, cross, {})).toBeNull();
+  const small = paper(20, 20);
+  drawDoor(small, 5, 15, 10);
+  for (const other of [cross, small]) expect(findSwingArcs(page, other, {})).toBeNull();
 });

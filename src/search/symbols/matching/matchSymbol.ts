@@ -1,6 +1,14 @@
 import { clamp } from "@quorvel/core/geometry/numbers";
-import { type PageLevel, type PreparedTemplate, prepared, scoreAt, withSums } from "./correlation";
-import { halved, type InkPlane, inkPlaneOf, mirrored, scaledPlane, turned } from "./inkPlane";
+import {
+  crossablePixels,
+  likenessAt,
+  type PageLevel,
+  type PreparedTemplate,
+  prepared,
+  scoreAt,
+  withSums,
+} from "./correlation";
+import { blurred, halved, type InkPlane, inkPlaneOf, mirrored, movedPlane, scaledPlane, turned } from "./inkPlane";
 import { findSwingArcs } from "./swingArcs";
 import {
   type GreyImage,
@@ -13,8 +21,14 @@ import {
 
 const MAX_REDUCTIONS = 4;
 const MAX_LEVELS = 4;
-/** In a smaller picture the lines of a copy share their pixels with other paper than those of the symbol. */
-const BLUR = { least: 0.4, perLevel: 0.05 };
+/** How much lower a copy may score before what crosses it is left out, and by how much more in each smaller picture. */
+const CROSSED = { least: 0.4, perLevel: 0.05 };
+/** Thin lines of a copy lie between the pixels in another way than those of the symbol, which is tried moved by these parts. */
+const BETWEEN_PIXELS = [0, -1 / 3, 1 / 3];
+/** Moved by a part of a pixel, a symbol is more like a copy by no more than that. */
+const MOST_GAINED = 0.3;
+/** Whatever the threshold, a copy in the page's own picture scores more. */
+const LEAST_SCORE = 0.4;
 /** A symbol with a shorter side isn't made smaller. */
 const LEAST_HALVED_SIDE = 12;
 const MAX_CANDIDATES = 20_000;
@@ -68,8 +82,8 @@ function matchTemplate(
 ): SymbolMatch[] {
   const started = performance.now();
   const { maxMillis = 6000, onProgress } = options;
-  const symbol = inkPlaneOf(template);
-  const levels = pyramid(inkPlaneOf(page), symbol, Math.max(64, options.maxTemplatePixels ?? 16_384));
+  const symbol = blurred(inkPlaneOf(template));
+  const levels = pyramid(blurred(inkPlaneOf(page)), symbol, Math.max(64, options.maxTemplatePixels ?? 16_384));
   const variants = variantsOf(options);
   const matches: SymbolMatch[] = [];
   variants.forEach((variant, index) => {
@@ -82,7 +96,10 @@ function matchTemplate(
       onProgress: (fraction: number) => onProgress?.((index + fraction) / variants.length),
     };
     const found = templates ? search(levels, templates, threshold, watch) : [];
-    for (const { x, y, score } of found) {
+    const placed = BETWEEN_PIXELS.flatMap((dx) => BETWEEN_PIXELS.map((dy) => movedPlane(drawn, dx, dy)));
+    for (const { x, y } of found) {
+      const score = bestLikeness(levels[0]!, placed, x, y, threshold);
+      if (score < threshold) continue;
       matches.push({
         ...{ x, y, w: drawn.w, h: drawn.h, score, rotation },
         ...(isMirrored && { mirrored: true }),
@@ -92,6 +109,17 @@ function matchTemplate(
     onProgress?.((index + 1) / variants.length);
   });
   return matches;
+}
+
+/** The first symbol is the one that isn't moved. */
+function bestLikeness(page: PageLevel, symbols: readonly InkPlane[], x: number, y: number, threshold: number): number {
+  const crossable = crossablePixels(symbols[0]!);
+  let best = 0;
+  for (const symbol of symbols) {
+    best = Math.max(best, likenessAt(page, symbol, crossable, x, y));
+    if (best < threshold - MOST_GAINED) break;
+  }
+  return best;
 }
 
 /** The page at its full size and at ever smaller ones. A large symbol is looked for in smaller ones than others. */
@@ -108,9 +136,10 @@ function pyramid(page: InkPlane, template: InkPlane, maxTemplatePixels: number):
   return levels;
 }
 
-/** What a copy scores at least at a level, when it reaches the threshold in the page's own picture. */
+/** What a copy scores at least at a level, whatever crosses it. */
 function leastScore(threshold: number, level: number): number {
-  return level === 0 ? threshold : threshold - BLUR.least - BLUR.perLevel * Math.min(level, MAX_LEVELS - 1);
+  const least = threshold - CROSSED.least - CROSSED.perLevel * Math.min(level, MAX_LEVELS - 1);
+  return level === 0 ? Math.max(LEAST_SCORE, least) : least;
 }
 
 function variantsOf({ scales = [], rotations = [], mirror = false }: MatchOptions): Variant[] {

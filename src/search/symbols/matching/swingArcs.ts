@@ -4,6 +4,8 @@ import type { GreyImage, MatchOptions, MatchWatch, SymbolMatch } from "./symbolM
 
 /** How much of a half-open door may be covered by others, and of any other door. */
 const MAX_OVERLAP = { partly: 0.1, else: 0.5 };
+/** In pixels: in a smaller circle with lines about it there would be doors, too. */
+const LEAST_RADIUS = 12;
 /** Other sizes differ by more. */
 const SAME_SIZE = 0.05;
 
@@ -22,7 +24,7 @@ export function findSwingArcs(
   const size = { smallest: side / 3, largest: side };
   const own = scanArcs(template, { ...size, threshold, maxMillis: 1500, maxMatches: 50, anyDoor: false });
   const radius = withoutOverlaps(own, 5)[0]?.radius;
-  if (radius === undefined) return null;
+  if (radius === undefined || radius < LEAST_RADIUS) return null;
 
   const sizes = { smallest: 0.8 * radius, largest: 3 * radius };
   const found = scanArcs(page, { ...sizes, threshold, maxMillis, maxMatches, anyDoor: true, shouldCancel });
