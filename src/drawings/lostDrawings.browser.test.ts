@@ -11,24 +11,27 @@ import { bringBackLostDrawings } from "./lostDrawings";
 import { openBytes } from "./opening/openBytes";
 import { installTabs } from "./tabs/drawingTabs";
 
+const askInDialog = vi.hoisted(() => vi.fn(async (_question: object) => false));
+vi.mock("@app/state/dialogQuestion", () => ({ askInDialog }));
+
 test("drawings that the page before left unsaved are tabs again", async () => {
   setCurrentAdapter(fakeAdapter());
   setPageActions({ openBytes, goTo: () => {}, downloadBlob: () => true, copyOfOpenPdf: () => Promise.reject() });
   installTabs();
-  for (const name of ["kept.pdf", "clean.pdf", "in library.pdf"])
-    await keepCopyOf(name, new TextEncoder().encode(name));
+  for (const name of ["kept.pdf", "clean.pdf", "later.pdf"]) await keepCopyOf(name, new TextEncoder().encode(name));
   const inLibrary = { name: "in library.pdf", libraryFile: "1" };
-  sessionStorage.setItem("quorvel-markup.unsaved", JSON.stringify(["kept.pdf", "gone.pdf", inLibrary]));
+  sessionStorage.setItem("quorvel-markup.unsaved", JSON.stringify(["kept.pdf", "gone.pdf", "later.pdf", inLibrary]));
   const openFromLibrary = vi.fn(async () => true);
   await bringBackLostDrawings(openFromLibrary);
   expect(openFromLibrary.mock.calls).toEqual([["1", "in library.pdf"]]);
   const { tabs } = viewerStore.get().tabs;
-  expect([tabs.map(({ name }) => name), appStore.get().toast]).toEqual([["kept.pdf"], null]);
+  expect(tabs.map(({ name }) => name)).toEqual(["kept.pdf", "later.pdf"]);
+  expect(askInDialog.mock.calls).toMatchObject([[{ text: expect.stringContaining(" gone.pdf again") }]]);
 
   // It stays noted until its drafts can be laid over it, and is noted again as soon as it is unsaved.
   const noted = () => sessionStorage.getItem("quorvel-markup.unsaved");
-  expect(noted()).toBe('["kept.pdf"]');
-  tabs[0].drawing.ownMarkups = "read";
+  expect(noted()).toBe('["kept.pdf","later.pdf"]');
+  for (const { drawing } of tabs) drawing.ownMarkups = "read";
   viewerStore.set({ menu: null });
   expect(noted()).toBe("[]");
   noteChange(tabs[0].drawing);
@@ -36,4 +39,9 @@ test("drawings that the page before left unsaved are tabs again", async () => {
   libraryHooks.fileOf = () => "2";
   viewerStore.set({ menu: null });
   expect(noted()).toBe('[{"name":"kept.pdf","libraryFile":"2"}]');
+
+  // A duplicated tab begins with the storage of this one, which is still open.
+  await bringBackLostDrawings(openFromLibrary);
+  expect([openFromLibrary.mock.calls.length, viewerStore.get().tabs.tabs.length]).toEqual([1, 2]);
+  expect(appStore.get().toast?.text).toBe("Still open in another tab, with unsaved markups: kept.pdf.");
 });

@@ -1,10 +1,15 @@
+import { countText } from "@app/model/wording";
+import { showToast } from "@app/state/app-store/toasts";
+import { askInDialog } from "@app/state/dialogQuestion";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import type { DrawingTab } from "@app/state/viewer-store/tabList";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { KeptFileMeta } from "./drafts/draftRecords";
 import { listKeptFiles, openKeptFile } from "./drafts/keptFiles";
-import { type LostDrawing, lostDrawings, noteUnsaved } from "./lostNames";
+import { hasEnded, thisPage } from "./drafts/openPages";
+import { type LostDrawing, lostDrawings, notePage, noteUnsaved } from "./lostNames";
+import { openPdfDialog } from "./opening/openFiles";
 import { tabsInstalled } from "./tabs/drawingTabs";
 
 /**
@@ -16,7 +21,13 @@ export async function bringBackLostDrawings(
   openFromLibrary: (id: string, name: string) => Promise<boolean>,
 ): Promise<void> {
   await tabsInstalled;
-  const lost = lostDrawings();
+  const pageBefore = notePage((await thisPage()) ?? "");
+  let lost = lostDrawings();
+  // A duplicated tab has the other's storage, too. The drawings and their drafts are still the other's.
+  if (lost.length > 0 && pageBefore && !(await hasEnded(pageBefore))) {
+    showToast(`Still open in another tab, with unsaved markups: ${listOf(lost.map(({ name }) => name))}.`);
+    lost = [];
+  }
   let areBack = false;
   /** Another drawing may take its place before its drafts are laid over it. */
   const isWaiting = ({ name, drawing }: DrawingTab) =>
@@ -32,10 +43,26 @@ export async function bringBackLostDrawings(
   for (const { name, libraryFile } of lost) {
     if (libraryFile === undefined || !(await openFromLibrary(libraryFile, name))) others.push(name);
   }
-  await openKept(({ name }) => others.includes(name));
+  const kept = (await listKeptFiles()).filter(({ name }) => others.includes(name));
+  await openAll(kept.toSorted((a, b) => others.indexOf(a.name) - others.indexOf(b.name)));
   areBack = true;
   note();
+  const missing = others.filter((name) => !kept.some((file) => file.name === name));
+  if (missing.length > 0) void askForFiles(missing);
 }
+
+/** A passing message would be gone with the next one, which tells of the markups that are back. */
+async function askForFiles(names: readonly string[]): Promise<void> {
+  const files = names.length === 1 ? "file" : "files";
+  const isWanted = await askInDialog({
+    title: `Pick ${countText(names.length, "drawing")} again?`,
+    text: `This browser could not open ${listOf(names)} again. Pick the same ${files} to get your markups back.`,
+    action: `Pick ${files}`,
+  });
+  if (isWanted) openPdfDialog();
+}
+
+const listOf = (names: readonly string[]) => new Intl.ListFormat("en-GB").format(names);
 
 function lostDrawingOf({ name, drawing }: DrawingTab): LostDrawing {
   const libraryFile = libraryHooks.fileOf?.(drawing);
@@ -44,11 +71,11 @@ function lostDrawingOf({ name, drawing }: DrawingTab): LostDrawing {
 
 /** For the desktop: opens drawings again that were made here and never saved. Only a crash leaves any. */
 export async function bringBackNewDrawings(): Promise<void> {
-  await openKept(({ isNew }) => isNew === true);
+  await openAll((await listKeptFiles()).filter(({ isNew }) => isNew));
 }
 
-async function openKept(isWanted: (file: KeptFileMeta) => boolean): Promise<void> {
-  for (const { id } of (await listKeptFiles()).filter(isWanted)) {
+async function openAll(kept: readonly KeptFileMeta[]): Promise<void> {
+  for (const { id } of kept) {
     await openKeptFile(id).catch((error) => reportEngineFailure("Opening the drawing", error));
   }
 }

@@ -1,6 +1,7 @@
 import { isPlainObject } from "@quorvel/core/plainObject";
 
 const UNSAVED = "quorvel-markup.unsaved";
+const PAGE = "quorvel-markup.page";
 
 /** A drawing that wasn't saved when its page ended. */
 export interface LostDrawing {
@@ -39,5 +40,16 @@ export function noteUnsaved(drawings: readonly LostDrawing[]): void {
     sessionStorage.setItem(UNSAVED, text);
   } catch {
     // The drafts come back all the same when the person opens the drawing.
+  }
+}
+
+/** Leaves the name of this page in the window's storage, and gives that of the page before. */
+export function notePage(name: string): string | null {
+  try {
+    const before = sessionStorage.getItem(PAGE);
+    sessionStorage.setItem(PAGE, name);
+    return before;
+  } catch {
+    return null;
   }
 }

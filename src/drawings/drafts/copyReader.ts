@@ -13,7 +13,9 @@ export type CopyReply = readonly ReadCopy[] | { readonly error: string };
 self.onmessage = async ({ data: { name, id } }: MessageEvent<CopyRequest>) => {
   const answer = (reply: CopyReply, transfer: Transferable[] = []) => self.postMessage(reply, { transfer });
   try {
-    const copies = await readCopies(new BrowserDatabase(name, () => {}), id);
+    // The browser may just have deleted it. Made anew here it would lack its stores, and take no drafts any more.
+    const database = new BrowserDatabase(name, ({ transaction }) => transaction!.abort());
+    const copies = await readCopies(database, id);
     answer(
       copies,
       copies.map(({ bytes }) => bytes.buffer),

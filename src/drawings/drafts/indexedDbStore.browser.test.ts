@@ -1,3 +1,4 @@
+import { askOnce } from "@quorvel/core/events/workerReply";
 import { expect, test, vi } from "vitest";
 import { IndexedDbStore } from "./indexedDbStore";
 
@@ -86,4 +87,11 @@ test("while changes follow without a pause, those before them are kept", async (
   vi.restoreAllMocks();
   await Promise.all(written);
   expect(await store.readJournal("a")).toHaveLength(2000);
+});
+
+test("reading copies makes no empty database where the browser has just deleted it", async () => {
+  const name = `test-${Math.random()}`;
+  const worker = new Worker(new URL("./copyReader.ts", import.meta.url), { type: "module" });
+  expect(await askOnce(worker, { name, id: null })).toHaveProperty("error");
+  expect((await indexedDB.databases()).map((database) => database.name)).not.toContain(name);
 });

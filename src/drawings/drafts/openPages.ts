@@ -23,6 +23,16 @@ export async function openPages(): Promise<ReadonlySet<string> | null> {
   return found ? new Set(found.held?.map(({ name = "" }) => name.slice(LOCKS.page.length))) : null;
 }
 
+/** On a busy computer a page takes its time to end. */
+const LONGEST_END_MS = 3000;
+
+/** Told of a page that may just be ending. */
+export async function hasEnded(page: string): Promise<boolean> {
+  const letGo = await takeLock(LOCKS.page + page, LONGEST_END_MS).catch(() => async () => {});
+  await letGo?.();
+  return letGo !== null;
+}
+
 const ownKeys = new Map<string, () => Promise<void>>();
 /** Of drawings that were closed a moment ago. */
 const leftKeys = new Map<string, Promise<void>>();

@@ -13,6 +13,7 @@ import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
 import { setSessionNotice, setSessionPermissions } from "@app/state/engine-access/sessionPermissions";
 import { keepWhenTypingEnds } from "@app/state/textEditing";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { runSave } from "../save-state/runSave";
 import { downloadBlob } from "./downloads";
 import { downloadWithMarkups } from "./pdfCopies";
 import { loadXfdfFile, saveMarkups, saveMarkupsAsXfdf, saveToClose } from "./saveMarkups";
@@ -114,6 +115,20 @@ test("what is drawn while the library takes the markups stays unsaved", async ()
   libraryHooks.toLibrary = async () => null;
   await saveMarkups();
   expect([isUnsaved(drawing), toast()]).toEqual([false, "Markups saved as XFDF."]);
+});
+
+test("a download is no save of a drawing that the library could not take", async () => {
+  const drawing = await open();
+  libraryHooks.toLibrary = async () => {
+    await runSave(drawing, async () => {
+      throw new DOMException("", "QuotaExceededError");
+    });
+    return null;
+  };
+  await saveMarkups();
+  expect([downloads.length, isUnsaved(drawing)]).toEqual([1, true]);
+  const cause = "the browser has no room left to keep it";
+  expect(toast()).toBe(`Level 2.PDF was not saved: ${cause}. The markups also downloaded as XFDF.`);
 });
 
 test("a drawing that lives in an account is saved only there", async () => {

@@ -47,8 +47,7 @@ export async function presentContent(drawing: Drawing): Promise<Uint8Array | Blo
   const held = drawing.bytes ?? drawing.file;
   if (held && drawing.changes === 0 && !awaitsDrafts(drawing)) return held;
   const picture = await pictureOf(drawing);
-  const adapter = currentAdapter();
-  return (await adapter.savedSource({ picture })) ?? adapter.savePlainPdf({ picture, asSaved: true });
+  return (await currentAdapter().savedSource({ picture })) ?? currentAdapter().savePlainPdf({ picture, asSaved: true });
 }
 
 /** The open drawing of a picked file, if it has work that the file lacks. */

@@ -11,6 +11,7 @@ import { desktopHooks, libraryHooks } from "@app/state/engine-access/hooks/comma
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { keepTyped } from "@app/state/textEditing";
 import { typedValuesOf } from "@quorvel/forms/fields/typedValues";
+import { keeperOf } from "../save-state/draftKeeper";
 import { runSave, type SaveWriter } from "../save-state/runSave";
 import { activeDrawing, whileInFront } from "../tabs/showing";
 import { downloadBlob, drawingBaseName, PDF_TYPE, XFDF_TYPE } from "./downloads";
@@ -59,7 +60,9 @@ async function saveAsDownload(drawing: Drawing, within?: Turn): Promise<void> {
   const write: SaveWriter = async (picture, announce) => {
     // The turn that took the picture isn't over yet: the drawing is still as the picture has it.
     if (hasFileOf(picture)) {
-      return downloadXfdf(await currentAdapter().exportXfdfInSlices(), drawing) ? { ok: true } : null;
+      const engine = engineFor(drawing);
+      const xfdf = await engine.xfdfForOthers(await engine.exportXfdfInSlices());
+      return downloadXfdf(xfdf, drawing) ? { ok: true } : null;
     }
     if (sessionRefuses("saveCopy", drawing)) return null;
     const { bytes, breaks } = await currentAdapter().savePdfReport({ picture });
@@ -96,11 +99,19 @@ async function saveToLibrary(
   if (xfdf === undefined) return;
   const isEmpty = hasNothing(drawing);
   const isDownloaded = !isEmpty && downloadXfdf(xfdf);
+  const alsoDownloaded = isDownloaded ? " The markups also downloaded as XFDF." : "";
+  const keeper = keeperOf(drawing);
+  const { file: before } = keeper.told;
   try {
     const sentence = await toLibrary(within);
+    const { file } = keeper.told;
     const account = accountInFront();
-    if (sentence) showToast(`${sentence}${isDownloaded ? " The markups also downloaded as XFDF." : ""}`);
-    else if (isDownloaded && account)
+    if (sentence) showToast(`${sentence}${alsoDownloaded}`);
+    else if (file.kind === "error" && file !== before) {
+      // It stays unsaved: what lies there is older.
+      const cause = file.message.replace(/\.$/, "");
+      showToast(`${drawing.name} was not saved: ${cause}.${alsoDownloaded}`, "error");
+    } else if (isDownloaded && account)
       showToast(`${SAVED_AS_XFDF} ${account} doesn't have them yet: save the drawing there.`);
     else if (isDownloaded && frontDrawing() === drawing) {
       const write: SaveWriter = async (picture) =>
@@ -129,9 +140,10 @@ export async function saveToClose(within: Turn): Promise<void> {
 }
 
 /** The markups as XFDF, without the hidden ones unless `all` are wanted; null when that failed, which is shown. */
-export function exportMarkupsXfdf(all: boolean): string | null {
+export async function exportMarkupsXfdf(all: boolean): Promise<string | null> {
   const mode = all ? null : hideModeOfView();
-  return callEngine("Exporting markups", (adapter) => adapter.exportXfdf(mode)) ?? null;
+  const written = callEngine("Exporting markups", (adapter) => adapter.xfdfForOthers(adapter.exportXfdf(mode)));
+  return (await written?.catch(() => null)) ?? null;
 }
 
 /** Counts as a save only when everything is in the file. */
@@ -142,8 +154,8 @@ export async function saveMarkupsAsXfdf(all: boolean): Promise<void> {
   const left = all ? 0 : countHiddenMarkups();
   let isDownloaded = false;
   await runSave(drawing, async (picture) => {
-    const xfdf = exportMarkupsXfdf(all);
-    isDownloaded = xfdf !== null && downloadXfdf(xfdf);
+    const xfdf = await exportMarkupsXfdf(all);
+    isDownloaded = xfdf !== null && downloadXfdf(xfdf, drawing);
     return isDownloaded && left === 0 && hasFileOf(picture) ? { ok: true } : null;
   });
   if (isDownloaded) showToast(left > 0 ? `${SAVED_AS_XFDF} ${hiddenLeftOutText(left)}` : SAVED_AS_XFDF);

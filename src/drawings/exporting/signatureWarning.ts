@@ -9,7 +9,7 @@ export async function agreesToBreak(
   return fields.length === 0 || askAnyway(action, signatureBreakWarning(fields, hiddenLayers));
 }
 
-export function askAnyway(action: "Save" | "Download" | "Sign", text: string): Promise<boolean> {
+export function askAnyway(action: "Save" | "Download" | "Sign" | "Change", text: string): Promise<boolean> {
   return askInDialog({ title: `${action} anyway?`, text, action: `${action} anyway`, danger: true });
 }
 

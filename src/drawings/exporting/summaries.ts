@@ -1,6 +1,10 @@
 import type { MarkupRow } from "@app/model/markupRow";
 import { markupListCsv, quantityTotalsCsv } from "@app/model/measuring/csvExport";
-import { type MeasurementTotalRow, measurementTotalsBySubject } from "@app/model/measuring/rules/totals";
+import {
+  type MeasurementTotalRow,
+  measurementTotalsBySubject,
+  withMeasuredMembers,
+} from "@app/model/measuring/rules/totals";
 import { appStore } from "@app/state/app-store/appStore";
 import { revisionOfName } from "@app/state/app-store/drawingNames";
 import { hasPageLabels } from "@app/state/app-store/pageLabels";
@@ -62,7 +66,7 @@ async function saveMarkupsCsv(): Promise<void> {
   const { columns, constants } = currentColumnDefs();
   const { doc } = appStore.get();
   const labels = doc.pages.map(({ label }, index) => (hasPageLabels(doc) ? label : String(index + 1)));
-  const csv = markupListCsv(records, columns, constants, labels, revisionOfName(doc.name) ?? "");
+  const csv = markupListCsv(withMeasuredMembers(records), columns, constants, labels, revisionOfName(doc.name) ?? "");
   const isKept = await keepCsv(csv, `${drawingBaseName()} markups.csv`, drawing);
   if (isKept && left > 0) showToast(`Markups saved as CSV. ${hiddenLeftOutText(left)}`);
 }

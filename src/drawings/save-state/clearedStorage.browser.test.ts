@@ -20,15 +20,14 @@ test.each([
 ])("when the browser clears its storage, %s kept anew", async (_, older) => {
   setCurrentAdapter(fakeAdapter());
   installSaveWatch();
-  const bytes = new TextEncoder().encode("%PDF plan");
+  const name = `${crypto.randomUUID()}.pdf`; // the drawing of the case before is kept anew, too
+  const bytes = new TextEncoder().encode(`%PDF ${name}`);
   const square = (id: string) =>
     createAnnotation("square", { id, page: 0, box: { x1: 0, y1: 0, x2: 9, y2: 9 }, rotation: 0 });
-  await draftStorage().drop("plan.pdf");
-  if (older)
-    await draftStorage().keep("plan.pdf", { name: "plan.pdf", at: 5, seq: 1, xfdf: writeXfdf([square(older)]) });
-  const drawing = makeDrawing({ name: "plan.pdf", bytes, pageIds: newPageIds(1) });
+  if (older) await draftStorage().keep(name, { name, at: 5, seq: 1, xfdf: writeXfdf([square(older)]) });
+  const drawing = makeDrawing({ name, bytes, pageIds: newPageIds(1) });
   drawing.disk = { bytes, plain: bytes, from: bytes };
-  drawing.drafts = [{ key: "plan.pdf", pageIds: drawing.pageIds }];
+  drawing.drafts = [{ key: name, pageIds: drawing.pageIds }];
   viewerStore.set({ tabs: { tabs: [tabOf(drawing)], active: drawing.id } });
   await inTurn((turn) => setFrontDrawing(drawing, turn));
   await draftHooks.layOver?.(drawing);
@@ -36,9 +35,9 @@ test.each([
   noteChange(drawing);
 
   const kept = async () => {
-    const work = readKeptWork(await draftStorage().read("plan.pdf"));
+    const work = readKeptWork(await draftStorage().read(name));
     const files = await (await draftStorage().durable).listFiles();
-    return [work && [...work.markups.keys()], files.length];
+    return [work && [...work.markups.keys()], files.filter((file) => file.name === name).length];
   };
   await expect.poll(kept).toEqual([older ? [older, "a"] : ["a"], 1]);
   await cdp().send("Storage.clearDataForOrigin", { origin: location.origin, storageTypes: "indexeddb" });

@@ -60,12 +60,13 @@ export class DraftKeeper {
 
   /** What the drawing held beside its markups when it was left, while that isn't on the drawing yet. */
   #besideLeft: readonly XmlElement[] | null = null;
-  readonly #fileCopy = new FileCopy();
+  readonly #fileCopy: FileCopy;
   /** The last save didn't write the file that drafts lie over, but to My documents, say: they have to hold what it saved. */
   #isSavedElsewhere = false;
   readonly pages: PageKeeper;
 
   constructor(readonly drawing: Drawing) {
+    this.#fileCopy = new FileCopy(drawing);
     this.#journal = new ChangeJournal(drawing, () => {
       if (!this.older.place) this.#isBeyondJournal = true;
       this.#keepSoon(); // the whole draft may find room, or else tells why not
@@ -129,7 +130,7 @@ export class DraftKeeper {
   /** For an unsaved drawing. One from the disk can be opened again from there. */
   #keepFile(): void {
     const isInBrowser = !this.drawing.token && this.drawing.drafts.length > 0 && !isInSession(this.drawing);
-    const isFirst = isInBrowser && this.#fileCopy.keep(this.drawing, (keepNote) => this.tell({ keepNote }));
+    const isFirst = isInBrowser && this.#fileCopy.keep((keepNote) => this.tell({ keepNote }));
     // The library keeps markups beside the file, too.
     const isFileBehind = this.#isSavedElsewhere || saveTargetOf(this.drawing) === "library";
     if (isFirst && isFileBehind) void this.keepWhole().catch(() => {}); // tried again once the person rests

@@ -1,24 +1,44 @@
-import { makeDrawing } from "@app/state/drawing/drawing";
+import { tabOf } from "@app/state/drawing/changes";
+import { type Drawing, makeDrawing } from "@app/state/drawing/drawing";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { expect, test, vi } from "vitest";
 import { keptFileId } from "../drafts/draftKeys";
 import { listKeptFiles } from "../drafts/keptFiles";
 import { FileCopy } from "./fileCopy";
 
+function planOf(bytes: Uint8Array): Drawing {
+  return makeDrawing({ name: "plan.pdf", pageIds: ["1"], bytes, disk: { bytes, plain: bytes, from: bytes } });
+}
+
 test("a save that comes while the file is still being copied leaves no copy of it behind", async () => {
-  const copy = new FileCopy();
+  const [opened, saved] = [planOf(Uint8Array.of(1)), Uint8Array.of(2, 2)];
+  const copy = new FileCopy(opened);
   const tell = vi.fn();
-  const file = (bytes: Uint8Array) => ({ bytes, plain: bytes, from: bytes });
-  const change = (bytes: Uint8Array) =>
-    copy.keep(makeDrawing({ name: "plan.pdf", pageIds: ["1"], bytes, disk: file(bytes) }), tell);
-  const [opened, saved] = [Uint8Array.of(1), Uint8Array.of(2, 2)];
-  change(opened);
+  copy.keep(tell);
   await Promise.resolve();
   copy.drop();
   expect(copy.id).toBeNull();
-  change(saved);
+  opened.disk = planOf(saved).disk;
+  copy.keep(tell);
   await vi.waitFor(() => expect(tell).toHaveBeenCalledExactlyOnceWith(null));
   expect(copy.id).toBe(keptFileId(saved));
   await vi.waitFor(async () => expect((await listKeptFiles()).map(({ id }) => id)).toEqual([copy.id]));
   copy.drop();
+  await vi.waitFor(async () => expect(await listKeptFiles()).toEqual([]));
+});
+
+test("of two drawings with equal files one that is saved leaves the other its copy", async () => {
+  const drawings = [planOf(Uint8Array.of(3)), planOf(Uint8Array.of(3))];
+  viewerStore.set({ tabs: { tabs: drawings.map(tabOf), active: null } });
+  const copies = drawings.map((drawing) => new FileCopy(drawing));
+  for (const copy of copies) copy.keep(() => {});
+  await vi.waitFor(() => expect(copies[1].id).not.toBeNull());
+  copies[0].drop();
+  drawings[0].disk = planOf(Uint8Array.of(4, 4)).disk;
+  copies[0].keep(() => {});
+  await vi.waitFor(() => expect(copies[0].id).not.toBeNull());
+  expect(await listKeptFiles()).toHaveLength(2);
+  viewerStore.set({ tabs: { tabs: [], active: null } });
+  for (const copy of copies) copy.drop();
   await vi.waitFor(async () => expect(await listKeptFiles()).toEqual([]));
 });

@@ -1,14 +1,21 @@
 import type { Drawing } from "@app/state/drawing/drawing";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { WorkQueue } from "@quorvel/core/events/workQueue";
 import { draftStorage } from "../drafts/draftStorage";
 import { keepCopyOf } from "../drafts/keptFiles";
 
-/** The copy of a drawing's file, for a browser that can't open the file again by itself. */
+const copies = new WeakMap<Drawing, FileCopy>();
+/** Copies are made and deleted one after the other: a save may come while the file of before is still being copied. */
+const work = new WorkQueue();
+
+/** The copy of a drawing's file, for a browser that can't open the file again by itself. Tabs with equal files share it. */
 export class FileCopy {
   /** Without an id while it is being made, or when there could be none. */
   #copy: { id: string | null } | null = null;
-  /** Copies are made and deleted one after the other: a save may come while the file of before is still being copied. */
-  readonly #work = new WorkQueue();
+
+  constructor(private readonly drawing: Drawing) {
+    copies.set(drawing, this);
+  }
 
   get id(): string | null {
     return this.#copy?.id ?? null;
@@ -20,11 +27,12 @@ export class FileCopy {
   }
 
   /** Once for each file, when the first change is made: tells whether it was. `tell` hears why there is none, or null. */
-  keep({ name, disk }: Drawing, tell: (note: string | null) => void): boolean {
+  keep(tell: (note: string | null) => void): boolean {
+    const { name, disk } = this.drawing;
     if (this.#copy || !disk) return false;
     const copy: { id: string | null } = { id: null };
     this.#copy = copy;
-    this.#inOrder(async () => {
+    inOrder(async () => {
       if (this.#copy !== copy) return;
       const kept = await keepCopyOf(name, disk.bytes);
       if ("id" in kept) copy.id = kept.id;
@@ -37,13 +45,14 @@ export class FileCopy {
     const copy = this.#copy;
     this.#copy = null;
     if (!copy) return;
-    this.#inOrder(async () => {
-      if (copy.id !== null) await (await draftStorage().durable).deleteFile(copy.id);
+    inOrder(async () => {
+      const isShared = viewerStore.get().tabs.tabs.some(({ drawing }) => copies.get(drawing)?.id === copy.id);
+      if (copy.id !== null && !isShared) await (await draftStorage().durable).deleteFile(copy.id);
     });
   }
+}
 
-  /** What fails leaves the drafts as they are, and at worst a copy too many. */
-  #inOrder(work: () => Promise<void>): void {
-    this.#work.run(work).catch(() => {});
-  }
+/** What fails leaves the drafts as they are, and at worst a copy too many. */
+function inOrder(step: () => Promise<void>): void {
+  work.run(step).catch(() => {});
 }

@@ -1,7 +1,7 @@
 import { EMPTY_DOC } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
-import { frontDrawing } from "@app/state/drawing/front";
+import { frontDrawing, whileVisiting } from "@app/state/drawing/front";
 import { inTurn, type Turn } from "@app/state/drawing/turns";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
@@ -47,14 +47,16 @@ export async function whileInFront<Result>(
   if (frontDrawing() === drawing) return work();
   if (!viewerStore.get().tabs.tabs.some((tab) => tab.drawing === drawing)) return null;
   const adapter = currentAdapter();
-  try {
-    if (frontDrawing()) await adapter.prepareDrawing(drawing, turn);
-    await adapter.leaveDrawing(turn);
-    await adapter.showDrawing(drawing, turn);
-    return await work();
-  } finally {
-    await showActive(turn);
-  }
+  return whileVisiting(async () => {
+    try {
+      if (frontDrawing()) await adapter.prepareDrawing(drawing, turn);
+      await adapter.leaveDrawing(turn);
+      await adapter.showDrawing(drawing, turn);
+      return await work();
+    } finally {
+      await showActive(turn);
+    }
+  });
 }
 
 /**

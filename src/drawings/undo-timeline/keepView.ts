@@ -37,8 +37,7 @@ export async function keepView<Result>(change: () => Promise<Result>): Promise<R
   const before = frontDrawing();
   const place = before && centreOfView(before);
   const result = await change();
-  const after = frontDrawing();
-  if (after && after === before) scrollBackTo(after, place);
+  if (before && frontDrawing() === before) scrollBackTo(before, place);
   return result;
 }
 
