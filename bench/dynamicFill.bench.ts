@@ -1,15 +1,7 @@
 import { readFileSync } from "node:fs";
-import "./damaged/newerNode";
 import { findFilling } from "@app/adapter/measuring/dynamic-fill/filling";
-import type { WallSegment } from "@app/adapter/measuring/dynamic-fill/rings";
-import { ContentPaths } from "@app/adapter/viewer-support/contentPaths";
-import { walkOperatorList } from "@app/adapter/viewer-support/pagePaths";
 import { rectFromPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
-import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
-import type { PdfRef, PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
-import { GeometryCollector } from "@quorvel/tools/snapping/geometryCollector";
-import { PageGeometryIndex } from "@quorvel/tools/snapping/pageGeometryIndex";
-import { walkContent } from "@quorvel/viewer/document/page-render/contentWalk";
+import { sheetLines } from "./openSheet";
 import { medianOf, type Result } from "./timing";
 
 const PLACES = 6;
@@ -28,7 +20,7 @@ export async function run(argument = "samples/sample-plan.pdf"): Promise<Result[
   const [path = "", page = "1"] = argument.split(" ");
   const bytes = new Uint8Array(readFileSync(path));
   const begun = performance.now();
-  const lines = (await linesFromFile(bytes, Number(page))) ?? (await linesFromRenderer(bytes, Number(page)));
+  const lines = await sheetLines(bytes, Number(page));
   const reference = performance.now() - begun;
 
   const sheet = rectFromPoints(lines.map(([from]) => from));
@@ -48,42 +40,4 @@ export async function run(argument = "samples/sample-plan.pdf"): Promise<Result[
     { name, ours: medianOf(times), reference },
     { name: `${name}, at the slowest place`, ours: Math.max(...times), reference },
   ];
-}
-
-/** Null where the file can't be read without the renderer, as in the application. */
-async function linesFromFile(bytes: Uint8Array, page: number): Promise<WallSegment[] | null> {
-  const objects = PdfObjects.open(bytes);
-  const ref = pageRefs(objects)[page - 1];
-  if (!objects.dict(ref)) return null;
-  const collector = new GeometryCollector();
-  const paths = new ContentPaths(collector);
-  if (!(await walkContent(objects, { ref: ref! }, paths.context, null))) return null;
-  paths.finish();
-  return linesOf(collector);
-}
-
-async function linesFromRenderer(bytes: Uint8Array, page: number): Promise<WallSegment[]> {
-  const { getDocument } = await import("pdfjs-dist/legacy/build/pdf.mjs");
-  const opening = getDocument({ data: bytes.slice(), verbosity: 0 });
-  const drawing = await opening.promise;
-  const collector = new GeometryCollector();
-  await walkOperatorList(await (await drawing.getPage(page)).getOperatorList(), collector);
-  await opening.destroy();
-  return linesOf(collector);
-}
-
-function linesOf(collector: GeometryCollector): WallSegment[] {
-  const index = PageGeometryIndex.fromBuilder(collector);
-  return Array.from({ length: index.stats.segments }, (_, id): WallSegment => {
-    const { ax, ay, bx, by, ink, dashed } = index.segment(id);
-    return [{ x: ax, y: ay }, { x: bx, y: by }, ink, dashed];
-  });
-}
-
-function pageRefs(objects: PdfObjects): PdfRef[] {
-  const below = (value: PdfValue | undefined): PdfRef[] => {
-    const kids = objects.array(objects.dict(value)?.entries.get("Kids"));
-    return kids ? kids.flatMap(below) : [value as PdfRef];
-  };
-  return below(objects.dict(objects.trailer?.entries.get("Root"))?.entries.get("Pages"));
 }

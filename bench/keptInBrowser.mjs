@@ -96,7 +96,7 @@ const STEPS = {
     }
   },
   async save() {
-    await checkSaved();
+    if (words.size > 0) await checkSaved(); // an empty drawing isn't downloaded
   },
 };
 

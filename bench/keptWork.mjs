@@ -67,8 +67,9 @@ const newWord = () => `word${++typed}x${pick(1000)}`;
 
 async function type(drawing, word) {
   await app.type(`${word} `);
-  const field = await app.evaluate(`(({ textContent, value = textContent }) => value)(document.activeElement)`);
-  if (!field?.includes(word)) {
+  const text = "(({ textContent, value = textContent }) => value)(document.activeElement)";
+  // The keys may still be on their way.
+  if (!(await app.waitFor(`${text}?.includes("${word}")`, 5000).catch(() => false))) {
     note(drawing, `${word} was not taken by its field`);
     return;
   }
@@ -117,7 +118,8 @@ const STEPS = {
   },
   async "text box"(drawing) {
     await drawWith("t");
-    await wait(300);
+    if (!(await app.waitFor("document.activeElement.isContentEditable", 5000).catch(() => false)))
+      return note(drawing, "no text box to type into");
     for (let count = 1 + pick(3); count > 0; count--) {
       await type(drawing, newWord());
       await wait(pick(2000));
@@ -161,6 +163,14 @@ const STEPS = {
   async "another tab"() {},
 };
 
+/** Markups of a file that another program wrote since are offered, as soon as those of the file are there. */
+async function restoreOffered() {
+  if (!(await pressButton("Draft"))) return false;
+  await app.waitFor(pressing("Restore"));
+  await app.waitFor(`document.querySelector(".draft-offer") === null`);
+  return true;
+}
+
 async function save(drawing) {
   await app.key("ctrl+s");
   const end = Date.now() + 20_000;
@@ -169,6 +179,7 @@ async function save(drawing) {
     if (Date.now() > end) return note(drawing, `can't be saved: ${text}`);
     await wait(500);
     await pressButton("Replace");
+    if (await restoreOffered()) await app.key("ctrl+s");
     text = await header();
   }
   const there = wordsIn(drawing);
@@ -188,8 +199,13 @@ function wordsIn({ path }) {
 }
 
 function note(drawing, what) {
-  faults.push(`${drawing.name}: ${what}\n    ${log.slice(-14).join("; ")}`);
+  const picture = join(folder, `fault-${faults.length + 1}.png`);
+  faults.push(`${drawing.name}: ${what}. See ${picture}.\n    ${log.slice(-14).join("; ")}`);
   console.log(faults.at(-1));
+  app.picture().then(
+    (screen) => writeFileSync(picture, encodePng(screen)),
+    () => {}, // the application has just ended
+  );
 }
 
 const processesOf = (id) =>
@@ -287,11 +303,7 @@ async function endWith(how, front) {
   for (const drawing of drawings) {
     await show(drawing);
     await wait(3000); // drafts are laid over the markups of the file
-    if (await pressButton("Draft")) {
-      await wait(300);
-      await pressButton("Restore");
-      await wait(800);
-    }
+    await restoreOffered();
     await findReply(drawing, now);
     const before = new Map(drawing.words);
     const isLate = (word, { at, isSaved }) => givenUp.has(word) || (!isSaved && now - at < IN_DRAFT_MS);

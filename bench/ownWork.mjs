@@ -1,17 +1,18 @@
 // node bench/ownWork.mjs [minutes] [seed]
-// Works in the real window at random on equal copies of one drawing, in folders of their own, while all ways that there are
-// bring another one to the front: also right after a command was started, and over open dialogs. Now and then everything is
-// killed. Prints what landed in another file than its own, and what was offered where it doesn't belong.
+// Works in the real window at random on equal copies of one drawing, in folders of their own and in a drawing set, while all
+// ways that there are bring another one to the front: also right after a command was started, and over open dialogs. Now and
+// then everything is killed. Prints what landed in another file than its own, and what was offered where it doesn't belong.
 import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { openApp } from "../scripts/appDriver.mjs";
 import { buildIfChanged } from "../scripts/build.mjs";
+import { findProgram } from "../scripts/programs.mjs";
 import { encodePng } from "../scripts/screenPicture.mjs";
-import { randomFrom, unpackedText } from "./randomWork.mjs";
+import { pressing, randomFrom, unpackedText } from "./randomWork.mjs";
 
 const ROOT = join(import.meta.dirname, "..");
 const HOST = join(ROOT, "dist", "desktop", "main.cjs");
@@ -24,16 +25,36 @@ const { pick, oneOf } = randomFrom(Number(seedText));
 
 const folder = mkdtempSync(join(tmpdir(), "quorvel-own-"));
 const userData = join(folder, "data");
-const drawings = ["north", "south", "west"].map((place) => {
-  mkdirSync(join(folder, place));
-  const path = join(folder, place, "plan.pdf");
-  copyFileSync(join(ROOT, "samples", "sample-plan.pdf"), path);
-  return { place, path, words: [], isChanged: false, mayHaveOtherPages: false };
-});
+const plans = ["north", "south", "west"].map((place, index) =>
+  newDrawing(place, join(place, "plan.pdf"), `plan.pdf${index > 0 ? ` (${index + 1})` : ""}`),
+);
+/** Those of the set: more than stay open beside each other. */
+const levels = [1, 2, 3, 4, 5].map((level) =>
+  newDrawing(`level${level}`, join("set", `level ${level}.pdf`), `level ${level}.pdf`),
+);
+const drawings = [...plans, ...levels];
+const SHEETS = 3;
 const faults = [];
 let log = [];
 let typed = 0;
 let app = null;
+
+function newDrawing(place, file, tab) {
+  const path = join(folder, file);
+  mkdirSync(dirname(path), { recursive: true });
+  copyFileSync(join(ROOT, "samples", "sample-plan.pdf"), path);
+  return { place, path, tab, words: [], isChanged: false, mayHaveOtherPages: false };
+}
+
+/** The system's dialog for files chooses those of the set by itself. */
+function chooseSetFiles() {
+  const tools = join(folder, "tools");
+  mkdirSync(tools);
+  const paths = levels.map(({ path }) => path).join("//");
+  const script = `#!/bin/sh\n[ "$1" = --file-selection ] && echo "${paths}" || exec ${findProgram("zenity")} "$@"\n`;
+  writeFileSync(join(tools, "zenity"), script, { mode: 0o755 });
+  process.env.PATH = `${tools}:${process.env.PATH}`;
+}
 
 function note(text) {
   faults.push(`${text}\n    ${log.slice(-14).join("; ")}`);
@@ -47,9 +68,20 @@ async function show({ path }) {
   await once(spawn(process.execPath, [HOST, path], { env, stdio: "ignore" }), "exit");
 }
 
+const clickSheet = (number) =>
+  app.evaluate(`(() => {
+    const rows = [...document.querySelectorAll(".set-rows .list-row")];
+    const row = rows.find((one) => one.querySelector(".count").textContent === "${number}");
+    row?.click();
+    return row !== undefined;
+  })()`);
+
 /** For who goes on to work there. */
 async function goTo(drawing) {
-  await show(drawing);
+  const level = levels.indexOf(drawing);
+  const isClicked = level >= 0 && pick(2) === 0 && (await clickSheet(level * SHEETS + 1 + pick(SHEETS)));
+  if (!isClicked) await show(drawing);
+  await app.waitFor(`${FRONT_TAB} === ${JSON.stringify(drawing.tab)}`, 30_000);
   await wait(1500);
   await app.waitFor(`document.querySelector(".page-nav") !== null`, 30_000);
   await app.evaluate("document.activeElement?.blur()");
@@ -59,8 +91,9 @@ async function goTo(drawing) {
 const WAYS = {
   "next tab": () => app.key("ctrl+alt+Right"),
   "a click on a tab": () =>
-    app.evaluate(`document.querySelectorAll("[role=tab][title^=plan]")[${pick(drawings.length)}]?.click()`),
+    app.evaluate(`document.querySelectorAll("[role=tab][title*='.pdf']")[${pick(drawings.length)}]?.click()`),
   "a second start": () => show(oneOf(drawings)),
+  "a sheet of the set": () => clickSheet(1 + pick(levels.length * SHEETS)),
 };
 
 async function leave() {
@@ -109,13 +142,10 @@ const STEPS = {
   },
 };
 
-/** The name of the tab in front, told apart by its place in the row. */
-const frontTab = () =>
-  app.evaluate(
-    `[...document.querySelectorAll("[role=tab][title^=plan]")].findIndex((tab) => tab.ariaSelected === "true")`,
-  );
+/** Tabs of one name have a number behind it. */
+const FRONT_TAB = `document.querySelector("[role=tab][title*='.pdf'][aria-selected=true]")?.title`;
 async function isInFront(drawing) {
-  return (await frontTab()) === drawing.tab;
+  return (await app.evaluate(FRONT_TAB)) === drawing.tab;
 }
 
 async function save(drawing) {
@@ -129,6 +159,16 @@ async function save(drawing) {
       note(`${drawing.place} can't be saved: ${await app.evaluate(`document.body.innerText.slice(0, 300)`)}`);
     });
   drawing.isChanged = false;
+}
+
+/** All that were changed, in front or not. */
+async function saveSet() {
+  log.push("save the set");
+  await app.evaluate(pressing("Save the set's changed files"));
+  await app.waitFor(`/Saved .* of the set|No file in the set/.test(document.body.innerText)`, 60_000).catch(() => {
+    note("The set can't be saved");
+  });
+  for (const level of levels) level.isChanged = false;
 }
 
 const pagesOf = (path) => {
@@ -149,11 +189,12 @@ function checkFiles() {
 }
 
 async function start() {
-  app = await openApp({ files: drawings.map(({ path }) => path), userData });
-  await app.waitFor(`document.querySelectorAll("[role=tab][title^=plan]").length === ${drawings.length}`, 60_000);
+  app = await openApp({ files: [...plans, levels[0]].map(({ path }) => path), userData });
+  await app.waitFor(`document.querySelectorAll("[role=tab][title^=plan]").length === ${plans.length}`, 60_000);
+  await command("Open as a set");
+  await app.waitFor(`document.querySelector(".set-rows .list-row") !== null`, 30_000);
   for (const drawing of drawings) {
     await goTo(drawing);
-    drawing.tab = await frontTab();
     await wait(2000); // drafts are laid over the markups of the file
     const told = await app.evaluate(`document.querySelector(".save-status")?.innerText ?? ""`);
     if (!drawing.isChanged && /draft|unsaved/i.test(told)) note(`${drawing.place} was saved, and is told "${told}"`);
@@ -161,6 +202,7 @@ async function start() {
 }
 
 await buildIfChanged();
+chooseSetFiles();
 const PAGES = pagesOf(drawings[0].path);
 console.log(`Seed ${seedText}, ${minutes} minutes, in ${folder}`);
 const end = Date.now() + Number(minutes) * 60_000;
@@ -177,6 +219,7 @@ try {
       await STEPS[step](drawing);
       if (pick(2) === 0) await leave();
     }
+    if (pick(3) === 0) await saveSet();
     for (const drawing of drawings) if (pick(2) === 0) await save(drawing);
     await wait(2000);
     log.push("everything is killed");

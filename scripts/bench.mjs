@@ -1,7 +1,7 @@
 // `npm run bench [name] [argument]`: prints how long ours takes against a reference measured in the same run, as a
 // ratio, so that the figures say the same on every machine. Each bench/*.bench.ts exports run(); those named
 // *.browser.bench.ts run in Chromium.
-import { readdirSync } from "node:fs";
+import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { build, createServer } from "vite";
@@ -15,7 +15,10 @@ const OUTPUT = join(ROOT, "dist", "bench");
 const configFile = join(ROOT, "vite.config.ts");
 
 setUp();
-const [wanted = "", argument] = process.argv.slice(2);
+const given = process.argv.slice(2);
+// A folder of real plans, of which it is known what stands on them, needs no name.
+const isOfPlans = given.length > 0 && existsSync(join(given[0], "truth.tsv"));
+const [wanted = "", argument] = isOfPlans ? ["rooms", given.join(" ")] : given;
 const files = readdirSync(FOLDER).filter((name) => name.endsWith(".bench.ts") && name.includes(wanted));
 const inBrowser = files.filter((name) => name.endsWith(".browser.bench.ts"));
 const inNode = files.filter((name) => !inBrowser.includes(name));

@@ -12,7 +12,7 @@ const LONGEST_MS = 60_000;
 
 const { default: puppeteer } = await import("puppeteer-core").catch(() => ({}));
 if (!FIREFOX || !puppeteer) {
-  const needed = FIREFOX ? "npm install --no-save puppeteer-core" : "apt-get install firefox-esr";
+  const needed = FIREFOX ? "npm install --no-save puppeteer-core@24" : "apt-get install firefox-esr";
   console.error(`This needs Firefox, and a package that drives it: ${needed}`);
   process.exit(2);
 }

@@ -14,7 +14,16 @@ const ASKS = new Set([
   "changeDrawing",
 ]);
 /** They hold the turn while they run what they are given: the front stays what it is. */
-const HOLD_TURN = new Set(["op", "onPages", "inTurn", "runBusy", "changeDrawing", "whileInFront", "workOn"]);
+const HOLD_TURN = new Set([
+  "op",
+  "onPages",
+  "inTurn",
+  "openInTurn",
+  "runBusy",
+  "changeDrawing",
+  "whileInFront",
+  "workOn",
+]);
 const LATER = new Set(["then", "catch", "finally", "setTimeout", "requestAnimationFrame", "requestIdleCallback"]);
 const FUNCTIONS = new Set(["FunctionDeclaration", "FunctionExpression", "ArrowFunctionExpression"]);
 
@@ -49,7 +58,9 @@ export function asksAfterWait(code, lang) {
       if (child === node.callee && ASKS.has(asked?.callee?.name) && isTold(node)) continue;
       if (isComparison(node) && child.callee?.name === "frontDrawing") continue; // it looks whether its drawing is still there
       const isGiven = name && node.arguments.includes(child);
-      visit(child, scope, isGiven ? (HOLD_TURN.has(name) ? "turn" : LATER.has(name) ? "later" : "inline") : undefined);
+      const isInGiven = role === "turn" && /^(ObjectExpression|Property)$/.test(node.type); // `read` in `changeDrawing(label, work, { read })`
+      const given = HOLD_TURN.has(name) ? "turn" : LATER.has(name) ? "later" : "inline";
+      visit(child, scope, isGiven ? given : isInGiven ? role : undefined);
     }
     if (node.type === "AwaitExpression") scope.waited = true;
     if (/^(For|While|DoWhile)/.test(node.type) && scope.waited && !waited) visit(node.body, scope); // the second round
@@ -60,11 +71,13 @@ export function asksAfterWait(code, lang) {
 
 const isComparison = ({ type, operator }) => type === "BinaryExpression" && /^[!=]==$/.test(operator);
 const isTurn = ({ typeAnnotation }) => /^(Turn|PageWork)$/.test(typeAnnotation?.typeAnnotation?.typeName?.name ?? "");
-const TELLING = /^(drawing|picture|of|within)$/;
-/** The call names its drawing, a picture of it, or its turn. */
+const TELLING = /^(drawing|picture|lock|of|within)$/;
+/** The call names its drawing, a picture of it, what protects it, or its turn. */
 const isTold = ({ arguments: given }) =>
-  given.some(({ type, name, properties }) =>
-    type === "ObjectExpression" ? properties.some(({ key }) => TELLING.test(key?.name)) : TELLING.test(name),
+  given.some(({ type, name, properties, property }) =>
+    type === "ObjectExpression"
+      ? properties.some(({ key }) => TELLING.test(key?.name))
+      : TELLING.test(name ?? property?.name),
   );
 const leaves = (node) =>
   /^(Return|Throw|Continue|Break)Statement$/.test((node.type === "BlockStatement" ? node.body.at(-1) : node)?.type);

@@ -8,9 +8,11 @@ import { placeLegend } from "@app/markuplist/legend/legendMarkups";
 import { DEFAULT_LEGEND_SETTINGS } from "@app/markuplist/legend/legendSettings";
 import { checkCalibration } from "@app/measure/calibration/checkReadings";
 import { marginsOfPart } from "@app/ui/page-dialogs/crop-and-long-page/cropMargins";
+import { markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists/markupDrawingList";
+import { freeTextBoxFor } from "@quorvel/annotations/drawing/free-text-layout/fitting";
 import { cloudArcCount } from "@quorvel/annotations/geometry/paths/clouds";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { createAnnotation, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { drawPageAsPicture } from "@quorvel/convert/pictures/drawnPages";
 import { withOpenFile } from "@quorvel/convert/pictures/openFile";
@@ -22,7 +24,7 @@ import { normaliseDegrees, roundTo } from "@quorvel/core/geometry/numbers";
 import { makePageView, pageToView } from "@quorvel/core/geometry/page";
 import { ORIGIN, pointDistance } from "@quorvel/core/geometry/point";
 import { readerSpace } from "@quorvel/core/geometry/readerSpace";
-import { transformRect } from "@quorvel/core/geometry/rect";
+import { rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import { defaultTextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import type { RedactionArea } from "@quorvel/editing/content/redaction/page-redaction/redactionRecords";
 import { redactPages } from "@quorvel/editing/content/redaction/page-redaction/redactPages";
@@ -36,6 +38,7 @@ import { metricScalePresets } from "@quorvel/measure/scales/drawingScale";
 import { PDFArray, PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { newTextPlace } from "@quorvel/text/editing/textWriter/layoutText";
 import { addTextToPage } from "@quorvel/text/editing/textWriter/textWriter";
+import { addVerticalText, newColumnsPlace } from "@quorvel/text/editing/vertical-text/addVerticalText";
 import { beginMove } from "@quorvel/tools/editing/gestures/moveGesture";
 import { SHEET_SIZE, STORED_SHEETS, sheetsFile } from "@quorvel/viewer/document/testSheets";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
@@ -322,6 +325,14 @@ const WAYS: { readonly [what: string]: (page: number) => unknown } = {
     return all;
   },
   "a text box is drawn": (page) => drawn(page, "freeText", [100, 300], [200, 350]),
+  "a text box follows its text": async (page) => {
+    await drawn(page, "freeText", [100, 300]);
+    const [markup] = store().onPage(page);
+    if (markup?.type !== "freetext") return null;
+    const typed = { ...markup, contents: "Typed", box: freeTextBoxFor(markup, "Typed") };
+    const [text] = markupDrawingList(typed).filter((item) => item.kind === "text");
+    return [seen(updateAnnotation(typed, {})), number(rectWidth(text!.box) * STORED_SHEETS[page].geometry.userUnit)];
+  },
   "a rectangle is drawn": (page) => drawn(page, "rectangle", [100, 300], [200, 350]),
   "a stamp is placed": (page) => drawn(page, "stamp", [300, 250]),
   "a marker is counted": (page) => drawn(page, "count", [300, 250]),
@@ -348,6 +359,15 @@ const WAYS: { readonly [what: string]: (page: number) => unknown } = {
         const [at, size] = [onPage(index, 300, 200), 12 / geometry.userUnit];
         const place = newTextPlace(document, index, boxFromDrag(readerSpace(geometry), at, at, NEW_TEXT_SIZE), size);
         addTextToPage(document, index, { ...place, text: "TYPED by hand", style: { ...defaultTextStyle, size } });
+      }
+      return savePdf(document);
+    }),
+  "a vertical text is typed onto the sheet": (page) =>
+    writtenText(page, "文", async () => {
+      const document = await loadPdf(file);
+      for (const [index, { geometry, toPage }] of STORED_SHEETS.entries()) {
+        const place = newColumnsPlace(document, index, transformRect(toPage, { x1: 300, y1: 100, x2: 350, y2: 200 }));
+        addVerticalText(document, index, { ...place, text: "文字", style: { size: 12 / geometry.userUnit } });
       }
       return savePdf(document);
     }),
@@ -382,7 +402,7 @@ const WAYS: { readonly [what: string]: (page: number) => unknown } = {
   },
   "a text field is drawn by a click": async (page) => {
     const rect = usualBox("text", readerSpace(STORED_SHEETS[page].geometry), onPage(page, 300, 200));
-    const bytes = await designForm(file, (designer) => designer.add({ kind: "text", page, rect }));
+    const bytes = await designForm(file, (designer) => designer.add({ kind: "text", name: "Text 1", page, rect }));
     const { node } = (await loadPdf(bytes)).getPages()[page];
     const field = node.context.lookup(node.Annots()!.get(0), PDFDict);
     const { x, y, width, height } = field.lookup(PDFName.of("Rect"), PDFArray).asRectangle();
@@ -427,7 +447,7 @@ const WAYS: { readonly [what: string]: (page: number) => unknown } = {
     return seen(store().get(id)!);
   },
   "a symbol is looked for": async (page) => {
-    const searched = (await searchedPage(page + 1))!;
+    const searched = (await searchedPage(screen.adapter, page + 1))!;
     const { width, height, data } = searched.image;
     const place = placeOnPage({ x: 30, y: 30, w: 60, h: 15, score: 1 } as SymbolMatch, searched);
     return [width, height, data[width * 300 + 30] < 255, seenBox(page, place)];

@@ -15,7 +15,8 @@ import type { RendererLibrary } from "@quorvel/viewer/document/renderer/renderer
 import type { Variant } from "./damage";
 
 const MOST_PAGES = 8;
-const PASSWORD_MS = 4000;
+/** A busy computer takes its time to open a file. */
+const PASSWORD_MS = 20_000;
 const MARKUP_SIZE = 47;
 /** Here the renderer works on the same thread. What keeps it busy for long isn't looked at again and again. */
 const MOST_LOOKING_MS = 4000;

@@ -10,6 +10,8 @@ export function setProfile(profile: HubProfile): void {
   if (profile.name) setAuthorName(profile.name);
 }
 
+keptProfile.onSetElsewhere((profile) => hubStore.set({ profile }));
+
 /** An empty address is the one of the beginning again. One that the site named stays the site's: it may name another. */
 export function setSessionServer(address: string): void {
   const sessionServer = address.trim() || DEFAULT_SESSION_SERVER;

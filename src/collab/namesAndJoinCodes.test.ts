@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import {
   checkItemName,
+  fittingFileName,
   formatJoinCode,
   isEmailAddress,
   newJoinCode,
@@ -20,6 +21,17 @@ test("names that a file system or a person could stumble over are refused", () =
   ]);
   expect(checkItemName("aux.txt").message).toBe("That name is reserved by the file system.");
   expect(checkItemName('a"b').message).toBe('Names cannot contain \\ / : * ? " < > |');
+});
+
+test.each([
+  ['A-101: "Ground/floor?".pdf', "A-101- -Ground-floor--.pdf"],
+  [" plan . ", "plan"],
+  ["con.pdf", "con-.pdf"],
+  ["\t..", "-"],
+  [" ", "drawing.pdf"],
+  [`${"ü".repeat(300)}.pdf`, `${"ü".repeat(251)}.pdf`],
+])("a file that somebody called %j elsewhere becomes %j", (name, fitting) => {
+  expect([fittingFileName(name), checkItemName(fitting).ok]).toEqual([fitting, true]);
 });
 
 test("a taken name gets the next free number before its extension", () => {

@@ -13,8 +13,11 @@ export interface CheckedName {
 
 const FORBIDDEN = ["\\", "/", ":", "*", "?", '"', "<", ">", "|"] as const;
 const RESERVED = /^(con|prn|aux|nul|com[1-4]|lpt[1-3])$/;
+const MAX_NAME = 255;
 
-export function checkItemName(text: string, max = 255): CheckedName {
+const isForbidden = (character: string) => character < " " || FORBIDDEN.some((one) => one === character);
+
+export function checkItemName(text: string, max = MAX_NAME): CheckedName {
   const name = text.trim();
   const [problem, message] = problemOf(name, max) ?? [null, ""];
   return { ok: problem === null, name, problem, message };
@@ -23,7 +26,6 @@ export function checkItemName(text: string, max = 255): CheckedName {
 function problemOf(name: string, max: number): readonly [NameProblem, string] | null {
   if (name === "") return ["empty", "Enter a name."];
   if ([...name].length > max) return ["too-long", `Use ${max} characters or fewer.`];
-  const isForbidden = (character: string) => character < " " || FORBIDDEN.some((one) => one === character);
   if ([...name].some(isForbidden)) return ["forbidden-character", `Names cannot contain ${FORBIDDEN.join(" ")}`];
   if (RESERVED.test(name.toLowerCase().replace(/\.[^.]*$/, ""))) {
     return ["reserved", "That name is reserved by the file system."];
@@ -34,6 +36,23 @@ function problemOf(name: string, max: number): readonly [NameProblem, string] | 
 /** The sentence for a name that is no good. */
 export function itemNameProblem(text: string, max?: number): string | null {
   return checkItemName(text, max).message || null;
+}
+
+/** The closest good name for a file that somebody named elsewhere: not every system refuses what `checkItemName` does. */
+export function fittingFileName(text: string, max = MAX_NAME): string {
+  const name = Array.from(text, (character) => (isForbidden(character) ? "-" : character)).join("");
+  const fitting = name.replace(/[\s.]+$/, "").trim();
+  const [, stem = "", ending = ""] = /^(.*?)(\.[^.]{1,7})?$/s.exec(fitting) ?? [];
+  switch (checkItemName(fitting, max).problem) {
+    case "empty":
+      return "drawing.pdf";
+    case "too-long":
+      return `${[...stem].slice(0, max - ending.length).join("")}${ending}`;
+    case "reserved":
+      return `${stem}-${ending}`;
+    default:
+      return fitting;
+  }
 }
 
 const comparable = (name: string) => name.trim().toLocaleLowerCase();

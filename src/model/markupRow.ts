@@ -52,6 +52,8 @@ export interface MarkupRow extends StatusRow {
   /** The markup's corner on the page as it is shown, unzoomed. */
   readonly place: { readonly top: number; readonly left: number };
   readonly measurement?: MarkupMeasurement;
+  /** What else is measured in its group, which has one row in lists: totals add it up. */
+  readonly measuredMembers?: readonly MarkupRow[];
 }
 
 /** Whether the person may not change a markup: it is locked, or somebody else's. */
@@ -129,6 +131,8 @@ export interface MarkupMeasurement {
   readonly value: number;
   /** As it is written: "m", "sq ft", "cu m", "ea", "deg". */
   readonly unit: string;
+  /** Feet or metres, as the scale has them, where its label tells the others. */
+  readonly scaleUnit?: "ft" | "m";
   /** The measurement as its label shows it. */
   readonly display: string;
   /** The scale as text; empty for what needs none. */

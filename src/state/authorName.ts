@@ -24,6 +24,11 @@ export function requireAuthorName(): Promise<string> {
   return pending;
 }
 
+// It can be given elsewhere meanwhile, as in the settings.
+appStore.subscribe(() => {
+  if (question.get().request && hasAuthorName()) answerAuthorName(appStore.get().author);
+});
+
 /** For the view that asks. */
 export function answerAuthorName(name: string): void {
   const { request } = question.get();

@@ -320,6 +320,15 @@ test("a big drawing is saved elsewhere part by part, and isn't opened a second t
   expect(received("desktop:open")).toMatchObject({ token: combined });
 });
 
+test("a drawing on a share that hangs keeps no other from being opened", async () => {
+  const { host, folder, shell, received } = await startTestShell(["hangs.pdf", "plan.pdf"]);
+  await writeFile(join(folder, "plan.pdf"), "plan");
+  void shell.drawings.turns.take(join(folder, "hangs.pdf"), () => new Promise(() => {}));
+  host.send("desktop:ready", []);
+  await vi.waitUntil(() => received("desktop:open"), 5000);
+  expect(received("desktop:open")).toMatchObject({ name: "plan.pdf" });
+});
+
 test("only picked and listed files are opened", async () => {
   const app = await startTestShell();
   const { host, folder } = app;
@@ -335,6 +344,10 @@ test("only picked and listed files are opened", async () => {
   expect(await told("desktop:open-picked", join(folder, "plan.pdf"))).toBe("That file cannot be opened here.");
   expect(await told("desktop:open-picked", 1)).toBe("That file cannot be opened here.");
   expect(await told("desktop:open-picked", 2)).toBe("gone.pdf could not be found. It may have been moved or deleted.");
+  await mkdir(join(folder, "sheets.pdf"));
+  host.pickedPaths.set(3, join(folder, "sheets.pdf"));
+  expect(await told("desktop:open-picked", 3)).toBe("sheets.pdf could not be opened.");
+  expect(host.dialogs.shown.at(-1)?.detail).toBe("sheets.pdf is not a file.");
   expect(app.received("desktop:open")).toBeUndefined();
 
   await open(app, "plan.pdf");

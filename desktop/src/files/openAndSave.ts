@@ -122,7 +122,8 @@ export class DrawingFiles {
         this.#pending.push(...paths.slice(index));
         return;
       }
-      await this.#open(path);
+      // One on a share that hangs keeps no other waiting.
+      await Promise.race([this.#open(path), wait(PATIENCE_MS, undefined, { ref: false })]);
     }
   }
 
@@ -407,7 +408,11 @@ export class DrawingFiles {
       this.recent.forget(path);
       const advice = this.lost.includes(path) ? " Open it under this name to get back what you hadn't saved." : "";
       this.#window.showError(`${name} could not be found. It may have been moved or deleted.${advice}`, path);
-    } else this.#window.showError(`${name} could not be opened.`, asSentence(diskReason(error)) || path);
+      return;
+    }
+    // What the system says begins in small letters. Our own sentences begin with the file's name.
+    const reason = error.code ? asSentence(diskReason(error)) : error.message;
+    this.#window.showError(`${name} could not be opened.`, reason || path);
   }
 }
 

@@ -2,7 +2,7 @@ import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { createAnnotation, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { describe, expect, test, vi } from "vitest";
 import { awaitFirstPaint } from "./awaitFirstPaint";
-import { fieldCalculator } from "./fieldCalculators";
+import { fieldCalculator, hidingFields } from "./fieldCalculators";
 import { hiddenWidgetsCss, onHiddenWidgetsChange, setHiddenWidgets } from "./hiddenWidgets";
 import { looksAlike, ownLookStillValid, stampOwnLook } from "./ownLook";
 import { checkInsertionMap, checkRemovalMap, splitByPageMap } from "./pageMaps";
@@ -65,6 +65,15 @@ test.each([
 ])("the script %j gives %j", (script, value) => {
   const fields: Record<string, string> = { a: "10", b: " 2.0" };
   expect(fieldCalculator(script)?.((name) => fields[name])).toBe(value);
+});
+
+test.each([
+  ['event.target.hidden = (this.getField("N.1").value=="" && getField("N.2").value == "");', ["N.1", "N.2"]],
+  ['event.target.hidden = (this.getField("N.1").value=="");', ["N.1"]],
+  ['event.target.hidden = (this.getField("N.1").value=="" || true);', null],
+  ['event.target.hidden = (getField("N.1").value=="" && );', null],
+])("%j hides its field while these are empty: %j", (script, fields) => {
+  expect(hidingFields(script)).toEqual(fields);
 });
 
 test("widgets on hidden layers are taken out of the forms layer", () => {

@@ -1,3 +1,4 @@
+import { numberOf } from "@quorvel/forms/fields/model/displayFormat";
 import type { FieldCalculator, FormModel } from "@quorvel/forms/fields/model/formModel";
 
 const MAX_SCRIPT = 2048;
@@ -9,10 +10,13 @@ const MAX_DEPTH = 24;
 export function installFieldCalculators(form: FormModel): number {
   let installed = 0;
   for (const { name, actions } of form.fields) {
-    const scripts = (actions.C ?? []).map(({ data }) => (data as { readonly JS?: unknown } | null)?.JS);
-    const calculator = scripts
-      .map((script) => (typeof script === "string" ? fieldCalculator(script) : null))
-      .find(Boolean);
+    const read = <Rule>(trigger: "C" | "V", readScript: (script: string) => Rule | null) =>
+      (actions[trigger] ?? [])
+        .map(({ data }) => (typeof data?.JS === "string" ? readScript(data.JS) : null))
+        .find((rule) => rule !== null);
+    const emptied = read("V", hidingFields);
+    if (emptied) form.setHiding(name, emptied);
+    const calculator = read("C", fieldCalculator);
     if (!calculator) continue;
     form.setCalculator(name, calculator);
     installed++;
@@ -32,6 +36,23 @@ export function fieldCalculator(script: string): FieldCalculator | null {
       return Number.isFinite(value) ? value : null;
     })
   );
+}
+
+const HIDES = /^\s*event\s*\.\s*target\s*\.\s*hidden\s*=\s*\((.*)\)\s*;?\s*$/s;
+const IS_EMPTY =
+  /\s*(?:this\s*\.\s*)?getField\s*\(\s*(["'])((?:\\.|(?!\1)[^\\])*)\1\s*\)\s*\.\s*value\s*==\s*(?:""|'')\s*(?:&&(?!$)|$)/y;
+
+/** The fields that are all empty while a script hides its own field, as forms do with subtotals; null for any other script. */
+export function hidingFields(script: string): readonly string[] | null {
+  const condition = script.length > MAX_SCRIPT ? undefined : HIDES.exec(script)?.[1].trimEnd();
+  if (!condition) return null;
+  const names: string[] = [];
+  for (IS_EMPTY.lastIndex = 0; IS_EMPTY.lastIndex < condition.length; ) {
+    const part = IS_EMPTY.exec(condition);
+    if (!part || names.length === MAX_NAMES) return null;
+    names.push(part[2].replace(/\\(.)/g, "$1"));
+  }
+  return names;
 }
 
 type NumberOf = (name: string) => number;
@@ -89,7 +110,7 @@ export function readQuotedText(text: string, position: number): { readonly text:
 
 /** A number as people type it into fields; 0 for everything else. */
 export function parseFieldNumber(value: unknown): number {
-  const number = typeof value === "string" ? Number(value.replace(/[,\s]/g, "")) : value;
+  const number = typeof value === "string" ? numberOf(value) : value;
   return typeof number === "number" && Number.isFinite(number) ? number : 0;
 }
 

@@ -9,6 +9,7 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { ToolSnapHit } from "@quorvel/tools/drawing/base/tool";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import type { FileAhead } from "../documents/lifecycle/shownFile";
+import type { StampPictures } from "../markups/stampPictures";
 import type { InnerOperations } from "./innerOperations";
 import type { OpenDrawing } from "./openDrawing";
 import type { OpenPreview } from "./openPreview";
@@ -55,6 +56,7 @@ export interface AdapterState {
   layers: readonly MarkupLayer[];
   /** The markups that were copied last, whichever drawing they are of. */
   clipboard: readonly Annotation[] | null;
+  readonly stampPictures: StampPictures;
   /** The status changes made since the page started, by `statusHistoryKey`: rows tell them from older ones. */
   readonly recordedHistory: Set<string>;
 }

@@ -52,7 +52,14 @@ test("work behind the adapter is waited for by its kind, and what comes meanwhil
   const done: string[] = [];
   const work = (name: string, ms: number) =>
     new Promise((resolve) => setTimeout(resolve, ms)).then(() => done.push(name));
-  adapter.trackBackgroundWork(work("reading", 40), "reading");
+  let endReading = () => {};
+  const reading = new Promise<void>((resolve) => {
+    endReading = resolve;
+  });
+  adapter.trackBackgroundWork(
+    reading.then(() => done.push("reading")),
+    "reading",
+  );
   adapter.trackBackgroundWork(
     work("writing", 5).then(() => {
       adapter.trackBackgroundWork(work("more", 5), "writing");
@@ -63,6 +70,7 @@ test("work behind the adapter is waited for by its kind, and what comes meanwhil
   await adapter.settleBackgroundWork("writing");
   expect(done).toEqual(["writing", "more"]);
   expect([adapter.hasBackgroundWork("writing"), adapter.hasBackgroundWork()]).toEqual([false, true]);
+  endReading();
   await adapter.settleBackgroundWork();
   expect([done.length, adapter.hasBackgroundWork()]).toEqual([3, false]);
 });

@@ -75,7 +75,7 @@ export function engineOperations(adapter: Adapter): EngineOperations & InnerEngi
       if (!markup) return null;
       const group = members(id);
       const sheet = adapter.readerSpace(markup.page + 1);
-      const stored = group.length > 0 ? group : [markup];
+      const stored = (group.length > 0 ? group : [markup]).map((member) => state.stampPictures.pictured(member));
       const shape = sheet ? stored.map((member) => markupAsSeen(member, sheet)) : stored;
       return copyableMarkupsXfdf(shape.map((member) => markedUpright(withoutKeys(member, keys))));
     },

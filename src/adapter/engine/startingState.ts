@@ -1,5 +1,6 @@
 import { appStore } from "@app/state/app-store/appStore";
 import { VersionTracker } from "@app/state/app-store/fileReading";
+import { StampPictures } from "../markups/stampPictures";
 import type { AdapterState } from "./adapter";
 
 /** What the adapter knows when the page starts. */
@@ -24,6 +25,7 @@ export function startingState(): AdapterState {
     background: new Map(),
     layers,
     clipboard: null,
+    stampPictures: new StampPictures(),
     recordedHistory: new Set(),
   };
 }

@@ -15,6 +15,8 @@ import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 export interface MeasuringToolParts {
   readonly style: DrawStyle;
   readonly settings: MeasureSettings;
+  /** Those that hold where a markup lies; null without a scale there. */
+  settingsAt(markup: Annotation): MeasureSettings | null;
   /** The group of new count markers. */
   readonly countGroup: string;
   readonly display: LabelDisplay;

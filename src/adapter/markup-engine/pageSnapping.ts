@@ -3,6 +3,7 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { ToolContext } from "@quorvel/tools/drawing/base/tool";
 import type { MarkupSelection } from "@quorvel/tools/selection/markupSelection";
 import { buildIndexInBackground } from "@quorvel/tools/snapping/backgroundIndex";
+import type { PageGeometryIndex } from "@quorvel/tools/snapping/pageGeometryIndex";
 import { PageSnapper } from "@quorvel/tools/snapping/pageSnapper";
 import type { Adapter } from "../engine/adapter";
 import type { OpenDrawing } from "../engine/openDrawing";
@@ -66,15 +67,21 @@ export function snapToDrawing({ state, anySnap }: Adapter, page: PageIndex, poin
   }
 }
 
+type PageLine = readonly [from: Point, to: Point, ink: number, isDashed: boolean];
+
+/** Lists that are still in use: a busy sheet has hundreds of thousands of lines. */
+const listed = new WeakMap<PageGeometryIndex, WeakRef<readonly PageLine[]>>();
+
 /** The lines of a page from end to end, each with how heavily it is drawn, and whether in dashes. */
-export async function pageLinesOf(
-  snapper: PageSnapper,
-  page: PageIndex,
-): Promise<[from: Point, to: Point, ink: number, isDashed: boolean][] | null> {
+export async function pageLinesOf(snapper: PageSnapper, page: PageIndex): Promise<readonly PageLine[] | null> {
   const index = await snapper.index(page);
   if (!index) return null;
-  return Array.from({ length: index.stats.segments }, (_, id) => {
+  const known = listed.get(index)?.deref();
+  if (known) return known;
+  const lines = Array.from({ length: index.stats.segments }, (_, id): PageLine => {
     const { ax, ay, bx, by, ink, dashed } = index.segment(id);
     return [{ x: ax, y: ay }, { x: bx, y: by }, ink, dashed];
   });
+  listed.set(index, new WeakRef(lines));
+  return lines;
 }

@@ -163,6 +163,7 @@ function connect(adapter: Adapter, open: OpenDrawing, viewer: PdfViewer, mk: Mar
     }),
     selection.events.on("selection-changed", ({ selected, added, removed }) => {
       appStore.set({ selection: selected });
+      state.stampPictures.draw(open, selection.annotations);
       // Lists and commands select, too: the handles have to follow without the pointer.
       const pages = new Set([...added, ...removed].map((id) => store.get(id)?.page));
       for (const page of pages) if (page !== undefined) viewer.markup.overlayChanged(page);

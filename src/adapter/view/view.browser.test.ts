@@ -1,11 +1,14 @@
+import { toolStyleFor } from "@app/model/saved-tools/toolStyle";
 import { appStore } from "@app/state/app-store/appStore";
 import { newPageIds } from "@app/state/drawing/drawing";
 import type { PageMoves } from "@app/state/engine-access/operations/paging";
 import type { GuideLine } from "@app/state/engine-access/operations/selectionAndSearch";
 import { measureStore } from "@app/state/panel-stores/measureStore";
+import { TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, DEFAULT_FLAGS } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { customScale } from "@quorvel/measure/scales/drawingScale";
+import { StyledCountTool } from "@quorvel/tools/drawing/placement/iconTools";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { TestScreen } from "../engine/testScreen";
@@ -180,6 +183,21 @@ test("pictures of pages come with and without markups", async () => {
   adapter.annotationStore()?.add({ ...square("red"), fillColour: { r: 255, g: 0, b: 0, a: 1 } });
   await draw();
   expect(inSquare()).toEqual([255, 0, 0, 255]);
+});
+
+test("markers that are added in bulk look like those of the count tool", async () => {
+  const { adapter } = screen;
+  const { toolStyles } = appStore.get();
+  const style = { ...toolStyleFor(toolStyles, "count"), color: "#00aa44", opacity: 0.5 };
+  appStore.set({ toolStyles: { ...toolStyles, count: style } });
+  measureStore.set({ countStyle: { ...measureStore.get().countStyle, shape: "diamond", size: 20 } });
+  adapter.addCountMarks49(1, [{ x: 100, y: 100 }], "Count");
+  adapter.setTool("count", style, adapter.state.toolOptions);
+  const tool = adapter.needDoc().mk!.tools.active as StyledCountTool;
+  expect(tool).toBeInstanceOf(StyledCountTool);
+  const [marker] = adapter.annotationStore()!.all();
+  expect(marker).toMatchObject({ colour: tool.style.colour, opacity: 0.5, strokeWidth: tool.style.strokeWidth });
+  expect(marker!.data[TAKEOFF_KEYS.countStyle]).toMatchObject({ shape: "diamond", size: 20 });
 });
 
 test("markers and notes are added in bulk, as one step each", () => {

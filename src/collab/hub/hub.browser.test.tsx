@@ -1,5 +1,5 @@
 import "@app/widgets/look";
-import { hubStore, navigateHub } from "@app/adapter/models/hubStore";
+import { closeHubDialog, hubStore, navigateHub, openHubDialog } from "@app/adapter/models/hubStore";
 import { appStore } from "@app/state/app-store/appStore";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
@@ -9,6 +9,7 @@ import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { setProfile, setSessionServer } from "../hubSettings";
+import { ProjectsApi } from "../library/shared-spaces/ProjectsApi";
 import { projectsApi } from "../library/shared-spaces/sharedProjects";
 import { readItemBlob } from "../library/store/itemFiles";
 import { PERSONAL } from "../library/store/libraryItems";
@@ -16,7 +17,14 @@ import { updateProject } from "../library/store/libraryLists";
 import { markedUpFile } from "../library/store/markedUpFile";
 import { library } from "../library/store/opened";
 import { openLibrary } from "../library/store/openLibrary";
-import { checkOutFile, inviteMembers, joinProject, revisionHistory, setFolderAccess } from "../projects/projectModel";
+import {
+  checkOutFile,
+  inviteMembers,
+  joinProject,
+  revisionHistory,
+  setFolderAccess,
+  setMemberPermissions,
+} from "../projects/projectModel";
 import { playInPage } from "../test-server/playInPage";
 import { TestSessionServer } from "../test-server/TestSessionServer";
 import { HubDialogs } from "./home/HubDialogs";
@@ -161,6 +169,11 @@ test("members of a project see and do what they may, and a join link is followed
   await expect.element(button("plan.pdf")).toBeVisible();
   await expect.element(button("Upload")).toBeDisabled();
   await expect.element(button("Costs")).not.toBeInTheDocument();
+  await updateProject(id, (project) => setMemberPermissions(project, ANN, BOB, "saveCopy", false));
+  await button("Actions for plan.pdf").click();
+  await expect.element(page.getByRole("menuitem", { name: "Download" })).toBeDisabled();
+  await expect.element(page.getByRole("menuitem", { name: "Start a session with it" })).toBeEnabled();
+  await userEvent.keyboard("{Escape}");
 
   // Opening the same link again after a failure counts.
   setProfile({ name: "", email: "" });
@@ -171,6 +184,30 @@ test("members of a project see and do what they may, and a join link is followed
   await join.click();
   await expect.element(page.getByText("This project is private. Ask its owner to invite you.")).toBeVisible();
   expect(hubStore.get().route.view).toBe("projects");
+});
+
+test("members who joined meanwhile aren't shown as invited", async () => {
+  const { id } = await sharedProject();
+  const cat = "cat@site.example";
+  await updateProject(id, (project) => inviteMembers(project, ANN, [cat], "viewer", new Date()).project);
+  await new ProjectsApi(SERVER, cat).join(id, "Cat Moss"); // in her own window
+  openHubDialog("members", id);
+  const members = page.getByRole("dialog");
+  await expect.element(members.getByText("Cat Moss")).toBeVisible();
+  await expect.element(members.getByText("- invited")).not.toBeInTheDocument();
+  closeHubDialog();
+});
+
+test("a folder stays while somebody has a file in it checked out", async () => {
+  const { id, file } = await sharedProject();
+  const folder = (await library().list(id, null))[0]!;
+  await library().move([file.id], id, folder.id);
+  await updateProject(id, (project) => checkOutFile(project, BOB, file.id, new Date()));
+  await menu("Costs", "Delete");
+  await page.getByRole("dialog").getByRole("button", { name: "Delete" }).click();
+  await expect.element(page.getByRole("dialog").getByText("plan.pdf is checked out.")).toBeVisible();
+  expect(await library().list(id, folder.id)).toHaveLength(1);
+  closeHubDialog();
 });
 
 test("a revision has the markups of the file in it, and nothing is written without a check-out", async () => {

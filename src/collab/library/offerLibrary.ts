@@ -1,6 +1,7 @@
 import { wantDrafts } from "@app/drawings/drafts/wantedDrafts";
 import { showToast } from "@app/state/app-store/toasts";
 import { messageOf } from "@quorvel/core/messageOf";
+import type { LibraryItem } from "./store/libraryItems";
 
 /** For start-up. From then on drawings can be saved to the library, whether or not the person has looked at it. */
 export function offerLibrary(): Promise<void> {
@@ -17,7 +18,7 @@ export async function openLeftFile(id: string, name: string): Promise<boolean> {
   const { library, openFromLibrary, openLibrary } = await import("./store");
   try {
     await openLibrary();
-    const item = await library().get(id);
+    const item = (await library().find(id)) ?? (await sharedFile(id));
     wantDrafts(id);
     await openFromLibrary(item, name);
     return true;
@@ -25,4 +26,13 @@ export async function openLeftFile(id: string, name: string): Promise<boolean> {
     console.warn("A file of the library could not be opened again:", error);
     return false;
   }
+}
+
+/** The files of shared projects are known only once their server has told of them. */
+async function sharedFile(id: string): Promise<LibraryItem> {
+  const { library } = await import("./store");
+  const { refreshSharedProjects } = await import("./shared-spaces/sharedProjects");
+  await refreshSharedProjects();
+  await library().recent(); // asks for all
+  return library().get(id);
 }

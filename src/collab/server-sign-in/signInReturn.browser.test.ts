@@ -5,6 +5,7 @@ import { setSessionServer } from "../hubSettings";
 import { playInPage } from "../test-server/playInPage";
 import { TestSessionServer } from "../test-server/TestSessionServer";
 import { noteLeaving, offerSessionServer } from "./signInReturn";
+import { currentSignIn, keepSignIn, onSignOut } from "./signIns";
 
 const SERVER = "http://sessions.example";
 
@@ -40,4 +41,17 @@ test("who comes back from a provider is signed in, and the code leaves the addre
   location.hash = "#/signin/code_of-Eve2";
   offerSessionServer();
   await expect.poll(() => appStore.get().toast).toMatchObject({ text: "That sign-in has expired.", kind: "error" });
+});
+
+test("whoever signs out in another window is signed out here, too, and stays it", () => {
+  const signIn = { token: "t", email: "ann@site.example", name: "Ann", expires: "2999-01-01", via: "password" };
+  keepSignIn(SERVER, signIn);
+  const signedOut = vi.fn();
+  const stop = onSignOut(SERVER, signedOut);
+  localStorage.setItem("quorvel-hub.signin", "{}"); // as the other window does
+  dispatchEvent(new StorageEvent("storage", { key: "quorvel-hub.signin" }));
+  expect([currentSignIn(SERVER), signedOut.mock.calls.length]).toEqual([null, 1]);
+  keepSignIn("http://other.example", signIn);
+  expect(localStorage.getItem("quorvel-hub.signin")).not.toContain(SERVER);
+  stop();
 });

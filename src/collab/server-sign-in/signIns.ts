@@ -27,6 +27,8 @@ const kept = keptSetting("quorvel-hub.signin", (stored) => {
 });
 
 const signInStore = new Store<SignIns>({ signIns: new Map(Object.entries(kept.get())) });
+// Whoever signs out in one window is signed out in all of them, and for good.
+kept.onSetElsewhere((signIns) => signInStore.set({ signIns: new Map(Object.entries(signIns)) }));
 
 function isSignIn(value: unknown): value is SignIn {
   return (

@@ -1,6 +1,7 @@
+import { Typing } from "@app/state/drawing/typing";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import type { MarkupPatch } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { type MarkupPatch, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { playInPage } from "../test-server/playInPage";
@@ -149,6 +150,34 @@ test("an hour without a connection, and a page that closes meanwhile, cost nothi
   await settle();
   expect([again.sheet, bob.sheet]).toEqual(["a:moved b offline:2", "a:moved b offline:2"]);
   expect([again.kept.entries.size, onServer()]).toEqual([0, "a b offline"]);
+});
+
+test("what somebody was typing when their page crashed reaches the others once they are back", async () => {
+  const [ann, bob] = [join(ANN), join(BOB)];
+  await settle();
+  const type = (id: string, ...texts: string[]) => {
+    const typing = new Typing(ann.drawing, id);
+    for (const contents of texts) {
+      typing.typed((markup) => updateAnnotation(markup, { contents }));
+      ann.send();
+    }
+    return typing;
+  };
+  ann.draw("dropped");
+  await settle();
+  type("dropped", "No").end();
+  ann.draw("ended");
+  type("ended", "Win", "Window").end(() => ann.draw("ended", "Window"));
+  ann.draw("typed");
+  type("typed", "D", "Door"); // before the server has told that it knows the markup
+  await settle();
+  expect([bob.sheet, ann.kept.entries.size]).toEqual(["dropped ended:Window typed", 1]);
+  ann.connection.stop();
+
+  const again = join(ANN, ann.kept);
+  await settle();
+  const all = "dropped ended:Window typed:Door";
+  expect([again.sheet, bob.sheet, again.notices, ann.kept.entries.size]).toEqual([all, all, [], 0]);
 });
 
 test("what the server refuses stays on the person's own sheet unless others have a newer copy", async () => {

@@ -17,10 +17,10 @@ import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { applyToolToEngine } from "@app/state/engine-access/engineCommands";
 import { ribbonHooks, startTabHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { applyToolColumns } from "@app/state/panel-stores/columnDefs";
-import { measureStore } from "@app/state/panel-stores/measureStore";
 import { markToolSetsHintDone } from "@app/state/panel-stores/toolSetsHint";
 import { showLeftPanel } from "@app/state/sidePanels";
 import { setMarkupLayers } from "../markup-and-view/layers";
+import { lendInputs } from "./lentInputs";
 import { isToolOfTab, tabOfTool, toolForTabSwitch } from "./ribbonTabs";
 import { lastToolsOfTabs, rememberLastTool, rememberStartTab, storedStartTab } from "./toolMemory";
 
@@ -76,6 +76,7 @@ export function chooseTool(tool: ToolKind, saved?: SavedTool): void {
     return;
   }
   offered = null;
+  lendInputs(saved);
   appStore.set(saved ? takeSaved(saved) : takePlain(kind));
   // Its question would keep what is drawn now from being finished. Moving the sheet only helps to answer it.
   if (kind !== "calibrate" && kind !== "pan") appStore.set({ calibration: null });
@@ -108,12 +109,9 @@ function subjectForPlain(tool: ToolKind): string {
 }
 
 function takeSaved(saved: SavedTool): AppPatch {
-  const { id, tool, style, subject, layer, measure, columns, countShape, countCode = "" } = saved;
+  const { id, tool, style, subject, layer, measure, columns } = saved;
   applyToolColumns(columns);
   lent.bySavedTool = subject;
-  if (tool === "count" && countShape) {
-    measureStore.set(({ countStyle }) => ({ countStyle: { ...countStyle, shape: countShape, label: countCode } }));
-  }
   markToolSetsHintDone();
   return {
     ...{ tool, subject, layer, activeSavedTool: id },

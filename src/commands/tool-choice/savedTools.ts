@@ -13,6 +13,7 @@ import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { messageOf } from "@quorvel/core/messageOf";
+import { inputsInHand } from "./lentInputs";
 
 /** These keep the units that they were saved with. */
 const MEASURING: readonly ToolKind[] = ["length", "polylength", "area", "perimeter", "count"];
@@ -20,11 +21,15 @@ const MEASURING: readonly ToolKind[] = ["length", "polylength", "area", "perimet
 /** Keeps the current tool with all its settings in the tool chest. */
 export function saveCurrentTool(name: string, set = ""): void {
   if (!name.trim()) return;
-  const { tool, subject, layer, style, measure, savedTools } = appStore.get();
+  const { tool, subject, layer, style, measure, savedTools, activeSavedTool } = appStore.get();
+  const columns = savedTools.find(({ id }) => id === activeSavedTool)?.columns;
+  const inputs = inputsInHand(tool);
   const saved: SavedTool = {
     ...{ id: newSavedToolId(), name: name.trim(), set: set.trim() || "My tools" },
     ...{ tool, subject, layer, style: { ...style } },
     ...(MEASURING.includes(tool) && { measure: { ...measure } }),
+    ...(inputs && { inputs }),
+    ...(columns && { columns }),
   };
   const isStored = setSavedTools(mergeSavedTools(savedTools, [saved]));
   appStore.set({ activeSavedTool: saved.id });

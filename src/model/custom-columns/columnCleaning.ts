@@ -1,4 +1,5 @@
 import { isPlainObject } from "@quorvel/core/plainObject";
+import { unitDimension } from "../measuring/quantity-units/unitRules";
 import { cleanOptions, isConstantName, isNameTaken } from "./columnChecks";
 import {
   COLUMN_LIMITS,
@@ -50,7 +51,7 @@ function storedEntries(list: unknown): Stored[] {
   return Array.isArray(list) ? list.slice(0, COLUMN_LIMITS.entries).filter(isPlainObject) : [];
 }
 
-function readColumn({ id, name: storedName, type, options, formula }: Stored): CustomColumn | null {
+function readColumn({ id, name: storedName, type, options, formula, measuredIn }: Stored): CustomColumn | null {
   const name = readText(storedName, COLUMN_LIMITS.name);
   if (typeof id !== "string" || !/^[\w-]{1,40}$/.test(id) || !name || !isColumnKind(type)) return null;
   const column = { id, name, type };
@@ -58,7 +59,16 @@ function readColumn({ id, name: storedName, type, options, formula }: Stored): C
     const texts = Array.isArray(options) ? options.filter((option) => typeof option === "string") : [];
     return { ...column, options: cleanOptions(texts) };
   }
-  return type === "formula" ? { ...column, formula: readText(formula, COLUMN_LIMITS.formula) } : column;
+  if (type !== "formula") return column;
+  const units = readUnits(measuredIn);
+  return { ...column, formula: readText(formula, COLUMN_LIMITS.formula), ...(units && { measuredIn: units }) };
+}
+
+/** Each unit measures something else. */
+function readUnits(value: unknown): readonly string[] | null {
+  if (!Array.isArray(value)) return null;
+  const units = value.filter((unit) => typeof unit === "string" && unitDimension(unit) !== null);
+  return units.length > 0 ? [...new Map(units.map((unit) => [unitDimension(unit)!.dimension, unit])).values()] : null;
 }
 
 function isColumnKind(value: unknown): value is ColumnKind {

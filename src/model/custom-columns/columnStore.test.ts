@@ -54,7 +54,7 @@ test("cleans what was stored", () => {
       { id: "no blanks", name: "X", type: "text" },
       { id: "constructor", name: "Y", type: "constructor" },
       { id: "c", name: "Kind", type: "choice", options: ["x", 5, " x", ""] },
-      null,
+      { id: "d", name: "Cost", type: "formula", formula: "1", measuredIn: ["m", 5, "ft", "sq m", "pounds"] },
       ...fifty,
     ],
     constants: [
@@ -77,6 +77,7 @@ test("cleans what was stored", () => {
     columns: [
       { id: "a", name: "Rate", type: "number" },
       { id: "c", name: "Kind", type: "choice", options: ["x"] },
+      { id: "d", name: "Cost", type: "formula", formula: "1", measuredIn: ["ft", "sq m"] },
       ...fifty.slice(0, 44),
     ],
     constants: [{ name: "a", value: 1 }],

@@ -26,6 +26,11 @@ export interface CustomColumn {
   readonly options?: readonly string[];
   /** Formula columns only. */
   readonly formula?: string;
+  /**
+   * Formula columns only: the units in which {Measured} is told, such as "m", "sq m" and "cu m". Lists change their units
+   * with the labels on the sheet, and a rate for a metre must not become one for a foot.
+   */
+  readonly measuredIn?: readonly string[];
 }
 
 export interface FormulaConstant {

@@ -8,12 +8,17 @@ export interface FrontChange {
   readonly before: Drawing | null;
 }
 
-const events = new Emitter<{ change: FrontChange }>({
+const events = new Emitter<{ change: FrontChange; seen: Drawing }>({
   onListenerError: (error) => console.error("A listener of the drawing in front failed:", error),
 });
 let front: Drawing | null = null;
-/** The drawing in front, or the last that was: between two, and during a page edit, there is none. It may be closed, and is big. */
+/**
+ * The drawing that the person has before them, or the last that they had: between two, and during a page edit, there is none.
+ * It may be closed, and is big.
+ */
 let latest: WeakRef<Drawing> | null = null;
+/** How many pieces of work have a drawing in front that the person didn't ask to see. */
+let visits = 0;
 
 /** The drawing that is shown and ready, or null. */
 export function frontDrawing(): Drawing | null {
@@ -38,8 +43,26 @@ export function setFrontDrawing(drawing: Drawing | null, turn: Turn): void {
   if (drawing === front) return;
   const before = front;
   front = drawing;
-  if (drawing) latest = new WeakRef(drawing);
+  const isSeen = noteSeen();
   events.emit("change", { drawing, before });
+  if (isSeen && drawing) events.emit("seen", drawing);
+}
+
+/** For work that needs another drawing in front for a moment: what belongs to the one that the person sees stays open. */
+export async function whileVisiting<Result>(work: () => Promise<Result>): Promise<Result> {
+  visits++;
+  try {
+    return await work();
+  } finally {
+    visits--;
+    if (noteSeen() && front) events.emit("seen", front);
+  }
+}
+
+function noteSeen(): boolean {
+  if (visits > 0 || !front) return false;
+  latest = new WeakRef(front);
+  return true;
 }
 
 /** Returns the function that removes the listener. */
@@ -50,8 +73,8 @@ export function onFrontChange(listener: (change: FrontChange) => void): () => vo
 /** Tells of each drawing that takes the place of another; one that is shown anew does not. For what was chosen for one alone. */
 export function onOtherDrawing(listener: (drawing: Drawing) => void): () => void {
   let last = latest;
-  return onFrontChange(({ drawing }) => {
-    if (!drawing || drawing === last?.deref()) return;
+  return events.on("seen", (drawing) => {
+    if (drawing === last?.deref()) return;
     last = latest;
     listener(drawing);
   });
@@ -78,8 +101,7 @@ export function closeWithDrawing(close: () => void, seen: WeakRef<Drawing> | nul
     close();
   };
   const offs = [
-    onFrontChange(({ drawing }) => {
-      if (!drawing) return;
+    events.on("seen", (drawing) => {
       if (own && own.deref() !== drawing) end();
       else own = latest;
     }),

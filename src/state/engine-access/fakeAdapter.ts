@@ -103,6 +103,7 @@ export function fakeAdapter(overrides: Partial<MarkupAdapter> = {}): MarkupAdapt
     readXfdfForDocument: (xfdf) => readXfdf(xfdf),
     exportXfdf: () => "",
     exportXfdfInSlices: async () => "",
+    xfdfForOthers: async (xfdf) => xfdf,
     elementsBesideMarkups: () => [],
 
     setLayers: nothing,

@@ -9,6 +9,7 @@ import {
   type CustomColumn,
 } from "@app/model/custom-columns/columnTypes";
 import { coerceColumnValue, recordByKey } from "@app/model/custom-columns/columnValues";
+import { joinColumnStores } from "@app/model/custom-columns/joinColumns";
 import type { PresetColumn } from "@app/model/saved-tools/savedTool";
 import { Emitter } from "@quorvel/core/events/emitter";
 import { noteChange } from "../drawing/changes";
@@ -45,8 +46,8 @@ function keepColumnDefs(defs: ColumnStore): void {
   events.emit("set", defs);
 }
 
-export function onColumnDefsSet(listener: (defs: ColumnStore) => void): void {
-  events.on("set", listener);
+export function onColumnDefsSet(listener: (defs: ColumnStore) => void): () => void {
+  return events.on("set", listener);
 }
 
 /** Tells where the columns of the current profile come from. */
@@ -68,6 +69,13 @@ export function exportColumnDefs(): string | null {
 export function loadColumnDefs(text?: string | null): void {
   const own = text ? readColumnStoreText(text) : null;
   columnDefsStore.set({ defs: own ?? profileDefs() ?? EMPTY_COLUMN_STORE, isOwn: own !== null });
+}
+
+/** Puts columns, as `exportColumnDefs` wrote them, after those that the drawing in front has. */
+export function addColumnDefs(text: string | null): void {
+  const before = currentColumnDefs();
+  const { store } = joinColumnStores(before, (text && readColumnStoreText(text)) || EMPTY_COLUMN_STORE);
+  if (writeColumnStoreText(store) !== writeColumnStoreText(before)) setColumnDefs(store);
 }
 
 let pendingValues: ColumnValues = {};
@@ -95,10 +103,10 @@ export function applyToolColumns(toolColumns: readonly PresetColumn[] | null | u
 
 function withToolColumns({ columns, constants }: ColumnStore, toolColumns: readonly PresetColumn[]): CustomColumn[] {
   const all = [...columns];
-  for (const { name } of toolColumns) {
+  for (const { name, type = "text" } of toolColumns) {
     if (all.length >= COLUMN_LIMITS.entries) break;
     if (columnNamed(all, name)) continue;
-    const made = validateColumn(all, name, "text", "", newColumnId(), constants);
+    const made = validateColumn(all, name, type, "", newColumnId(), constants);
     if (made.ok) all.push(made.column);
   }
   return all;

@@ -4,7 +4,7 @@ import { useAppStore } from "../app-store/useAppStore";
 import { useStore } from "../useStore";
 import { columnDefsStore } from "./columnDefs";
 import { type MeasureState, measureStore } from "./measureStore";
-import { type PagePanelState, pagePanelStore } from "./pagePanelStore";
+import { type PagePanelState, pageLabelsOrNumbers, pagePanelStore } from "./pagePanelStore";
 import { showsToolSetsHint, toolSetsHintStore } from "./toolSetsHint";
 
 export function useMeasureStore<Value>(selector: (state: MeasureState) => Value): Value {
@@ -13,6 +13,15 @@ export function useMeasureStore<Value>(selector: (state: MeasureState) => Value)
 
 export function usePagePanelStore<Value>(selector: (state: PagePanelState) => Value): Value {
   return useStore(pagePanelStore, selector);
+}
+
+/** What the sheets of the drawing in front are called where people type pages. */
+export function useSheetLabels(): readonly string[] {
+  const count = useAppStore(({ doc }) => doc.pages.length);
+  return pageLabelsOrNumbers(
+    usePagePanelStore(({ facts }) => facts),
+    count,
+  );
 }
 
 const NO_PAGES: readonly PageNumber[] = [];

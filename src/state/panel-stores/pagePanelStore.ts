@@ -50,6 +50,10 @@ export interface InsertSource {
   readonly name: string;
   readonly bytes: Uint8Array;
   readonly pageCount: number;
+  /** Nobody needs the password of their file for them any more. */
+  readonly isUnlocked?: boolean;
+  /** What is missing in a damaged file. */
+  readonly loss?: string | null;
   readonly fileCount?: number;
   readonly parts?: readonly { readonly name: string; readonly pages: number; readonly size: number }[];
 }

@@ -1,3 +1,4 @@
+import { renderPageArea } from "@app/commands/content/picture-and-snip/areaPictures";
 import { applyRedactionMarks } from "@app/commands/content/redaction-marks/applying";
 import { markTextForRedaction } from "@app/commands/content/redaction-marks/marks";
 import { saveProtectedCopy, saveUnprotectedCopy } from "@app/commands/document-tools/protectedCopies";
@@ -9,6 +10,7 @@ import { downloadMarkupsCsv, downloadMarkupsSummary } from "@app/drawings/export
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { tabsInstalled } from "@app/drawings/tabs/drawingTabs";
 import { exportMarkupsXml } from "@app/markuplist/outputs/markupsXml";
+import { defaultDisciplines } from "@app/model/sheets/sheetNumbers";
 import { appStore } from "@app/state/app-store/appStore";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { startApp } from "@app/ui/shell/start/startPage";
@@ -18,6 +20,7 @@ import { BLACK } from "@quorvel/core/geometry/colour";
 import type { Colour, Rect } from "@quorvel/core/geometry/geometry";
 import { quadFromRect } from "@quorvel/core/geometry/quad";
 import { DEFAULT_PERMISSIONS } from "@quorvel/pdf/security/password-protection/permissions";
+import { saveSplitByDiscipline } from "../document-tools/disciplines/saveByDiscipline";
 import { saveSplitCopy } from "../document-tools/split/splitCopies";
 import { type ExportFormat, exportDrawing } from "./exportDrawing";
 import { makeLightCopy } from "./light-copy-and-web-page/lightCopy";
@@ -37,6 +40,13 @@ const run = { signal: new AbortController().signal, onProgress: () => {} };
 const images = { dpi: 72, range: "", quality: 90, oneTiff: true, tiffCompression: "none" } as const;
 const printed = { markups: true, watermark: "", grayscale: false, quality: "normal", layout: null } as const;
 const passwords = { openPassword: "key", permissionsPassword: "owner", permissions: DEFAULT_PERMISSIONS };
+const disciplines = {
+  rows: defaultDisciplines,
+  moves: new Map(),
+  renames: new Map(),
+  indexPage: false,
+  insertInSet: false,
+};
 const formats: readonly ExportFormat[] = ["docx", "xlsx", "pptx", "txt", "rtf", "html", "png", "jpeg"];
 
 const WAYS: Readonly<Record<string, () => Promise<unknown>>> = {
@@ -53,6 +63,12 @@ const WAYS: Readonly<Record<string, () => Promise<unknown>>> = {
   "protected copy": () => saveProtectedCopy(passwords),
   "unprotected copy": () => saveUnprotectedCopy("owner"),
   "split copy": () => saveSplitCopy({ kind: "pages", every: 1 }),
+  "copies by discipline": () =>
+    saveSplitByDiscipline({ ...disciplines, sheets: [{ page: 1, number: "A-101", title: "", revision: "" }] }, true),
+  snip: async () => {
+    const area = await renderPageArea(0, { x1: 0, y1: 0, x2: 400, y2: 300 }, 1);
+    sent.push(["snip.png", new Uint8Array(await (await area.convertToBlob()).arrayBuffer())]);
+  },
   "extracted page": () => extractPages([1], true, false),
   "printed PDF": () => print({ ...printed, range: "all", comments: true, download: true }),
   "markups summary": downloadMarkupsSummary,

@@ -61,6 +61,8 @@ const TABLE: readonly (readonly [way: string, kind: Kind, shown: readonly Trait[
   ["light copy", "pdf", ["names", "SCREENONLY8"]],
   ["protected copy", "pdf", ["names", "SCREENONLY8"]],
   ["split copy", "pdf", ["names", "SCREENONLY8"]],
+  ["copies by discipline", "pdf", ["names", "SCREENONLY8"]],
+  ["snip", "picture", ["names", "SCREENONLY8"]],
   ["extracted page", "pdf", ["names", "SCREENONLY8"]],
   ["printed PDF", "pdf", ["names"]],
   ["markups summary", "pdf", ["names", "SCREENONLY8"]],
@@ -70,7 +72,7 @@ const TABLE: readonly (readonly [way: string, kind: Kind, shown: readonly Trait[
 ];
 
 /** Where no markup was asked for, and where the dialog tells. */
-const UNTOLD: readonly string[] = ["picture without markups", "light copy"];
+const UNTOLD: readonly string[] = ["picture without markups", "light copy", "snip"];
 
 const PROGRAMS = ["pdftotext", "qpdf", "mutool", "gs"];
 const missing = PROGRAMS.filter((name) => !findProgram(name));
@@ -132,14 +134,15 @@ describe.skipIf(missing.length > 0)(
       expect(seen).toEqual([...shown].sort());
       if (!UNTOLD.includes(way)) expect(files[0].told).toContain("1 hidden markup left out.");
       // Whoever gets a copy with its layers can show them all.
-      const hasLayers = /copy|extracted|PDF with/.test(way) && !UNTOLD.includes(way);
+      const hasLayers = /cop(?:y|ies)|extracted|PDF with/.test(way) && !UNTOLD.includes(way);
       expect(files[0].told.includes("1 hidden layer is in the file and can be shown again.")).toBe(hasLayers);
     });
 
     test("copies of a protected drawing are protected, unless they are to be free", () => {
       const pdfs = guarded.flatMap(({ way, name, bytes }) => {
         const data = Buffer.from(bytes, "base64");
-        const inside = name.endsWith(".zip") ? Object.values(unzipSync(data)) : name.endsWith(".pdf") ? [data] : [];
+        const files = name.endsWith(".zip") ? Object.entries(unzipSync(data)) : [[name, data] as const];
+        const inside = files.flatMap(([path, file]) => (path.endsWith(".pdf") ? [file] : []));
         return inside.map((pdf) => [way, isLocked(pdf)] as const);
       });
       const ways = TABLE.filter(([, kind]) => kind === "pdf").map(([way]) => way);

@@ -8,6 +8,7 @@ import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useChosenPages, usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { Button } from "@app/widgets/button/Button";
+import { ChosenSheets } from "@app/widgets/dialog-shell/ChosenSheets";
 import { closePageDialog } from "@app/widgets/dialog-shell/closePageDialog";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { usePageRangeText } from "@app/widgets/dialog-shell/PageRangeField";
@@ -152,6 +153,7 @@ function PagesToPrint({ range, setRange, typed }: PagesToPrintProps) {
           onChange={(event) => setText(event.target.value)}
         />
       </div>
+      {range === "pages" && <ChosenSheets pages={pages} />}
     </fieldset>
   );
 }

@@ -23,7 +23,10 @@ const told = new Set<string>();
 export function installNoTextDragHint(): () => void {
   let pressed: Point | null = null;
   const onDown = ({ target, button, isPrimary, clientX, clientY }: PointerEvent) => {
-    const isOnSheet = target instanceof Element && target.closest(".viewport") !== null;
+    // Fields are filled in there, drawn and moved: none of that selects text.
+    const isOnSheet =
+      target instanceof Element &&
+      target.closest(".qv-fill-place, .qv-field, .viewport")?.matches(".viewport") === true;
     // A tool that is put away by its drag has selected nothing.
     const isSelecting = appStore.get().tool === "select";
     pressed = isOnSheet && isSelecting && button === 0 && isPrimary ? { x: clientX, y: clientY } : null;

@@ -132,7 +132,7 @@ test("the bar of read mode fades after a while, and comes back with the next key
   const bar = page.getByRole("toolbar", { name: "Read mode" });
   await expect.element(bar).not.toHaveAttribute("data-faded");
   expect(page.getByRole("button", { name: "Previous page" }).element()).toBeDisabled();
-  await vi.waitFor(() => expect(bar.element()).toHaveAttribute("data-faded"), 4000);
+  await vi.waitFor(() => expect(bar.element()).toHaveAttribute("data-faded"));
   await userEvent.keyboard("x");
   await expect.element(bar).not.toHaveAttribute("data-faded");
 });

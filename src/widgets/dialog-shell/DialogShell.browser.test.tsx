@@ -1,5 +1,5 @@
 import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
-import { setFrontDrawing } from "@app/state/drawing/front";
+import { setFrontDrawing, whileVisiting } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
 import { createRoot } from "react-dom/client";
 import { expect, test, vi } from "vitest";
@@ -25,6 +25,10 @@ test("a dialog closes with its drawing, unless it asks something or is about fil
   await vi.waitFor(() => expect(document.querySelectorAll("dialog")).toHaveLength(3));
   await show(null);
   await show(plan); // a page edit
+  await whileVisiting(async () => {
+    await show(other); // for its picture, unseen
+    await show(plan);
+  });
   expect(closed).toEqual([]);
   await show(other);
   expect(closed).toEqual(["plain"]);

@@ -1,10 +1,8 @@
-import { countText } from "@app/model/wording";
-import { useAppStore } from "@app/state/app-store/useAppStore";
-import { usePagePanelStore } from "@app/state/panel-stores/hooks";
-import { pageLabelsOrNumbers } from "@app/state/panel-stores/pagePanelStore";
-import { formatPageRange, parsePageRange, runsOf } from "@quorvel/editing/pages/sequence/pageRanges";
+import { useSheetLabels } from "@app/state/panel-stores/hooks";
+import { formatPageRange, parsePageRange } from "@quorvel/editing/pages/sequence/pageRanges";
 import { useState } from "react";
 import { Field } from "../field/Field";
+import { chosenSheetsText } from "./chosenSheetsText";
 
 interface PageRangeFieldProps {
   /** May be empty where the text beside the field says enough. */
@@ -21,7 +19,7 @@ export function PageRangeField({ label, range, hint }: PageRangeFieldProps) {
   return (
     <Field
       label={label}
-      hint={hint ?? chosenSheets(range.pages ?? pages.map((page) => page + 1), labels)}
+      hint={hint ?? chosenSheetsText(range.pages ?? pages.map((page) => page + 1), labels)}
       error={error}
     >
       <input
@@ -35,25 +33,6 @@ export function PageRangeField({ label, range, hint }: PageRangeFieldProps) {
       />
     </Field>
   );
-}
-
-const MAX_SHOWN_RUNS = 3;
-
-/** "3 sheets: A-101 to A-103", so that nobody has to guess whether a number was read as a label. */
-function chosenSheets(pages: readonly number[], labels: readonly string[]): string | undefined {
-  if (pages.length === 0) return undefined;
-  const nameOf = (page: number) => {
-    const label = labels[page - 1] ?? "";
-    const isOwn = label !== "" && labels.indexOf(label) === labels.lastIndexOf(label);
-    if (!isOwn) return `page ${page}`;
-    const isOtherNumber = /^\d+$/.test(label) && Number(label) !== page;
-    return isOtherNumber ? `${label} (page ${page})` : label;
-  };
-  const runs = runsOf(pages);
-  const names = runs
-    .slice(0, MAX_SHOWN_RUNS)
-    .map(([first, last]) => (first === last ? nameOf(first) : `${nameOf(first)} to ${nameOf(last)}`));
-  return `${countText(pages.length, "sheet")}: ${names.join(", ")}${runs.length > names.length ? ", ..." : ""}`;
 }
 
 interface PageRangeText {
@@ -70,11 +49,8 @@ interface PageRangeText {
  * on: labels need not be unique, so their text may read as other pages.
  */
 export function usePageRangeText(initialPages: readonly number[]): PageRangeText {
-  const count = useAppStore(({ doc }) => doc.pages.length);
-  const labels = pageLabelsOrNumbers(
-    usePagePanelStore(({ facts }) => facts),
-    count,
-  );
+  const labels = useSheetLabels();
+  const count = labels.length;
   const [start] = useState(() => {
     const pages = [...new Set(initialPages)].sort((a, b) => a - b);
     return {

@@ -1,5 +1,8 @@
 /** Finds personal details and typed terms in a text, for redacting them. */
 
+import { compileSearch } from "@quorvel/text/search/text-search/compileSearch";
+import { findMatches } from "@quorvel/text/search/text-search/findMatches";
+
 export const DETAIL_PATTERNS = [
   { id: "email", label: "Emails" },
   { id: "phone", label: "Phone numbers" },
@@ -77,10 +80,7 @@ export function findPatterns(text: string, { patterns = [], terms = [], regex }:
       const { find, isMeant } = RULES[pattern];
       return find.flatMap((way) => matchesOf(text, way, pattern)).filter((match) => !isMeant || isMeant(match.text));
     }),
-    ...terms.flatMap((term) => {
-      const words = term.trim();
-      return words ? matchesOf(text, termPattern(words), "text") : [];
-    }),
+    ...terms.flatMap((term) => termsIn(text, term.trim())),
     ...(regex ? matchesOf(text, typedPattern(regex), "regex") : []),
   ];
   return merged(text, found);
@@ -93,9 +93,11 @@ function matchesOf(text: string, find: RegExp | null, pattern: PatternMatch["pat
     .map(({ 0: matched, index }) => ({ pattern, start: index, end: index + matched.length, text: matched }));
 }
 
-function termPattern(words: string): RegExp {
-  const literal = words.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&").replace(/\s+/g, "\\s+");
-  return new RegExp(literal, "gi");
+/** What the search finds, so that nothing stays that it finds afterwards. */
+function termsIn(text: string, term: string): PatternMatch[] {
+  return findMatches(text, compileSearch(term)).map(({ start, end }) => {
+    return { pattern: "text", start, end, text: text.slice(start, end) };
+  });
 }
 
 function typedPattern(typed: string): RegExp | null {

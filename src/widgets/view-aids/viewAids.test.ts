@@ -58,6 +58,7 @@ test("terms and expressions are found in any case, and what overlaps is one matc
   ]);
   expect(findPatterns(text, { regex: "(" })).toEqual([]);
   expect(findPatterns("a.b axb", { terms: ["a.b"] })).toHaveLength(1);
+  expect(findPatterns("All dimen-\nsions", { terms: ["dimensions"] })).toMatchObject([{ text: "dimen-\nsions" }]);
 });
 
 test("a long run of letters is searched in no time", () => {

@@ -6,8 +6,10 @@ type CoveredViewer = Pick<PdfViewer, "element" | "bitmapOf">;
 
 /** However long drawing takes, nothing old stays on the screen for longer. */
 export const LONGEST_COVER_MS = 6000;
-/** Over the page's pictures and markups, beneath the layers that a hand works on. */
-const CARRY_Z_INDEX = 15;
+/** As `LONGEST_COVER_MS`, for a page in view: without its old picture it would be blank until a slow machine has drawn it. */
+const LONGEST_CARRY_MS = 60_000;
+/** Over the page's own picture, which is white while it is being drawn, and beneath form fields and markups. */
+const CARRY_Z_INDEX = 24;
 /** Of one kept page. A sheet that is zoomed in far is kept coarser. */
 const MAX_KEPT_PIXELS = 16_000_000;
 
@@ -45,10 +47,11 @@ export function snapshotView(viewerElement: HTMLElement): HTMLCanvasElement | nu
 /** Puts old pictures on the pages of their places until each page has one of its own. */
 export function carryPageSnapshots(viewer: CoveredViewer, pictures: ReadonlyMap<number, HTMLCanvasElement>): void {
   const waiting = new Map(pictures);
-  const end = performance.now() + LONGEST_COVER_MS;
+  const start = performance.now();
   const look = () => {
-    const isLate = performance.now() >= end;
+    const waited = performance.now() - start;
     for (const [page, picture] of waiting) {
+      const isLate = waited >= (picture.isConnected ? LONGEST_CARRY_MS : LONGEST_COVER_MS);
       if (isLate || viewer.bitmapOf(page)?.main) {
         picture.remove();
         waiting.delete(page);

@@ -1,11 +1,13 @@
 import { execFileSync } from "node:child_process";
+import fs from "node:fs";
 import { mkdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { startTestShell } from "../../startup/testShell";
 import { setMemberPath } from "./setMembers";
-import { isSideName, SIDE_FILE_MAX_BYTES } from "./sideFolder";
+import { isSideName, SIDE_FILE_MAX_BYTES, SideFolder } from "./sideFolder";
 
 test.each([
   ["A.PDF", "A.bob.markups.xfdf", true],
@@ -64,6 +66,25 @@ test("the page reaches a drawing's side files in the picked folder, and no other
   expect(changes()).toBe(2);
   host.send("desktop:side-stop", []);
   expect(await host.ask("desktop:side-list", [])).toEqual([]);
+});
+
+test("changes on a share that tells of none are found", async () => {
+  const { folder } = await startTestShell();
+  const unwatched = vi.spyOn(fs, "watch").mockImplementation(() => {
+    throw new Error("not supported");
+  });
+  syncBuiltinESMExports();
+  for (const name of ["A.pdf", "A.bob.markups.xfdf"]) await writeFile(join(folder, name), name);
+  let notices = 0;
+  const side = new SideFolder(() => notices++, 0, 20);
+  expect(await side.pick("A.pdf", async () => folder)).toBe(true);
+  await wait(100);
+  expect(notices).toBe(0);
+  await writeFile(join(folder, "A.bob.markups.xfdf"), "changed");
+  await expect.poll(() => notices).toBeGreaterThan(0);
+  side.stop();
+  unwatched.mockRestore();
+  syncBuiltinESMExports();
 });
 
 test("the other drawings of a folder are listed and opened, but nothing outside it", async () => {

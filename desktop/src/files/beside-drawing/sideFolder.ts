@@ -10,6 +10,8 @@ const MOST_LISTED = 200;
 export const SIDE_FILE_MAX_BYTES = 2 * 2 ** 20;
 const MAX_NAME = 255;
 const CHANGE_PAUSE_MS = 400;
+/** Few systems tell what other computers change on a network share: so the folder is looked at, too. */
+const LOOK_MS = 3000;
 
 const SIDE_NAME = /^[a-z0-9-]+\.markups\.xfdf$/;
 /** Programs that synchronise folders put their words behind the name when two computers wrote the same file. */
@@ -42,10 +44,20 @@ async function sizeOf(path: string): Promise<number> {
   return found?.size ?? 0;
 }
 
+/** Differs when a side file has changed. */
+async function stampOf(folder: string, drawing: string): Promise<string> {
+  const names = (await readdir(folder)).filter((name) => isReadableSideName(drawing, name)).sort();
+  const files = await Promise.all(
+    names.slice(0, MOST_LISTED).map((name) => lstat(join(folder, name)).catch(() => null)),
+  );
+  return files.map((file, place) => `${names[place]}:${file?.size}:${file?.mtimeMs}`).join("|");
+}
+
 interface OpenSideFolder {
   readonly folder: string;
   readonly drawing: string;
   readonly watcher: FSWatcher | null;
+  readonly looks: NodeJS.Timeout;
 }
 
 /** The shared folder of a drawing that several people work on. Only their markup files can be reached there. */
@@ -54,8 +66,16 @@ export class SideFolder {
   readonly #pause: number;
   #open: OpenSideFolder | null = null;
   #notice: NodeJS.Timeout | undefined;
+  /** Of the side files as the page last heard of them. */
+  #stamp = "";
+  /** A share that is gone answers late: looks at it must not pile up. */
+  #isLooking = false;
 
-  constructor(notify: () => void, pause = CHANGE_PAUSE_MS) {
+  constructor(
+    notify: () => void,
+    pause = CHANGE_PAUSE_MS,
+    private readonly lookEvery = LOOK_MS,
+  ) {
     this.#notify = notify;
     this.#pause = pause;
   }
@@ -72,7 +92,11 @@ export class SideFolder {
     );
     if (!holdsDrawing) return false;
     this.stop();
-    this.#open = { folder, drawing, watcher: this.#watch(folder, drawing) };
+    const looks = setInterval(() => {
+      if (!this.#notice) void this.#look(); // what the folder tells of is looked at soon
+    }, this.lookEvery).unref();
+    this.#open = { folder, drawing, watcher: this.#watch(folder, drawing), looks };
+    this.#stamp = await stampOf(folder, drawing).catch(() => "");
     return true;
   }
 
@@ -137,6 +161,8 @@ export class SideFolder {
 
   stop(): void {
     clearTimeout(this.#notice);
+    this.#notice = undefined;
+    clearInterval(this.#open?.looks);
     this.#open?.watcher?.close();
     this.#open = null;
   }
@@ -149,13 +175,28 @@ export class SideFolder {
     return path;
   }
 
+  /** Tells the page when somebody's markups have changed. The system may have told so already: clocks can be coarse. */
+  async #look(isTold = false): Promise<void> {
+    const open = this.#open;
+    if (!open || (this.#isLooking && !isTold)) return;
+    this.#isLooking = true;
+    const stamp = await stampOf(open.folder, open.drawing).catch(() => this.#stamp);
+    this.#isLooking = false;
+    if (open !== this.#open || (stamp === this.#stamp && !isTold)) return;
+    this.#stamp = stamp;
+    this.#notify();
+  }
+
   /** Null where the folder can't be watched: people then see changes later. */
   #watch(folder: string, drawing: string): FSWatcher | null {
     try {
       const watcher = watch(folder, { persistent: false }, (_, name) => {
         if (name !== null && !isReadableSideName(drawing, name)) return;
         clearTimeout(this.#notice);
-        this.#notice = setTimeout(this.#notify, this.#pause).unref();
+        this.#notice = setTimeout(() => {
+          this.#notice = undefined;
+          void this.#look(true);
+        }, this.#pause).unref();
       });
       return watcher.on("error", () => watcher.close());
     } catch {

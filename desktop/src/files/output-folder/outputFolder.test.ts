@@ -62,6 +62,8 @@ test("several files go into the chosen folder, over none that is there", async (
   const onDisk = ["e.pdf", `${"平".repeat(100)}.pdf`, "f.pdf"].map((name) => ({ name, bytes: content }));
   expect(await write(onDisk)).toEqual({ folder, written: ["e.pdf"] });
   expect(host.dialogs.shown.at(-1)).toMatchObject({ message: expect.stringContaining("could not be saved") });
+  await symlink("/dev/null/elsewhere.pdf", join(folder, "g.pdf"));
+  expect(await write([{ name: "g.pdf", bytes: content }])).toEqual({ folder, written: ["g (2).pdf"] });
   const dialogs = host.dialogs.shown.length;
   expect(await write(Array(521).fill(files[0]))).toBeNull();
   expect(await write("all")).toBeNull();
@@ -88,6 +90,8 @@ test("a batch places each file when it is finished; what is dropped leaves nothi
   expect(await readdir(folder)).toEqual(before);
   whileWriting = async () => {};
   expect(await session.put("c.pdf", content)).toEqual({ name: "c.pdf" });
+  const longest = `${"平".repeat(83)}.pdf`;
+  expect(await session.put(longest, content)).toEqual({ name: longest });
   session.end();
   expect(await session.put("d.pdf", content)).toBeNull();
 });

@@ -1,6 +1,7 @@
 import { lstat, readdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { isPlainObject } from "@quorvel/core/plainObject";
+import { NAME_LENGTH } from "../access/unfinishedFiles";
 
 /** A file that is being written is younger than this, unless its write never finished. */
 export const STALE_PART_MS = 120_000;
@@ -8,9 +9,9 @@ const MAX_MARKER_BYTES = 1024;
 const MARKER = /^\.quorvel-batch-([0-9a-f]{8})\.pending$/;
 const TAG = "batch-part";
 
-/** The names of a file that is being written, and of the marker that proves it ours. */
+/** The names of a file that is being written, and of the marker that proves it ours. A long name leaves no room behind it. */
 export function partNames(name: string, digits: string): { part: string; marker: string } {
-  return { part: `${name}.${digits}.part`, marker: `.quorvel-batch-${digits}.pending` };
+  return { part: `${name.slice(0, NAME_LENGTH)}.${digits}.part`, marker: `.quorvel-batch-${digits}.pending` };
 }
 
 export function markerText(part: string): string {

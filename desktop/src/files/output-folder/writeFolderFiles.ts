@@ -1,8 +1,9 @@
 import { rm } from "node:fs/promises";
 import { isAbsolute, join } from "node:path";
 import type { NamedBytes } from "@quorvel/core/bridge/files";
-import { SaveError, savingPlace, writeFlushed } from "../access/atomicWrite";
+import { clearAbandoned, SaveError, writeFlushed } from "../access/atomicWrite";
 import { placeNoOverwrite } from "../access/placeNoOverwrite";
+import { unfinishedPath } from "../access/unfinishedFiles";
 import { plainFileName } from "./plainFileName";
 
 export const MAX_FOLDER_FILES = 520;
@@ -32,7 +33,8 @@ export async function writeFolderFiles(
 
 async function writeBeside(folder: string, { name, bytes }: NamedBytes): Promise<string> {
   const target = join(folder, name);
-  const { temporary } = await savingPlace(target);
+  await clearAbandoned(target);
+  const temporary = unfinishedPath(target); // in this folder, also when the name is that of a link to another disk
   try {
     await writeFlushed(temporary, bytes);
     return await placeNoOverwrite(temporary, folder, name);

@@ -112,6 +112,8 @@ test("tells a check box's facts from the widget and its field", () => {
       ["U", [action("Widget")]],
       ["D", [action("Field")]],
     ]),
+    choices: null,
+    hasChoicePlaces: false,
     buttonOptions: ["one", "two"],
     kidIndex: 1,
     stateNames: ["Off", "On"],

@@ -20,6 +20,14 @@ export interface TextRun {
   readonly advances?: readonly number[];
 }
 
+/** Marks the text of this program's own stamps within a page's content. */
+export const STAMP_TEXT_TAG = "QuorvelStampText";
+
+export interface TextRunOptions {
+  /** Leaves out what this program stamped on the page, as Bates numbers are: it says nothing about the sheet. */
+  readonly withoutStamps?: boolean;
+}
+
 /** How far a font reaches above and below the baseline, in fractions of its size. */
 export interface FontMetrics {
   readonly ascent: number;

@@ -3,6 +3,7 @@ import type { FontObject, RendererPage, RendererTextItem } from "./renderer/rend
 import { metricsOfFont } from "./text-runs/fontMetrics";
 import { collectGlyphWidths, spreadWidth } from "./text-runs/glyphWidths";
 import { TextFontMemory } from "./text-runs/textFontMemory";
+import { STAMP_TEXT_TAG } from "./textRun";
 import { textRuns } from "./textRuns";
 
 test.each<[FontObject, number | undefined, number | undefined]>([
@@ -82,6 +83,31 @@ test("marks the ends of lines and turns vertical runs around", async () => {
   expect(runs).toMatchObject(expected);
   expect(runs.some((run) => "advances" in run)).toBe(false);
   expect(listsRead()).toBe(1);
+});
+
+test("leaves out what was stamped on the page", async () => {
+  const word = (str: string) => ({ str, fontName: "f1", width: 9, height: 9 });
+  const mark = (type: string, tag?: string) => ({ type, tag }) as Partial<RendererTextItem>;
+  const [open, stamp, end] = [
+    mark("beginMarkedContentProps", "Artifact"),
+    mark("beginMarkedContent", STAMP_TEXT_TAG),
+  ].concat(mark("endMarkedContent"));
+  const { document } = pageWith([
+    open,
+    word("A-101"),
+    end,
+    open,
+    stamp,
+    word("X"),
+    open,
+    end,
+    word("Y"),
+    end,
+    end,
+    word("B"),
+  ]);
+  const runs = await textRuns({ ...document, glyphAdvances: false }, 0, { withoutStamps: true });
+  expect(runs.map(({ text }) => text)).toEqual(["A-101", "B"]);
 });
 
 test("gives pages with very much text no advances", async () => {

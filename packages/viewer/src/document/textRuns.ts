@@ -3,7 +3,7 @@ import { IDENTITY_MATRIX } from "@quorvel/core/geometry/matrix";
 import type { RendererPage, RendererTextItem, TextContent } from "./renderer/rendererLibrary";
 import { metricsOf, withAdvances } from "./text-runs/advances";
 import type { TextFontMemory } from "./text-runs/textFontMemory";
-import { type FontMetrics, fontMetricsOf, type TextRun } from "./textRun";
+import { type FontMetrics, fontMetricsOf, STAMP_TEXT_TAG, type TextRun, type TextRunOptions } from "./textRun";
 
 /** What text runs need of an open drawing. */
 export interface TextRunDocument {
@@ -15,14 +15,32 @@ export interface TextRunDocument {
 }
 
 /** The text of a page as the renderer found it, with the real height of its letters and the place of each. */
-export async function textRuns(document: TextRunDocument, page: number): Promise<readonly TextRun[]> {
+export async function textRuns(
+  document: TextRunDocument,
+  page: number,
+  { withoutStamps = false }: TextRunOptions = {},
+): Promise<readonly TextRun[]> {
   const rendererPage = await document.readPage(page);
   if (!rendererPage) return [];
-  const content = await rendererPage.getTextContent();
+  const content = withoutStamps
+    ? withoutStampText(await rendererPage.getTextContent({ includeMarkedContent: true }))
+    : await rendererPage.getTextContent();
   const runs = runsOf(content).map((run) =>
     run.direction === "ttb" ? run : { ...run, ...horizontalMetrics(rendererPage, content, run, document.textState) },
   );
   return document.glyphAdvances ? withAdvances(rendererPage, runs, document.textState) : runs;
+}
+
+function withoutStampText(content: TextContent): TextContent {
+  /** How many marks are open since the stamp's own. */
+  let depth = 0;
+  const items = content.items.filter((item) => {
+    if ("str" in item) return depth === 0;
+    if (item.type === "endMarkedContent") depth = Math.max(0, depth - 1);
+    else if (depth > 0 || item.tag === STAMP_TEXT_TAG) depth++;
+    return false;
+  });
+  return { ...content, items };
 }
 
 function runsOf({ items }: TextContent): TextRun[] {

@@ -68,6 +68,12 @@ export async function readableBytes(
   };
 }
 
+/** What people have to know of a damaged file before they use it; null for others. */
+export function lossText(name: string, { isCutOff, isRebuilt }: ReadableBytes): string | null {
+  if (isCutOff) return `The end of ${name} is missing. Sheets may be lost or incomplete.`;
+  return isRebuilt ? `${name} is damaged. What its sheets show is kept, but layers may be lost.` : null;
+}
+
 export async function wholeBytes(file: BlobLike): Promise<Uint8Array> {
   if (file.size > MAX_WHOLE_BYTES) throw new Error("it is too large to be read whole");
   return readFileBytes(file);

@@ -68,7 +68,7 @@ test("a drawing comes back as it was left, with the same store", async () => {
   expect(isUnsaved(drawing)).toBe(true);
   expect([viewer?.currentPage, viewer?.zoom, appStore.get().page]).toEqual([1, 1.5, 2]);
   expect(adapter.importPdfMarkups).toHaveBeenCalledTimes(1);
-  await vi.waitFor(() => expect(viewer?.bitmapOf(1)?.main).toBeTruthy(), 5000);
+  await vi.waitFor(() => expect(viewer?.bitmapOf(1)?.main).toBeTruthy());
 });
 
 test("of quick changes between drawings only the last one counts", { timeout: 90_000 }, async () => {

@@ -8,7 +8,7 @@ import type { Adapter } from "../../engine/adapter";
 import { beforeLeaving, drawFirst, leaveFor } from "./arriving";
 import { assertWanted, bringToFront, leaveFront } from "./bringToFront";
 import { dropFirstBytes, openAhead } from "./bytesAhead";
-import { type ReadableBytes, readableBytes } from "./fileBytes";
+import { lossText, type ReadableBytes, readableBytes } from "./fileBytes";
 import { closePreview, dropFile, takePreview } from "./previews";
 import { openShownFile, type ShownFile } from "./shownFile";
 import { ShownStill, stillFor } from "./stills";
@@ -82,14 +82,12 @@ export function showingOperations(adapter: Adapter): ShowingOperations {
       if (!adoptPreview && !adapter.state.doc) await adapter.leaveDrawing(turn); // a preview may be there
       const { readable, shown } = await shownBytes(adapter, given, name, turn, options);
       await leaveFor(adapter, shown, turn, { page, view, signal });
-      const { isCutOff, isRebuilt, ...file } = readable;
       const pageIds = newPageIds(shown.backend.pageCount);
       const drafts = draftKey ? [{ key: draftKey, pageIds }] : [];
-      const drawing = makeDrawing({ ...options, ...file, name, page, view, pageIds, drafts });
+      const drawing = makeDrawing({ ...options, ...readable, name, page, view, pageIds, drafts });
       await bringToFront(adapter, { ...shown, drawing }, turn, signal);
-      if (isCutOff) showToast(`The end of ${name} is missing. Sheets may be lost or incomplete.`, "error");
-      else if (isRebuilt)
-        showToast(`${name} is damaged. What its sheets show is kept, but layers may be lost.`, "error");
+      const loss = lossText(name, readable);
+      if (loss) showToast(loss, "error");
       return drawing;
     },
 

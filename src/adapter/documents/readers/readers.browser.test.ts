@@ -62,7 +62,7 @@ test("a preview lists and shows the markups of the pages that are looked at", as
   appStore.set({ doc: { phase: "preview", name: "plan.pdf", error: null, pages } });
   preview!.stop = adapter.listPreviewMarkups(preview!, PAGES);
   const listed = () => [...preview!.listed.keys()].join(" ");
-  await vi.waitFor(() => expect(listed()).toBe("s0 s1 s2 s3"), 5000);
+  await vi.waitFor(() => expect(listed()).toBe("s0 s1 s2 s3"));
   expect(appStore.get().markups).toHaveLength(4);
   await vi.waitFor(() =>
     expect(
@@ -73,7 +73,7 @@ test("a preview lists and shows the markups of the pages that are looked at", as
     ).toEqual(["i", "ii", "A-1", "A-2"]),
   );
   viewer!.goToPage(9);
-  await vi.waitFor(() => expect(listed()).toBe("s0 s1 s2 s3 s8 s9 s10 s11"), 5000);
+  await vi.waitFor(() => expect(listed()).toBe("s0 s1 s2 s3 s8 s9 s10 s11"));
 
   const texts = new PageTextCache(preview!.backend);
   const hits = await searchPreviewPages(texts, [1, 4, 7], "Sheet", {}, () => true);

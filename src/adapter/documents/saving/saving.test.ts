@@ -90,7 +90,7 @@ async function openPlan(file: Uint8Array, fields: Partial<Drawing> = {}) {
   const read = await readPdfAnnotations(readable.bytes);
   const shown = new Map(read.appearances.map((appearance) => [appearance.id, appearance]));
   const markups = readXfdf(read.xfdf!).annotations.map((markup) => {
-    const status = read.decisions.get(markup.id)?.status;
+    const status = read.decisions.get(markup.id)?.at(-1)?.status;
     const reviewed = status ? { ...markup, data: { ...markup.data, "review.status": status } } : markup;
     return shown.has(markup.id) ? stampOwnLook(reviewed) : reviewed;
   });
@@ -146,7 +146,7 @@ test("a file that nobody changed isn't written, and what others left in it stays
   expect([10, 12, 13].map((num) => objectIn(file(), num))).toEqual([OBJECTS[10], OBJECTS[12], OBJECTS[13]]);
   expect(objectIn(file(), 3)).toMatch(/\/Annots \[ 10 0 R 11 0 R 12 0 R 13 0 R \d+ 0 R \]/);
   expect(objectIn(file(), 1)).toBe(OBJECTS[1]);
-  expect((await readPdfAnnotations(file())).decisions.get("seal")?.status).toBe("accepted");
+  expect((await readPdfAnnotations(file())).decisions.get("seal")?.at(-1)?.status).toBe("accepted");
   expect(await save()).toBe("nothing");
   expect(faultsOf(file())).toBe("");
 });

@@ -3,6 +3,7 @@ import { DrawingLeftError } from "@app/state/drawing/front";
 import type { SavePicture } from "@app/state/drawing/savePicture";
 import { withFormValues } from "@app/state/engine-access/hooks/adapterHooks";
 import type { SaveOptions, SavingOperations } from "@app/state/engine-access/operations/saving";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { withAppendedBytes } from "@quorvel/pdf/files/byte-ranges/appendedBytes";
 import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
 import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
@@ -19,6 +20,11 @@ function printedOnly(picture: SavePicture): SavePicture {
   const { markups, unseen = [] } = picture;
   const forScreen = markups.filter(({ flags }) => !flags.print).map(({ id }) => id);
   return { ...picture, unseen: new Set([...unseen, ...forScreen]) };
+}
+
+/** What its file has no look for is drawn anew, as the window draws it: tools can't draw it by themselves. */
+function drawnInFile({ drawing, options }: SavePicture): (markup: Annotation) => boolean {
+  return (markup) => options.untouched?.(markup) === true && drawing.looks.get(markup.id)?.appearance != null;
 }
 
 /** The drawing as bytes. Where they go is decided elsewhere. */
@@ -46,7 +52,8 @@ export function savingOperations(adapter: Adapter): SavingOperations {
       const picture = await pictureOf(options);
       const bytes = await bytesOf(picture);
       const hiddenByLayer = options.hidesUnseen ? picture.unseen : undefined;
-      const shown = { ...picture, options: { ...picture.options, hiddenByLayer } };
+      const untouched = options.hidesUnseen ? drawnInFile(picture) : picture.options.untouched;
+      const shown = { ...picture, options: { ...picture.options, hiddenByLayer, untouched } };
       const chosen = options.forPrint ? printedOnly(picture) : options.asSaved ? picture : shown;
       const written = await plainFile(bytes, writtenOf(chosen, options.hideMarkups));
       return written === bytes && !options.incremental ? bytes.slice() : written;

@@ -1,4 +1,3 @@
-import { precisionRecord } from "@app/model/measuring/measurementLabels";
 import { DrawingLeftError } from "@app/state/drawing/front";
 import type { SavePicture } from "@app/state/drawing/savePicture";
 import { markupsAsTyped } from "@app/state/drawing/typing";
@@ -6,16 +5,14 @@ import { needsFormValues, withFormValues } from "@app/state/engine-access/hooks/
 import { reviewHooks } from "@app/state/reviewFolder";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, REVIEW_STATUSES } from "@quorvel/annotations/model/markupRecord";
-import { type ViewportEntry, viewportVpEntries } from "@quorvel/annotations/model/moves-and-reactions/viewportEntries";
-import type { Viewport } from "@quorvel/annotations/model/quantities/viewports";
 import type { MarkupWriteOptions } from "@quorvel/annotations/pdf/writing/markupWriteOptions";
 import { ownLookStillValid } from "../../checks-and-waits/ownLook";
 import type { Adapter } from "../../engine/adapter";
-import { toEngineScale } from "../../engine/engineScale";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { TYPED_VALUES } from "../../markups/exchange/drawingElements";
 import { idsOnHiddenLayers, unseenMarkups } from "../../markups/exchange/layerStates";
 import { isAsRead, leavesBeside } from "./asRead";
+import { pageViewports } from "./pageViewports";
 import { unannotated } from "./written";
 
 /**
@@ -69,32 +66,16 @@ function besideOptions(
   const other = reviewHooks.besideToSave?.(drawing, elements) ?? elements;
   return {
     other,
-    viewports: pageViewports(adapter, open),
+    viewports: pageViewports({
+      pageScales: open.pageScales,
+      viewports: open.mk?.takeoff.viewports.all() ?? [],
+      pageAt: (page) => (page < open.backend.pageCount ? open.backend.geometry(page) : undefined),
+      precision: adapter.state.toolOptions.precision,
+    }),
     leavesBeside: leavesBeside(drawing, [...other, ...unannotated(drawing.store.all())]),
   };
 }
 
 function statusOf({ data }: Annotation) {
   return REVIEW_STATUSES.find((status) => status === data[MARKUP_DATA_KEYS.status]) ?? "open";
-}
-
-/** The scales of whole pages and of parts of them, as other programs read them. */
-function pageViewports(
-  { state }: Adapter,
-  { mk, backend, pageScales }: OpenDrawing,
-): ReadonlyMap<number, readonly ViewportEntry[]> {
-  const parts = mk?.takeoff.viewports.all() ?? [];
-  const pages = new Set([...parts.map(({ page }) => page), ...[...pageScales.keys()].map((number) => number - 1)]);
-  const entries = [...pages].flatMap((page): [number, readonly ViewportEntry[]][] => {
-    if (page >= backend.pageCount) return [];
-    const { cropBox, userUnit } = backend.geometry(page);
-    const scale = pageScales.get(page + 1);
-    const whole: Viewport[] = scale
-      ? [{ id: `page-${page}`, page, name: "Page", box: cropBox, scale: toEngineScale(scale) }]
-      : [];
-    const viewports = [...parts.filter((viewport) => viewport.page === page), ...whole];
-    const precision = precisionRecord(state.toolOptions.precision, viewports[0].scale.world.unit);
-    return [[page, viewportVpEntries(viewports, precision, userUnit)]];
-  });
-  return new Map(entries);
 }

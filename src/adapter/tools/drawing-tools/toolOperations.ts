@@ -6,6 +6,7 @@ import type { NewMarkupOptions, ToolOperations } from "@app/state/engine-access/
 import { DrawingTool } from "@quorvel/tools/drawing/base/drawingTool";
 import { PathTool } from "@quorvel/tools/drawing/point-by-point/pathTool";
 import { CalibrationTool } from "@quorvel/tools/drawing/two-point/lineTools";
+import { TwoPointTool } from "@quorvel/tools/drawing/two-point/twoPointTool";
 import { SNAP_MODES } from "@quorvel/tools/snapping/pageGeometryIndex";
 import type { Adapter } from "../../engine/adapter";
 import type { InnerToolOperations } from "../../engine/innerOperations";
@@ -148,6 +149,10 @@ export function toolOperations(adapter: Adapter): ToolOperations & InnerToolOper
       if (!open) return;
       const { tools } = adapter.mk(open);
       const tool = adapter.makeTool(name);
+      const { active } = tools;
+      if (tool instanceof TwoPointTool && active instanceof TwoPointTool && active.name === name) {
+        tool.lastDrawn = active.lastDrawn;
+      }
       open.registered.get(name)?.();
       if (tool instanceof DrawingTool) {
         tool.setCreateOverAnnotations(name !== "select" && name !== "pan" && name !== "eraser");

@@ -1,6 +1,13 @@
+import { cleanColumnValues } from "@app/model/custom-columns/columnValues";
+import { definitionOf } from "@app/model/stamps/builtInStamps";
+import { dateLocale } from "@app/model/stamps/dateLocale";
+import { stampedAnew } from "@app/model/stamps/dynamicStamp";
+import { appStore } from "@app/state/app-store/appStore";
 import type { SavedToolShapeOperations } from "@app/state/engine-access/operations/savedToolShapes";
-import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
-import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { pendingToolColumnValues } from "@app/state/panel-stores/columnDefs";
+import { readDynamicStamp } from "@quorvel/annotations/model/data-records/filledStamp";
+import { DYNAMIC_STAMP_KEY, MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import type { Annotation, MarkupData } from "@quorvel/annotations/model/markupRecord";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { pasteMarkups } from "@quorvel/tools/editing/markupOperations";
 import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
@@ -9,6 +16,24 @@ import { PLACING_TOOL, PlaceSavedTool } from "./placeSavedTool";
 import { shapeOnSheet, uprightShape } from "./rescaleMarkups";
 
 type PlacingOperations = Pick<SavedToolShapeOperations, "startPlacingSavedTool" | "pasteMarkupsFromPdf">;
+
+/** The columns of this drawing have other ids than those of the one in which the shape was saved. */
+function dataHere({ data, inReplyTo }: Annotation, layer: string | null): MarkupData {
+  const values = inReplyTo === null ? pendingToolColumnValues() : {};
+  const columns = { ...cleanColumnValues(data[MARKUP_DATA_KEYS.columns]), ...values };
+  return {
+    ...(layer && { [MARKUP_DATA_KEYS.layer]: layer }),
+    ...(Object.keys(values).length > 0 && { [MARKUP_DATA_KEYS.columns]: columns }),
+  };
+}
+
+/** A saved stamp is a new decision each time. */
+function stampHere({ data }: Annotation, page: PageIndex): MarkupData {
+  const stamp = readDynamicStamp(data);
+  if (!stamp) return {};
+  const context = { now: new Date(), locale: dateLocale(), name: appStore.get().author, page: page + 1 };
+  return { [DYNAMIC_STAMP_KEY]: stampedAnew(stamp, context, definitionOf(stamp)) };
+}
 
 /** Puts markups down that are kept as XFDF. */
 export function placingOperations(adapter: Adapter): PlacingOperations {
@@ -47,9 +72,10 @@ export function placingOperations(adapter: Adapter): PlacingOperations {
       const read = open?.mk ? markupsIn(xfdf, page) : [];
       if (!open?.mk || read.length === 0) return [];
       const { store, selection, history } = open.mk;
-      const tagged = layer
-        ? read.map((markup) => ({ ...markup, data: { ...markup.data, [MARKUP_DATA_KEYS.layer]: layer } }))
-        : read;
+      const tagged = read.map((markup) => ({
+        ...markup,
+        data: { ...markup.data, ...dataHere(markup, layer), ...stampHere(markup, page) },
+      }));
       const geometry = page < open.backend.pageCount ? open.backend.geometry(page) : null;
       const shape = shapeOnSheet(tagged, factor, adapter.readerSpace(page + 1));
       const pasted = pasteMarkups(store, shape, page, point, { geometry });

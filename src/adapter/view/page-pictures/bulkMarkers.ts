@@ -1,17 +1,21 @@
+import { toolStyleFor } from "@app/model/saved-tools/toolStyle";
 import { appStore } from "@app/state/app-store/appStore";
 import type { PagePictureOperations } from "@app/state/engine-access/operations/pagePictures";
 import { measureStore } from "@app/state/panel-stores/measureStore";
 import { colourFromHex } from "@quorvel/annotations/drawing/borderStyles";
 import { markupOnSheet } from "@quorvel/annotations/geometry/bounds/carryMarkup";
-import { cleanCountStyle, DEFAULT_COUNT_STYLE } from "@quorvel/annotations/model/data-records/countStyle";
+import { cleanCountStyle } from "@quorvel/annotations/model/data-records/countStyle";
 import { MARKUP_DATA_KEYS, TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { readerSpace } from "@quorvel/core/geometry/readerSpace";
-import { defaultDrawStyle } from "@quorvel/tools/drawing/defaults/drawStyle";
+import { styleOnPage } from "@quorvel/tools/drawing/defaults/drawStyle";
 import { StyledCountTool } from "@quorvel/tools/drawing/placement/iconTools";
 import type { Adapter } from "../../engine/adapter";
 import type { MarkupEngine } from "../../engine/openDrawing";
+import { countStyleFor } from "../../measuring/tool-controller/measuringTools";
+import { defaultSubjectFor } from "../../models/subjects";
+import { engineStyleOf } from "../../tools/drawing-tools/engineStyle";
 
 const MAX_ADDED = 5000;
 const NOTE_COLOUR = colourFromHex("#ffd02e");
@@ -35,19 +39,24 @@ export function bulkOperations(adapter: Adapter): Pick<PagePictureOperations, "a
       const open = adapter.needDoc();
       const mk = adapter.mk(open);
       if (!(pageNumber >= 1 && pageNumber <= open.backend.pageCount)) return 0;
-      const { layer, author } = appStore.get();
+      const { layer, author, toolStyles } = appStore.get();
       const tool = mk.tools.active;
       const isCounting = tool instanceof StyledCountTool;
-      const { colour, fillColour, opacity, strokeWidth, border } = isCounting ? tool.style : defaultDrawStyle("count");
-      const countStyle = isCounting ? tool.countStyle : { ...DEFAULT_COUNT_STYLE, ...measureStore.get().countStyle };
+      const drawn = isCounting ? tool.style : engineStyleOf("count", toolStyleFor(toolStyles, "count"));
+      const { colour, fillColour, opacity, strokeWidth, border } = styleOnPage(
+        drawn,
+        open.backend.geometry(pageNumber - 1),
+      );
+      const worldUnit = adapter.settingsForPage(pageNumber - 1).scale.world.unit;
+      const countStyle = isCounting ? tool.countStyle : countStyleFor(measureStore.get().countStyle, worldUnit);
       const data = {
         [MARKUP_DATA_KEYS.layer]: layer,
+        [MARKUP_DATA_KEYS.status]: "open",
         [TAKEOFF_KEYS.countStyle]: { ...cleanCountStyle(countStyle) },
       };
       const markers = points.slice(0, MAX_ADDED).map(({ x, y, tag = "" }) =>
         createAnnotation("text", {
-          ...{ colour, fillColour, opacity, border, data },
-          strokeWidth: strokeWidth / open.backend.geometry(pageNumber - 1).userUnit,
+          ...{ colour, fillColour, opacity, strokeWidth, border, data },
           page: pageNumber - 1,
           position: { x, y },
           icon: "Check",
@@ -55,6 +64,7 @@ export function bulkOperations(adapter: Adapter): Pick<PagePictureOperations, "a
           state: null,
           stateModel: null,
           count: { group },
+          subject: defaultSubjectFor("count", "text"),
           contents: tag,
           author: mk.store.currentUser ?? author,
           toolName: isCounting ? tool.name : "count",

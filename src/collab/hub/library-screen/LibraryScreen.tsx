@@ -11,7 +11,7 @@ import { MenuButton } from "@app/widgets/menu/MenuButton";
 import { Empty, Notice } from "@app/widgets/notices";
 import { fileDrop } from "@app/widgets/view-aids/fileDrop";
 import { useEffect, useState } from "react";
-import { isShared, refreshSharedProjects } from "../../library/shared-spaces/sharedProjects";
+import { useNewestProjects } from "../../library/shared-spaces/useNewestProjects";
 import { addFiles } from "../../library/store/itemFiles";
 import { PERSONAL } from "../../library/store/libraryItems";
 import { formatJoinCode } from "../../namesAndJoinCodes";
@@ -110,17 +110,6 @@ export function LibraryScreen({ project, folder }: LibraryScreenProps) {
       )}
     </Screen>
   );
-}
-
-/** Others change a shared project, too. What they did is there when the person comes, also back to the window. */
-function useNewestProjects(space: string): void {
-  useEffect(() => {
-    if (!isShared(space)) return;
-    const refresh = () => void refreshSharedProjects();
-    refresh();
-    window.addEventListener("focus", refresh);
-    return () => window.removeEventListener("focus", refresh);
-  }, [space]);
 }
 
 /** An empty text counts at once. */

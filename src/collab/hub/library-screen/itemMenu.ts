@@ -70,22 +70,28 @@ function actionGroups(row: LibraryRow, around: ItemSurroundings): readonly (read
   return [[...common, ...fileActions(row, around)], project ? projectActions(project, item, email) : [], [remove]];
 }
 
-function fileActions({ item, rights }: LibraryRow, { accounts, envelope }: ItemSurroundings): readonly ItemAction[] {
+function fileActions(
+  { item, rights }: LibraryRow,
+  { project, email, accounts, envelope }: ItemSurroundings,
+): readonly ItemAction[] {
+  const mayCopy = !project || can(project, email, "saveCopy");
+  const mayShare = !project || can(project, email, "createSessions");
   const own: readonly ItemAction[] = [
     { label: "Duplicate", icon: "copy", disabled: !rights.add, run: () => library().duplicate(item.id) },
-    { label: "Download", icon: "download", run: () => downloadItem(item) },
+    { label: "Download", icon: "download", disabled: !mayCopy, run: () => downloadItem(item) },
   ];
   if (!reachesServers()) return own;
   const startSession = () => openHubDialog("create-session", [drawingOfLibrary(item)]);
   const signer = accounts.find(({ service }) => service === "docusign");
   return [
     ...own,
-    { label: "Start a session with it", icon: "people", run: startSession },
+    { label: "Start a session with it", icon: "people", disabled: !mayShare, run: startSession },
     ...(storageAccounts(accounts).length > 0
       ? [
           {
             label: "Copy to an account",
             icon: "cloud",
+            disabled: !mayCopy,
             run: () => openLibraryDialog("copy-to-account", item),
           } satisfies ItemAction,
         ]

@@ -2,7 +2,7 @@ import type { Project } from "@app/model/hub/project";
 import { type LibraryItem, PERSONAL } from "../../library/store/libraryItems";
 import type { SortKey } from "../../library/store/librarySorting";
 import { library } from "../../library/store/opened";
-import { type FolderRights, folderRights, isFolderHidden } from "./folderRights";
+import { type FolderRights, folderRights, isFolderHidden } from "../../projects/folderRights";
 
 /** An item with what the person may do with it, which depends on its folder. */
 export interface LibraryRow {

@@ -1,5 +1,10 @@
+import { wait } from "@quorvel/core/events/wait";
 import { type LibraryBackend, type LibraryItem, ownerOfBlob } from "../store/libraryItems";
+import { noteOpening, withOwnOpening } from "./ownOpenings";
 import type { ProjectsApi } from "./ProjectsApi";
+
+/** Nobody waits longer for a server to see what else there is. */
+const PATIENCE_MS = 4000;
 
 /** The spaces of shared projects, on the session server. An item is known here once it was listed or stored. */
 export class ProjectSpaceBackend implements LibraryBackend {
@@ -22,22 +27,30 @@ export class ProjectSpaceBackend implements LibraryBackend {
   }
 
   async listSpace(space: string): Promise<readonly LibraryItem[]> {
-    const items = await this.api().items(space);
+    const items = (await this.api().items(space)).map(withOwnOpening);
     const ids = new Set(items.map(({ id }) => id));
     for (const { id, space: place } of this.#known.values()) if (place === space && !ids.has(id)) this.#forget(id);
     for (const item of items) this.#learn(item);
     return items;
   }
 
-  /** A space that can't be reached counts as empty. */
+  /** A space that can't be reached counts as empty, and one that doesn't answer as it was. */
   async listAll(): Promise<readonly LibraryItem[]> {
-    const items: LibraryItem[] = [];
-    for (const project of [...this.projects()]) items.push(...(await this.listSpace(project).catch(() => [])));
-    return items;
+    const late = wait(PATIENCE_MS);
+    const lists = [...this.projects()].map(async (space) => {
+      const items = await Promise.race([this.listSpace(space).catch(() => []), late]);
+      return items ?? [...this.#known.values()].filter((item) => item.space === space);
+    });
+    return (await Promise.all(lists)).flat();
   }
 
   async putItem(item: LibraryItem): Promise<void> {
-    this.#learn(await this.api().putItem(item.space, item));
+    const { opened } = item;
+    const known = this.#known.get(item.id);
+    const isJustOpened = known && JSON.stringify({ ...known, opened }) === JSON.stringify(item);
+    const stored = isJustOpened ? item : await this.api().putItem(item.space, { ...item, opened: null });
+    noteOpening(item);
+    this.#learn(withOwnOpening(stored));
   }
 
   async deleteItems(ids: readonly string[]): Promise<void> {

@@ -10,6 +10,9 @@ const hasSeenSome = keptFlag("quorvel-hub.shared-seen");
 /** Their ids, as the session server told them in this visit. */
 const shared = new Set<string>();
 
+/** Of the list of projects. An answer counts only while nothing newer is known: somebody may have signed out meanwhile. */
+let latestRequest: symbol | null = null;
+
 /** The project lies on the session server, not in this browser. */
 export function isShared(projectId: string): boolean {
   return shared.has(projectId);
@@ -26,6 +29,7 @@ export function projectsApi(): ProjectsApi {
 }
 
 export function addSharedProject(project: Project): void {
+  latestRequest = null;
   shared.add(project.id);
   hasSeenSome.set(true);
   hubStore.set(({ projects }) => {
@@ -36,6 +40,7 @@ export function addSharedProject(project: Project): void {
 }
 
 export function dropSharedProject(projectId: string): void {
+  latestRequest = null;
   shared.delete(projectId);
   hubStore.set(({ projects }) => ({ projects: projects.filter(({ id }) => id !== projectId) }));
 }
@@ -44,6 +49,8 @@ export function dropSharedProject(projectId: string): void {
 export async function refreshSharedProjects(): Promise<boolean> {
   const { settings, profile } = hubStore.get();
   if (!profile.email && !settings.sessionServer) return false;
+  const request = Symbol();
+  latestRequest = request;
   let answered: readonly Project[];
   try {
     answered = await projectsApi().list();
@@ -51,6 +58,7 @@ export async function refreshSharedProjects(): Promise<boolean> {
     if (!(error instanceof ServerRefusalError) || error.status !== 401) return false;
     answered = []; // somebody has signed out: who comes next sees none of theirs
   }
+  if (latestRequest !== request) return false;
   const before = new Set(shared);
   shared.clear();
   for (const { id } of answered) shared.add(id);

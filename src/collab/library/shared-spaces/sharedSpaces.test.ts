@@ -1,5 +1,5 @@
 import { hubStore } from "@app/adapter/models/hubStore";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createProject, inviteMembers } from "../../projects/projectModel";
 import { ServerUnreachableError } from "../../server-sign-in/serverRequests";
 import { register, signOut } from "../../server-sign-in/signingIn";
@@ -152,6 +152,46 @@ test("where the server doesn't keep when a file was saved, others' markups are s
     items.set(key, { ...kept, modified: "2030-01-01T00:00:00.000Z" });
   });
   expect(await library.saveFile(id, { markups: "mine", since })).toBeNull();
+});
+
+test("changes to a file take back nothing that others did since it was last listed", async () => {
+  const id = await uploadWithMarkups(project);
+  const theirs = libraryOver(new MemoryBackend());
+  await theirs.list(project, null);
+  const { saved } = await theirs.saveMarkups(id, "theirs");
+  await library.rename(id, "House.pdf");
+  expect(onServer().items.get(id)).toMatchObject({ name: "House.pdf", saved });
+  const folder = await theirs.createFolder(project, null, "Level 2");
+  await theirs.move([id], project, folder.id);
+  await library.markOpened(id);
+  expect(onServer().items.get(id)).toMatchObject({ name: "House.pdf", parentId: folder.id });
+});
+
+test("only what was opened here is recent, also where nothing may be changed", async () => {
+  const id = await uploadWithMarkups(project);
+  const other = await uploadWithMarkups(project);
+  onServer().items.set(other, { ...onServer().items.get(other)!, opened: "2026-05-01T10:00:00.000Z" });
+  server.projects.cut = { at: /PUT/, isDone: false };
+  await library.markOpened(id);
+  expect((await library.recent()).map((item) => item.id)).toEqual([id]);
+});
+
+test("a server that doesn't answer keeps nobody from their own files", async () => {
+  await library.markOpened((await library.upload(PERSONAL, null, "own.pdf", bytes("own"))).id);
+  await library.markOpened(await uploadWithMarkups(project));
+  vi.useFakeTimers();
+  vi.stubGlobal("fetch", () => new Promise(() => {}));
+  const recent = library.recent();
+  await vi.advanceTimersByTimeAsync(5000);
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+  expect((await recent).map(({ name }) => name).sort()).toEqual(["Plan #2.pdf", "own.pdf"]);
+});
+
+test("a project that was made while the list was on its way stays in it", async () => {
+  const refreshing = refreshSharedProjects();
+  addSharedProject({ ...hubStore.get().projects[0]!, id: "new" });
+  expect([await refreshing, isShared("new"), hubStore.get().projects.length]).toEqual([false, true, 2]);
 });
 
 test("whoever signs out leaves no shared projects behind", async () => {

@@ -2,6 +2,7 @@ import { samplePlan, TestScreen } from "@app/adapter/engine/testScreen";
 import { hubStore } from "@app/adapter/models/hubStore";
 import { discardDraft, installSaveWatch } from "@app/drawings/save-state/saveWatch";
 import { activate, close, installTabs } from "@app/drawings/tabs/drawingTabs";
+import type { Project } from "@app/model/hub/project";
 import type { AppState } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { isUnsaved, noteChange } from "@app/state/drawing/changes";
@@ -10,16 +11,28 @@ import { frontDrawing } from "@app/state/drawing/front";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { newId } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { makeJsonElement } from "@quorvel/core/guardedXml";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { setProfile, setSessionServer } from "../../hubSettings";
+import { createProject, joinProject } from "../../projects/projectModel";
 import { playInPage } from "../../test-server/playInPage";
 import { TestSessionServer } from "../../test-server/TestSessionServer";
-import { addSharedProject, projectsApi } from "../shared-spaces/sharedProjects";
+import { openLeftFile } from "../offerLibrary";
+import { CombinedLibraryBackend } from "../shared-spaces/CombinedLibraryBackend";
+import { ProjectSpaceBackend } from "../shared-spaces/ProjectSpaceBackend";
+import {
+  addSharedProject,
+  dropSharedProject,
+  isShared,
+  projectsApi,
+  sharedProjectIds,
+} from "../shared-spaces/sharedProjects";
+import { Library } from "./library";
 import { type LibraryItem, markupsKey, PERSONAL } from "./libraryItems";
-import { library } from "./opened";
+import { library, localStore, setOpenedLibrary } from "./opened";
 import { openFromLibrary } from "./openingDrawings";
 import { openLibrary } from "./openLibrary";
 import { recordOrigin } from "./origins";
@@ -135,6 +148,16 @@ test("a new drawing becomes a file of the library", async () => {
   expect([hubStore.get().open, isUnsaved(drawing)]).toMatchObject([{ kind: "library", name: "plan (2).pdf" }, false]);
 });
 
+test("a drawing whose file has a name that not every system takes can be saved, too", async () => {
+  const { openBytes } = await import("@app/drawings/opening/openBytes");
+  const drawing = (await openBytes(plan, 'A-101: "Ground floor".pdf'))!;
+  drawing.store.add(square("n"));
+  expect([await saveToLibrary(), isUnsaved(drawing)]).toEqual([
+    "Saved to My documents as A-101- -Ground floor-.pdf.",
+    false,
+  ]);
+});
+
 test("markups that somebody else has saved meanwhile come into the drawing", async () => {
   const item = await add("a", "b");
   const drawing = await open(item);
@@ -214,6 +237,39 @@ test("what a slower save has replaced on a server is saved again, with theirs", 
   await vi.waitFor(async () => expect((await keptIds(item.id)).sort()).toEqual(["a", "mine", "theirs"]));
   expect(idsOf(drawing).sort()).toEqual(["a", "mine", "theirs"]);
   timers.mockRestore();
+  vi.unstubAllGlobals();
+});
+
+test("whoever may only view a project's file saves a copy of their own", async () => {
+  setProfile({ name: "Ann Lee", email: "ann@site.example" });
+  const owner = { email: "ben@site.example", name: "Ben" };
+  const made = createProject({ id: "p", name: "Mill Lane", owner, now: new Date(), existingNames: [], takenCodes: [] });
+  const project: Project = { ...made, access: "open", defaultAccess: "read" };
+  hubStore.set({ projects: [joinProject(project, "ann@site.example", "Ann Lee", new Date())] });
+  const item = await library().addDrawing({ ...PLACE, space: project.id }, plan, writeXfdf([square("a")]));
+  const drawing = await open(item);
+  drawing.store.add(square("mine"));
+  expect(await saveToLibrary()).toBe("You can only view the file in its project. Saved to My documents as plan.pdf.");
+  expect([await keptIds(item.id), isUnsaved(drawing)]).toEqual([["a"], false]);
+  hubStore.set({ projects: [] });
+});
+
+test("a file of a shared project that a crash left unsaved opens again", async () => {
+  const address = "http://sessions.example";
+  playInPage(new TestSessionServer(), address);
+  setSessionServer(address);
+  setProfile({ name: "Ann Lee", email: "ann@site.example" });
+  const project = await projectsApi().create("Mill Lane", "Ann Lee");
+  addSharedProject(project);
+  const item = await library().addDrawing({ ...PLACE, space: project.id }, plan, writeXfdf([square("a")]));
+  const before = { library: library(), store: localStore() };
+  dropSharedProject(project.id);
+  const spaces = new ProjectSpaceBackend(projectsApi, sharedProjectIds);
+  const backend = new CombinedLibraryBackend(localStore(), spaces, isShared);
+  setOpenedLibrary({ ...before, library: new Library(backend, { newId }) }); // of the next visit
+  expect(await openLeftFile(item.id, "plan.pdf")).toBe(true);
+  await vi.waitFor(() => expect(idsOf(frontDrawing()!)).toEqual(["a"]));
+  setOpenedLibrary(before);
   vi.unstubAllGlobals();
 });
 

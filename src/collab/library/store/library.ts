@@ -1,4 +1,4 @@
-import { checkItemName, sameName, uniqueItemName } from "../../namesAndJoinCodes";
+import { checkItemName, fittingFileName, sameName, uniqueItemName } from "../../namesAndJoinCodes";
 import { type LibraryBackend, LibraryError, type LibraryItem, markupsKey } from "./libraryItems";
 import { type SortKey, searchItems, sortItems } from "./librarySorting";
 import { textFor, withNextText } from "./markupsText";
@@ -164,7 +164,7 @@ export class Library {
     return this.addDrawing({ space, parentId, name, mime: PDF_TYPE }, bytes, null);
   }
 
-  /** A new drawing with the markups that were made on it. It is there whole or not at all. */
+  /** A new drawing with the markups that were made on it. It is there whole or not at all, under the closest good name. */
   addDrawing(
     { space, parentId, name, mime }: Pick<LibraryItem, "space" | "parentId" | "name" | "mime">,
     bytes: Uint8Array,
@@ -172,9 +172,8 @@ export class Library {
   ): Promise<LibraryItem> {
     return this.#inOrder(space, async () => {
       this.#refuseTooLarge(bytes);
-      const checked = nameFor(name);
       await this.checkParent(space, parentId);
-      return this.#addFile({ space, parentId, name: checked, mime }, bytes, markups);
+      return this.#addFile({ space, parentId, name: fittingFileName(name), mime }, bytes, markups);
     });
   }
 
@@ -271,8 +270,7 @@ export class Library {
 
   /** Saves an open drawing. Null when somebody else has saved the file since: nothing was written then. */
   saveFile(id: string, { markups, bytes, since }: LibrarySave): Promise<LibraryItem | null> {
-    return this.#change(id, async () => {
-      const item = await this.newest(id);
+    return this.#change(id, async (item) => {
       if (item.saved !== since) return null;
       if (bytes) await this.#writeContents(id, bytes, markups);
       else await this.#writeMarkups(id, markups);
@@ -301,9 +299,13 @@ export class Library {
     else await this.#writeMarkups(id, text);
   }
 
-  markOpened(id: string): Promise<LibraryItem> {
-    // It orders lists, no more: a full storage keeps nobody from a drawing.
-    return this.#change(id, (item) => this.#put({ ...item, opened: this.stamp() }).catch(() => item));
+  async markOpened(id: string): Promise<LibraryItem> {
+    const { space } = await this.get(id);
+    return this.#inOrder(space, async () => {
+      const item = await this.get(id);
+      // It orders lists, no more: a full storage keeps nobody from a drawing.
+      return this.#put({ ...item, opened: this.stamp() }).catch(() => item);
+    });
   }
 
   // ---- Names and places
@@ -326,7 +328,7 @@ export class Library {
       const above = new Set((parentId === null ? [] : await this.path(parentId)).map(({ id }) => id));
       const moved: LibraryItem[] = [];
       for (const id of ids) {
-        const item = await this.get(id);
+        const item = await this.newest(id);
         if (above.has(id)) throw new LibraryError(`"${item.name}" cannot go inside itself.`, "cycle");
         moved.push(await this.#moveOne(item, space, parentId));
       }
@@ -372,7 +374,7 @@ export class Library {
   async #change(id: string, work: (item: LibraryItem) => Promise<LibraryItem | null>): Promise<LibraryItem | null>;
   async #change(id: string, work: (item: LibraryItem) => Promise<LibraryItem | null>): Promise<LibraryItem | null> {
     const { space } = await this.get(id);
-    return this.#inOrder(space, async () => work(await this.get(id)));
+    return this.#inOrder(space, async () => work(await this.newest(id))); // the item is written whole
   }
 
   #inSpaces<Result>([space, ...others]: readonly string[], work: () => Promise<Result>): Promise<Result> {

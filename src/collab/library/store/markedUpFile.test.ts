@@ -64,6 +64,14 @@ test.each([
   if (file === SIGNED) expect(copy.subarray(0, file.length)).toEqual(file);
 });
 
+test("other programs can measure in a file from the library", async () => {
+  const scale = { page: 1, pageValue: 1, pageUnit: "mm", worldValue: 50, worldUnit: "mm", label: "", source: "preset" };
+  const other = [makeElement("quorvel-page-scales", [], [JSON.stringify([scale])])];
+  const place = { space: PERSONAL, parentId: null, name: "plan.pdf", mime: "" };
+  const copy = await markedUpFile(await library().addDrawing(place, PLAN, writeXfdf([], { other })));
+  expect(latin1Text(copy)).toMatch(/\/VP \[.*\/BBox \[ 0 0 99 99 \].*\/C 17\.6388/s);
+});
+
 test("a protected file keeps its markups in the library, and says so", async () => {
   const item = await marked(protectWithPasswords(PLAN, { openPassword: "a" }));
   await expect(markedUpFile(item)).rejects.toThrow(

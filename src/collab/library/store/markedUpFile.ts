@@ -1,16 +1,32 @@
 import { ownLookStillValid } from "@app/adapter/checks-and-waits/ownLook";
+import { isSignedFileBytes } from "@app/adapter/checks-and-waits/signedOriginals";
+import { pageViewports } from "@app/adapter/documents/saving/pageViewports";
 import { saveReport } from "@app/adapter/documents/saving/writers";
-import { isIncomplete, TYPED_VALUES, toldLayers } from "@app/adapter/markups/exchange/drawingElements";
+import {
+  isIncomplete,
+  listIn,
+  SCALES,
+  TYPED_VALUES,
+  toldLayers,
+  VIEWPORTS,
+} from "@app/adapter/markups/exchange/drawingElements";
+import { labelRecord } from "@app/adapter/markups/exchange/labelRecord";
 import { idsOnHiddenLayers } from "@app/adapter/markups/exchange/layerStates";
 import { isUnsaved } from "@app/state/drawing/changes";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import { parseViewport } from "@quorvel/annotations/model/quantities/viewports";
 import { readReviewStatus } from "@quorvel/annotations/model/reviewData";
+import { readPageScales } from "@quorvel/annotations/pdf/page-measures/pageScales";
 import type { MarkupWriteOptions } from "@quorvel/annotations/pdf/writing/markupWriteOptions";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
+import type { XmlElement } from "@quorvel/core/guardedXml";
 import type { LibraryItem } from "./libraryItems";
 import { library } from "./opened";
 import { originOf } from "./origins";
+
+/** Decimal places, as tools have them at first. */
+const LABEL_PRECISION = 2;
 
 interface MarkedUpOptions {
   /** The file's contents, where they were read already. */
@@ -42,7 +58,7 @@ export async function markedUpFile(
   const text = await library().readMarkups(id, bytes);
   if (text === null) return bytes;
   try {
-    const { markups, options } = contentsOf(text);
+    const { markups, options } = await contentsOf(text, bytes);
     const picture = { drawing: { disk: null, lock: null }, bytes, markups, options, unseen: options.hiddenByLayer };
     const report = await saveReport(picture, leavesOutHidden && "leave-out");
     if (report.breaks.length > 0) throw new Error("Its signatures would break.");
@@ -54,16 +70,34 @@ export async function markedUpFile(
   }
 }
 
-function contentsOf(xfdf: string) {
+async function contentsOf(xfdf: string, file: Uint8Array) {
   const { annotations: markups, other } = readXfdf(xfdf);
   const options: MarkupWriteOptions = {
     keepOwn: ownLookStillValid,
     status: ({ data }) => readReviewStatus(data[MARKUP_DATA_KEYS.status]),
+    measure: (markup) => labelRecord(markup, "pdf"),
     hiddenByLayer: idsOnHiddenLayers(toldLayers(other) ?? [], markups),
     // What could not be read of the file is only there. Typed values are in its fields.
     ...(isIncomplete(other)
       ? { heldIds: new Set(markups.map(({ id }) => id)) }
-      : { other: other.filter((element) => element.name !== TYPED_VALUES) }),
+      : { other: other.filter((element) => element.name !== TYPED_VALUES), viewports: await viewportsIn(other, file) }),
   };
   return { markups, options };
+}
+
+/** What other programs measure by. A signed file keeps what it has: its pages may not change. */
+async function viewportsIn(
+  elements: readonly XmlElement[],
+  file: Uint8Array,
+): Promise<MarkupWriteOptions["viewports"]> {
+  const hasScales = [SCALES, VIEWPORTS].some((name) => listIn(elements, name).length > 0);
+  if (!hasScales || isSignedFileBytes(file)) return undefined;
+  const { readPageInfo } = await import("@quorvel/editing/pages/sequence/pageGeometry");
+  const pages = await readPageInfo(file);
+  return pageViewports({
+    pageScales: new Map(readPageScales(listIn(elements, SCALES), pages.length).map(({ page, scale }) => [page, scale])),
+    viewports: listIn(elements, VIEWPORTS).flatMap((entry) => parseViewport(entry, pages.length) ?? []),
+    pageAt: (page) => pages[page],
+    precision: LABEL_PRECISION,
+  });
 }

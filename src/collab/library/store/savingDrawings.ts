@@ -11,6 +11,7 @@ import type { Turn } from "@app/state/drawing/turns";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { connectorOf } from "../../cloud/connectors/connectAccount";
+import { type FolderRights, folderRights } from "../../projects/folderRights";
 import { isShared } from "../shared-spaces/sharedProjects";
 import { type LibraryFile, libraryFileOf, recordLibraryFile } from "./libraryFiles";
 import { LibraryError, type LibraryItem, PERSONAL } from "./libraryItems";
@@ -149,6 +150,7 @@ async function contentsOf(picture: SavePicture, announce: AnnounceFile, mayAsk: 
 }
 
 const SAVED_ELSEWHERE = "The file was saved elsewhere since you opened it.";
+const ONLY_VIEWED = "You can only view the file in its project.";
 
 interface SavedOver {
   readonly item: LibraryItem | null;
@@ -163,6 +165,8 @@ async function saveOver(
   markups: string,
   bytes: Uint8Array | undefined,
 ): Promise<SavedOver> {
+  const before = await library().find(id);
+  if (before && !(await rightsBeside(before)).edit) return { item: null, reason: ONLY_VIEWED };
   try {
     const item = await library().saveFile(id, { markups, bytes, since: saved });
     return { item, reason: item ? null : SAVED_ELSEWHERE };
@@ -174,11 +178,24 @@ async function saveOver(
   }
 }
 
-/** A copy of a file that somebody else has changed lies beside it. */
+/** What the person may do in the folder of an item. */
+async function rightsBeside({ space, parentId }: LibraryItem): Promise<FolderRights> {
+  const { projects, profile } = hubStore.get();
+  const project = projects.find(({ id }) => id === space) ?? null;
+  const chain = project && parentId !== null ? await library().path(parentId) : [];
+  return folderRights(
+    project,
+    profile.email,
+    chain.map(({ id }) => id),
+  );
+}
+
+/** A copy of a file that somebody else has changed lies beside it, where the person may add files. */
 async function addNew(drawing: Drawing, bytes: Uint8Array, markups: string): Promise<LibraryItem> {
   const file = libraryFileOf(drawing);
   const before = file && (await library().find(file.id));
-  const place = before ?? { space: PERSONAL, parentId: null, name: drawing.name, mime: PDF_TYPE };
+  const isBeside = before && (await rightsBeside(before)).add;
+  const place = isBeside ? before : { space: PERSONAL, parentId: null, name: drawing.name, mime: PDF_TYPE };
   return library().markOpened((await library().addDrawing(place, bytes, markups)).id);
 }
 

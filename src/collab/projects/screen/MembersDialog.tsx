@@ -12,6 +12,7 @@ import { messageOf } from "@quorvel/core/messageOf";
 import { type FormEvent, useState } from "react";
 import { HubDialog } from "../../hub/shared/HubDialog";
 import { isShared } from "../../library/shared-spaces/sharedProjects";
+import { useNewestProjects } from "../../library/shared-spaces/useNewestProjects";
 import { updateProject } from "../../library/store/libraryLists";
 import { formatJoinCode, normaliseEmail, splitEmailList } from "../../namesAndJoinCodes";
 import { tellFailure } from "../../tellFailure";
@@ -56,6 +57,7 @@ export function MembersDialog({ arg: id }: { readonly arg: string }) {
   const project = useProject(id);
   const email = useHubStore(({ profile }) => profile.email);
   const { error, setError, change } = useProjectChanges(id);
+  useNewestProjects(id);
   if (!project) return null;
   const buttons = (
     <>

@@ -61,6 +61,8 @@ export class LiveSessionClient {
   readonly #reads = new ReadRevisions();
   /** The session's documents that are open here, or were. */
   readonly #sheets = new Map<Drawing, SharedSheets>();
+  /** Of the views on the sheets of drawings that don't have them yet. */
+  readonly #revitMaps = new WeakMap<Drawing, unknown>();
   readonly #endVisit: () => void;
   /** Whose changes these are, also when somebody else has signed in by the time they are kept. */
   readonly #person: string;
@@ -255,8 +257,16 @@ export class LiveSessionClient {
     this.#permit();
     await sheets.join();
     if (this.#isStopped) return;
+    if (map) this.#revitMaps.set(drawing, map);
     this.#follow();
-    if (map && frontDrawing() === drawing) await addRevitViews(map, drawing.pageIds.length);
+  }
+
+  /** They hold the scales that people measure with: a drawing that is left at once gets them when it comes back. */
+  async #addRevitViews(drawing: Drawing): Promise<void> {
+    const map = this.#revitMaps.get(drawing);
+    this.#revitMaps.delete(drawing);
+    if (map) await addRevitViews(map, drawing.pageIds.length);
+    if (map && frontDrawing() !== drawing) this.#revitMaps.set(drawing, map);
   }
 
   #sourceOf(): string | undefined {
@@ -292,7 +302,10 @@ export class LiveSessionClient {
     if (liveStore.get()?.docId !== docId) liveStore.patch({ docId });
     this.#tellPresence();
     this.#send();
-    if (sheets) this.#state.catchUp(sheets.docId);
+    if (sheets) {
+      this.#state.catchUp(sheets.docId);
+      void this.#addRevitViews(sheets.drawing);
+    }
     this.#refreshUnread();
   };
 

@@ -5,7 +5,7 @@ import { showToast } from "@app/state/app-store/toasts";
 import { isUnsaved, noteChange, noteSaved } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
-import { onTyped } from "@app/state/drawing/typing";
+import { markupAsTyped, onTyped } from "@app/state/drawing/typing";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { hiddenMarkupHooks } from "@app/state/engine-access/hooks/commandHooks";
 import type { MarkupData } from "@quorvel/annotations/model/markupRecord";
@@ -70,7 +70,9 @@ export class SharedSheets {
     for (const { id } of drawing.store.all()) this.#fileIds.add(id);
     state.forgetSheets(docId);
     const stopTyped = onTyped((typed) => {
-      if (typed.drawing === drawing) this.#sharedChanges++; // the session gets it once the typing ends
+      if (typed.drawing !== drawing) return;
+      this.#sharedChanges++; // the session gets it once the typing ends
+      onEdit();
     });
     const stopChanges = drawing.store.events.on("change", (change) => {
       const { origin, added, modified, removed } = change;
@@ -121,7 +123,10 @@ export class SharedSheets {
     }
     const hidesAll = hiddenMarkupHooks.hideMarkups?.() ?? false;
     const hasSamePages = drawing.pageIds === this.#sentPageIds;
-    if (this.#isTold && hasSamePages && hidesAll === this.#hidesAll) return;
+    if (this.#isTold && hasSamePages && hidesAll === this.#hidesAll) {
+      this.#keepTyped();
+      return;
+    }
     this.#isTold = state.takesChanges;
     this.#hidesAll = hidesAll;
     this.#change(() => this.#stacking.settle(drawing.store));
@@ -229,10 +234,26 @@ export class SharedSheets {
     const { drawing } = this;
     if (drawing.drafts.length === 0) drawing.drafts = [{ key: draftKey, pageIds: this.#pageIds }];
     if (drawing.changes > 0) noteChange(drawing);
+    this.#keepTyped();
+  }
+
+  /** The others get what somebody types once it is typed. After a crash they get it when the person is back. */
+  #keepTyped(): void {
+    const { drawing, docId, state } = this;
+    const isOwn = drawing.drafts.length > 0; // those have it
+    const ids = isOwn ? [] : new Set(Array.from(drawing.typing.keys(), ({ id }) => id));
+    const markups = Array.from(ids).flatMap((id) => {
+      const markup = drawing.store.get(id);
+      return (markup && markupAsTyped(drawing, markup)) ?? [];
+    });
+    const sharedIds = markups.length > 0 ? state.sharedIds(docId) : new Set<string>();
+    const way = this.#pageWays().toSession;
+    state.keepTyped(docId, collectLocalMarkups(markups, { sharedIds, hidesAll: true, way }));
   }
 
   /** Once the server has all markups, nothing is unsaved but what no session keeps, as page scales. */
   noteKept(): void {
+    this.#keepTyped();
     const { drawing, state } = this;
     const isAllShared = drawing.changes === this.#sharedChanges && drawing.typing.size === 0;
     const isKept = this.#isAllSent && state.pending === 0 && isAllShared;

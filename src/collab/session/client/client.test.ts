@@ -7,7 +7,7 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
 import { Typing } from "@app/state/drawing/typing";
-import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
+import { currentAdapter, setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { sessionAllows } from "@app/state/engine-access/sessionPermissions";
@@ -106,6 +106,33 @@ test("a drawing of the session shows what everybody draws, and which of it is ne
   client().markAllRead();
   expect(view().unread).toEqual([]);
   await expect(client().openDocument("gone")).rejects.toThrow("That document is no longer in the session.");
+});
+
+test("a drawing that was left at once gets its Revit views when it comes back", async () => {
+  const documents = server.live.sessions.get(session)!.documents;
+  const stored = documents.get(docId)!;
+  documents.set(docId, { ...stored, document: { ...stored.document, revit: {} } });
+  LiveSessionClient.start(client().server, session);
+  await settle();
+  const pages = [{ pageIndex: 0, viewports: [{ pageRect: [0, 0, 9, 9], scale: 50 }] }];
+  vi.spyOn(client().server, "revitMap").mockResolvedValue({ pages });
+  const given: (string | undefined)[] = [];
+  vi.spyOn(currentAdapter(), "importXfdf").mockImplementation(async () => {
+    const front = frontDrawing();
+    await wait(100);
+    if (frontDrawing() === front) given.push(front?.name);
+    return 0;
+  });
+  const opening = client().openDocument(docId);
+  await settle(50);
+  const plan = frontDrawing()!;
+  await openBytes(PDF, "own.pdf");
+  await settle();
+  await opening;
+  expect(given).toEqual([]);
+  await activate(plan.id);
+  await settle();
+  expect(given).toEqual(["plan.pdf"]);
 });
 
 test("other tabs have nothing to do with the session, and its drawing catches up when it returns", async () => {

@@ -1,3 +1,4 @@
+import { labelRecord } from "@app/adapter/markups/exchange/labelRecord";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readReviewStatus } from "@quorvel/annotations/model/reviewData";
@@ -41,6 +42,7 @@ export async function drawingWithMarkups(
   const { pdfWithMarkups } = await import("@quorvel/annotations/pdf/writing/pdfWithMarkups");
   return pdfWithMarkups(file, records, {
     heldIds,
+    measure: (markup) => labelRecord(markup, "pdf"),
     status: ({ data }) => readReviewStatus(data[MARKUP_DATA_KEYS.status]),
   });
 }

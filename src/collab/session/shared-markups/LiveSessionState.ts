@@ -149,6 +149,24 @@ export class LiveSessionState {
     this.#begin({ type: "status", docId, id, model, value }, false);
   }
 
+  /** Keeps markups for the next visit with what somebody is typing about them. Those of before that aren't among them are let go. */
+  keepTyped(docId: string, markups: readonly LocalMarkup[]): void {
+    const { typed } = this.#of(docId);
+    for (const { id, page, parentId, payload } of markups) {
+      const op = this.#rebased({ type: "put", docId, id, page, parentId, payload, baseRev: 0 }, false);
+      const before = typed.get(id);
+      if (before?.op.payload === payload && before.op.baseRev === op.baseRev) continue;
+      const kept = { rid: before?.rid ?? this.#newRequest(), op, base: this.#baseOf(op) };
+      typed.set(id, kept);
+      this.hooks.keep({ ...kept, next: null });
+    }
+    for (const [id, { rid }] of typed) {
+      if (markups.some((markup) => markup.id === id)) continue;
+      typed.delete(id);
+      this.hooks.settled(rid);
+    }
+  }
+
   /** The document's sheets are new: nothing of the session is on them yet. */
   forgetSheets(docId: string): void {
     this.#of(docId).seen.clear();
@@ -269,13 +287,18 @@ export class LiveSessionState {
     return { ...op, baseRev: isBase ? confirmed.rev : isOffer ? 1 : 0 };
   }
 
+  /** The server's copy that the change is made on. */
+  #baseOf({ docId, id, baseRev }: MarkupOp): SessionMarkup | undefined {
+    const copy = this.#of(docId).confirmed.get(id);
+    return copy?.rev === baseRev ? copy : undefined;
+  }
+
   #newRequest(): string {
     return `${this.visit}-${++this.#requests}`;
   }
 
   #begin(op: UnansweredChange["op"], isOffer: boolean): void {
-    const copy = this.#of(op.docId).confirmed.get(op.id);
-    const base = op.type !== "status" && copy?.rev === op.baseRev ? copy : undefined;
+    const base = op.type === "status" ? undefined : this.#baseOf(op);
     const change = { rid: this.#newRequest(), op, next: null, isOffer, base };
     this.#track(change);
     if (!isOffer) this.hooks.keep(change);

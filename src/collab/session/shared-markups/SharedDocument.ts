@@ -27,8 +27,9 @@ export interface SharedSheetFacts {
   readonly fileIds: ReadonlySet<string>;
 }
 
+/** A markup that is kept for the next visit, and not on its way to the server. */
 export interface UnsharedMarkup {
-  /** The request that was refused: the markup is kept under its name. */
+  /** The request that was refused, or that would send it: the markup is kept under its name. */
   readonly rid: string;
   readonly op: PutOp;
   /** The server's copy that it was made on. */
@@ -44,6 +45,8 @@ export class SharedDocument {
   readonly waiting = new Map<string, UnansweredChange>();
   /** The server can't take them. They stay on the sheet, and are sent again after the next welcome. */
   readonly unshared = new Map<string, UnsharedMarkup>();
+  /** With what the person is typing about them. */
+  readonly typed = new Map<string, UnsharedMarkup>();
   /** As the server told of them once, and no longer does. Whoever has to give them back may be gone. */
   readonly missing = new Map<string, SessionMarkup>();
 

@@ -1,3 +1,5 @@
+import { isPdfFile } from "@app/model/pdfFiles";
+import { showToast } from "@app/state/app-store/toasts";
 import { FileButton } from "@app/widgets/button/FileButton";
 import { Icon } from "@app/widgets/Icon";
 import { Section } from "@app/widgets/Panel";
@@ -21,6 +23,7 @@ export interface DockPartProps {
 export function DockDrawings({ client, view, session, isOver }: DockPartProps) {
   const [isAdding, setIsAdding] = useState(false);
   const add = async ([file]: readonly File[]) => {
+    if (!isPdfFile(file!)) return showToast("Only PDF drawings can be added.", "error");
     setIsAdding(true);
     try {
       await client.addDocument(file!.name, await drawingOfFile(file!).read());

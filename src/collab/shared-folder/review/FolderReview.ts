@@ -10,7 +10,8 @@ import { takeLock } from "@app/state/browserLocks";
 import { isUnsaved, noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { currentAdapter, engineFor } from "@app/state/engine-access/adapterAccess";
+import { addColumnDefs, exportColumnDefs, onColumnDefsSet } from "@app/state/panel-stores/columnDefs";
 import { reviewHooks } from "@app/state/reviewFolder";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
@@ -61,6 +62,7 @@ export class FolderReview {
   /** Files that could not be read in the last pass, with whether the person was told. */
   #refused = new Map<string, { readonly isTold: boolean }>();
   #told = "";
+  #hasColumns = false;
   /** The person's own file that the last pass could not read: until it can, nothing is written there. */
   #unreadOwn: string | null = null;
 
@@ -77,6 +79,7 @@ export class FolderReview {
       drawing.store.events.on("change", ({ origin }) => {
         if (origin !== "import" && origin !== "remote") this.#passSoon();
       }),
+      onColumnDefsSet(() => frontDrawing() === drawing && this.#passSoon()),
       onFrontChange(({ drawing: front, before }) => {
         if (front === drawing || before === drawing) this.#passSoon(0);
       }),
@@ -169,7 +172,7 @@ export class FolderReview {
     this.#tellRefused(reading);
     this.#unreadOwn = reading.unreadOwn;
     const isInFront = frontDrawing() === drawing;
-    if (drawing.ownMarkups === "unread" || (isInFront && currentAdapter().markupDragging())) {
+    if (drawing.ownMarkups === "unread" || (isInFront && engineFor(drawing).markupDragging())) {
       if (isInFront) this.#passSoon(BUSY_MS);
       return;
     }
@@ -177,10 +180,18 @@ export class FolderReview {
     if (isInFront && copies.length > 0) this.#tellCopies(copies);
     if (deleted.length > 0) this.#tellDeleted(deleted, writer.person);
     if (reading.unreadOwn !== null) return;
+    const columns = isInFront ? this.#columns(reading.ownColumns) : reading.ownColumns;
     const { entries, large } = this.#shareable(writer.person);
-    const refusal = await this.#files.write(entries, writer);
+    const refusal = await this.#files.write(entries, writer, columns);
     if (refusal !== null) this.#tellOnce(`Your markups were not shared: ${refusal}`);
     else if (large === 0) this.#told = "";
+  }
+
+  /** The first pass brings back those that the drawing's file never got. Later the person may delete them. */
+  #columns(shared: string | null): string | null {
+    if (!this.#hasColumns) addColumnDefs(shared);
+    this.#hasColumns = true;
+    return exportColumnDefs();
   }
 
   #sheets(person: string): ReviewedSheets {

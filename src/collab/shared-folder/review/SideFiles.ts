@@ -24,6 +24,8 @@ export interface FolderReading extends FolderVersions {
   readonly refused: readonly RefusedFile[];
   /** The person's file could not be read: nothing may be written in its place. */
   readonly unreadOwn: string | null;
+  /** The columns in the person's file. */
+  readonly ownColumns: string | null;
 }
 
 /** Of the files that are listed. */
@@ -62,7 +64,9 @@ export class SideFiles {
         .flatMap(({ content }) => content.layer.markups);
     const [own, others] = [versionsOf(true), versionsOf(false)];
     const unreadOwn = this.#unreadOwn(refused, writer);
-    return { own, others: [...others, ...this.#leftOut([...own, ...others])], refused, unreadOwn };
+    const [ownName] = this.#ownNames(writer);
+    const ownColumns = this.#read.get(ownName ?? "")?.content.columns ?? null;
+    return { own, others: [...others, ...this.#leftOut([...own, ...others])], refused, unreadOwn, ownColumns };
   }
 
   /** The person's own files come first. What can't be read, which anybody can leave by the hundred, takes nobody's place. */
@@ -127,8 +131,12 @@ export class SideFiles {
   }
 
   /** Brings the person's file up to date. To be called after `readAll`. Gives the sentence of a refusal. */
-  async write(entries: readonly SharedVersion[], writer: Writer): Promise<string | null> {
-    const written = writeSideFile(writer.person, entries, writer.id);
+  async write(
+    entries: readonly SharedVersion[],
+    writer: Writer,
+    columns: string | null = null,
+  ): Promise<string | null> {
+    const written = writeSideFile(writer.person, entries, writer.id, columns);
     if (!written.ok) return written.reason;
     const { text } = written;
     const name = this.#ownNames(writer)[0] ?? (entries.length > 0 ? await this.#freeName(writer) : null);

@@ -9,6 +9,7 @@ import type { SharedVersion } from "./versions";
  * A person's markups as an XFDF document, with one markup on each line:
  *
  *     <quorvel-writer id="…" name="…"/>               whose file it is
+ *     <quorvel-columns>…</quorvel-columns>            the owner's columns, which the markups have values for
  *     <annots> … </annots>                            markups, under the owner's name
  *     <delete> … </delete>                            deletions
  *     <quorvel-versions> … </quorvel-versions>        what else is known of their versions
@@ -27,6 +28,7 @@ const HEAD = [
 ];
 const END = "</xfdf>";
 const ELEMENT = /^<[A-Za-z][\w-]*/;
+const COLUMNS = /^<quorvel-columns>([^<]*)<\/quorvel-columns>$/;
 const DELETION = /^<id qv-modified="(\d{1,16})">([^<]{1,512})<\/id>$/;
 const ENCODER = new TextEncoder();
 
@@ -34,6 +36,7 @@ export interface SideFile {
   readonly ok: true;
   /** Tells its owner from others of the same name; empty when it doesn't say. */
   readonly writer: string;
+  readonly columns: string | null;
   readonly layer: ReviewerLayer<SharedVersion>;
 }
 
@@ -41,6 +44,7 @@ export function writeSideFile(
   owner: string,
   entries: readonly SharedVersion[],
   writer = "",
+  columns: string | null = null,
 ): { readonly ok: true; readonly text: string } | Refusal {
   if (entries.length > MAX_SIDE_ENTRIES) {
     return refuse(`Too many markups for one side file (${entries.length}; at most ${MAX_SIDE_ENTRIES}).`);
@@ -55,12 +59,15 @@ export function writeSideFile(
   const text = [
     ...HEAD,
     ...(writer ? [`<quorvel-writer id="${escapeXmlValue(writer)}" name="${escapeXmlValue(owner)}"/>`] : []),
+    ...(columns === null ? [] : [`<quorvel-columns>${escapeXmlValue(columns)}</quorvel-columns>`]),
     ...["<annots>", ...lines, "</annots>"],
     ...["<delete>", ...deletions.map(deletionLine), "</delete>"],
     ...(versions.length > 0 ? ["<quorvel-versions>", ...versions, "</quorvel-versions>"] : []),
     `${END}\n`,
   ].join("\n");
   const bytes = ENCODER.encode(text).length;
+  // The markups matter more to the others.
+  if (bytes > MAX_SIDE_BYTES && columns !== null) return writeSideFile(owner, entries, writer);
   return bytes > MAX_SIDE_BYTES
     ? refuse(`The side file would be ${bytes} bytes; at most ${MAX_SIDE_BYTES}.`)
     : { ok: true, text };
@@ -103,6 +110,7 @@ export function readSideFile(text: string, fileAuthor: string): SideFile | Refus
   const details = new Map<string, string>();
   let writer = "";
   let author = fileAuthor;
+  let columns: string | null = null;
   let section = "";
   for (const line of lines) {
     const mark = /^<(\/?)(annots|delete|quorvel-versions)>$/.exec(line);
@@ -111,7 +119,7 @@ export function readSideFile(text: string, fileAuthor: string): SideFile | Refus
     else if (line.startsWith("<quorvel-writer ") && section === "") {
       writer = attributeIn(line, "id") ?? "";
       author = attributeIn(line, "name") || fileAuthor;
-    } else if (section === "") continue;
+    } else if (section === "") columns ??= columnsIn(line);
     else if (section === "quorvel-versions") details.set(attributeIn(line, "name") ?? "", line);
     else if (entries.size >= MAX_SIDE_ENTRIES) return refuse(`more than ${MAX_SIDE_ENTRIES} markups`);
     else if (line.length <= MAX_SIDE_LINE) {
@@ -122,7 +130,12 @@ export function readSideFile(text: string, fileAuthor: string): SideFile | Refus
     }
   }
   const markups = [...entries.values()].map((entry) => withDetails(entry, details.get(entry.id)));
-  return { ok: true, writer, layer: { author, markups } };
+  return { ok: true, writer, columns, layer: { author, markups } };
+}
+
+function columnsIn(line: string): string | null {
+  const [, columns] = COLUMNS.exec(line) ?? [];
+  return columns === undefined ? null : unescaped(columns);
 }
 
 function readDeletion(line: string, author: string): SharedVersion | null {

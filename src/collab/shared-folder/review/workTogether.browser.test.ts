@@ -1,6 +1,7 @@
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { activate, installTabs } from "@app/drawings/tabs/drawingTabs";
 import { undo } from "@app/drawings/undo-timeline/undoing";
+import { EMPTY_COLUMN_STORE } from "@app/model/custom-columns/columnCleaning";
 import { appStore } from "@app/state/app-store/appStore";
 import { takeLock } from "@app/state/browserLocks";
 import { noteChange } from "@app/state/drawing/changes";
@@ -8,6 +9,7 @@ import { frontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { currentColumnDefs, loadColumnDefs, setColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { sharedReviewFolder } from "@app/state/reviewFolder";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -108,6 +110,24 @@ test("people share a drawing through a picked folder, also while they look at an
   plan.store.add(square("a3", "last", "Ann Lee"));
   viewerStore.set({ tabs: { tabs: [], active: null } });
   await expect.poll(async () => [await bob.pass(), bob.sheet][1]).toContain("last");
+});
+
+test("the person's columns come back with their values when the drawing was never saved", async () => {
+  const folder = browserFolder(root);
+  await folder.write(PLAN, "%PDF");
+  const column = { id: "cost", name: "Cost <€>", type: "number" } as const;
+  setColumnDefs({ ...EMPTY_COLUMN_STORE, columns: [column] });
+  frontDrawing()!.store.add(square("a", "from Ann", "Ann Lee"));
+  await workTogether();
+  viewerStore.set({ tabs: { tabs: [], active: null } }); // which ends the review
+  await expect.poll(sharedReviewFolder).toBeNull();
+  loadColumnDefs();
+  await openBytes(PDF, PLAN);
+  await workTogether();
+  expect(currentColumnDefs().columns).toMatchObject([column]);
+  setColumnDefs(EMPTY_COLUMN_STORE);
+  await workTogether();
+  expect(currentColumnDefs().columns).toEqual([]);
 });
 
 test("another window of the same person has a file of its own", async () => {

@@ -78,7 +78,7 @@ function unsavedDrawings(): Drawing[] {
 export async function exportXfdfToDisk(desktop: QuorvelDesktop, all = false): Promise<void> {
   const drawing = frontDrawing();
   if (!drawing || sessionRefuses("saveCopy", drawing)) return;
-  const xfdf = exportMarkupsXfdf(all);
+  const xfdf = await exportMarkupsXfdf(all);
   if (xfdf === null) return;
   try {
     const saved = await desktop.saveAs(new TextEncoder().encode(xfdf), drawing.name, "xfdf", drawing.token);

@@ -38,5 +38,5 @@ function formulaValue(
   const plan = compileFormulas(columns);
   const planned = plannedFormula(plan, column);
   if (planned) return rowFormulas(plan, row, constants).valueOf(planned);
-  return evaluateFormula(column.formula, row, columns, constants);
+  return evaluateFormula(column, row, columns, constants);
 }

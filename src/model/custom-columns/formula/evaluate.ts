@@ -1,6 +1,5 @@
 import type { CustomColumn, FormulaConstant } from "../columnTypes";
-import { constantsOf, type FormulaRow, formulaSource, NO_CONSTANTS } from "./formulaSources";
-import { parseFormula } from "./parseFormula";
+import { constantsOf, type FormulaRow, formulaSource, formulaSteps, NO_CONSTANTS } from "./formulaSources";
 import { type FormulaScope, runFormula } from "./runFormula";
 
 const MAX_STEPS = 5000;
@@ -8,7 +7,7 @@ const MAX_NESTED_COLUMNS = 8;
 
 /** Computes a formula for one row from scratch; null for no value. */
 export function evaluateFormula(
-  formula: string,
+  column: Pick<CustomColumn, "formula" | "measuredIn">,
   row: FormulaRow,
   columns: readonly CustomColumn[],
   constants: readonly FormulaConstant[] = NO_CONSTANTS,
@@ -27,16 +26,17 @@ export function evaluateFormula(
       if (typeof source === "function") return source(row);
       if (!source?.formula || chain.includes(source) || chain.length === MAX_NESTED_COLUMNS) return null;
       chain.push(source);
-      const value = compute(source.formula);
+      const value = compute(source);
       chain.pop();
       return value;
     },
   };
 
-  function compute(text: string): number | null {
-    const parsed = parseFormula(text);
-    return parsed.ok && scope.spend(1 + Math.floor(text.length / 16)) ? runFormula(parsed.steps, scope) : null;
+  function compute(formula: typeof column): number | null {
+    const steps = formulaSteps(formula);
+    const cost = 1 + Math.floor((formula.formula?.length ?? 0) / 16);
+    return steps && scope.spend(cost) ? runFormula(steps, scope) : null;
   }
 
-  return compute(formula);
+  return compute(column);
 }

@@ -11,7 +11,7 @@ function row(columns: ColumnValues = {}, measured?: number, id = "a"): FormulaRo
     page: 3,
     replies: [{}, {}],
     columns,
-    ...(measured !== undefined && { measurement: { value: measured } }),
+    ...(measured !== undefined && { measurement: { value: measured, unit: "m" } }),
   };
 }
 
@@ -57,7 +57,7 @@ test.each([
   ["unknown", null],
 ])("computes %s", (formula, value) => {
   const values = { rate: 2.5, done: true, size: "1,200", notes: "5" };
-  expect(evaluateFormula(formula, row(values, 4), columns, constants)).toBe(value);
+  expect(evaluateFormula({ formula }, row(values, 4), columns, constants)).toBe(value);
   const column = formulaColumn("Result", formula);
   const shown = columnCellText(row(values, 4), column, [...columns, column], { constants });
   expect(shown).toBe(columnCellText(row({ n: value ?? "" }), { id: "n", name: "n", type: "number" }, []));
@@ -96,7 +96,7 @@ describe("formula columns that use each other", () => {
     expect(checkFormula("{B} + 1", circle, [], "A")?.reason).toBe(problem);
     expect(checkFormula("{B} + 1", circle, [], "D")).toBeNull();
     expect(circle.map((column) => columnCellText(row(), column, circle))).toEqual(["", "", "5"]);
-    expect(evaluateFormula("{A}", row(), circle)).toBeNull();
+    expect(evaluateFormula({ formula: "{A}" }, row(), circle)).toBeNull();
   });
 
   test("make chains of nine at most", () => {
@@ -108,7 +108,7 @@ describe("formula columns that use each other", () => {
     expect(shown(chain.toReversed())).toBe(",9,8,7,6,5,4,3,2,1");
     const refusals = [7, 8].map((place) => checkFormula(`{F${place}}`, chain, []));
     expect(refusals).toEqual([null, { ok: false, reason: "Too many chained columns." }]);
-    expect([8, 9].map((place) => evaluateFormula(chain[place].formula!, row(), chain))).toEqual([9, null]);
+    expect([8, 9].map((place) => evaluateFormula(chain[place], row(), chain))).toEqual([9, null]);
   });
 });
 
@@ -129,8 +129,39 @@ test("a cell follows its row, the constants and the columns", () => {
   expect(columnCellText(row({ rate: 3 }, 2), { ...cost, formula: "{Rate}" }, [number, cost])).toBe("3");
 });
 
+test("a cost is the same whichever units the list tells", () => {
+  const inUnits = (measuredIn?: readonly string[]) => ({ ...formulaColumn("Cost", "{Measured} * 3"), measuredIn });
+  const listed = (value: number, unit: string, scaleUnit?: "m" | "ft") => ({
+    ...row(),
+    measurement: { value, unit, ...(scaleUnit && { scaleUnit }) },
+  });
+  const costs = (measuredIn?: readonly string[]) => {
+    const [cost, half] = [inUnits(measuredIn), formulaColumn("Half", "{Cost} / 2")];
+    const room = [listed(10, "sq m"), listed(10 / 0.3048 ** 2, "sq ft", "m")];
+    const pipe = [listed(100, "ft"), listed(30.48, "m", "ft"), listed(4, "ea")];
+    return [...room, ...pipe].map((told) => [
+      columnCellText(told, cost, [cost, half]),
+      columnCellText(told, half, [cost, half]),
+      String(evaluateFormula(cost, told, [])),
+    ]);
+  };
+  const count = ["12", "6", "12"];
+  expect(costs(["m", "sq m", "cu m"])).toEqual([
+    ...Array(2).fill(["30", "15", "30"]),
+    ...Array(2).fill(["91.44", "45.72", "91.44"]),
+    count,
+  ]);
+  expect(costs(["ft", "ha"])).toEqual([
+    ...Array(2).fill(["0.0", "0.0", "0.003"]),
+    ...Array(2).fill(["300", "150", "300"]),
+    count,
+  ]);
+  // Formulas of before kept no units: those of the scale hold.
+  expect(costs()).toEqual([...Array(2).fill(["30", "15", "30"]), ...Array(2).fill(["300", "150", "300"]), count]);
+});
+
 test("a number that couldn't be measured has no value", () => {
-  expect(evaluateFormula("IF({Measured} > 1, 1, 2)", row({}, Number.NaN), [])).toBeNull();
+  expect(evaluateFormula({ formula: "IF({Measured} > 1, 1, 2)" }, row({}, Number.NaN), [])).toBeNull();
 });
 
 describe("formulas from files can't freeze the list", () => {

@@ -1,26 +1,56 @@
 import type { PageNumber } from "@quorvel/core/pageCounting";
+import type { MarkupMeasurement } from "../../markupRow";
+import { unitsFrom } from "../../measuring/quantity-units/labelUnits";
+import { unitRatio } from "../../measuring/quantity-units/unitRules";
 import type { ColumnValues, CustomColumn, FormulaConstant } from "../columnTypes";
 import { columnValueIn } from "../columnValues";
 import { builtInConstants } from "./language";
+import { type FormulaStep, parseFormula } from "./parseFormula";
 
 /** What formulas and cells read of a markup's row. */
 export interface FormulaRow {
   readonly id: string;
   readonly page: PageNumber;
   readonly replies: readonly unknown[];
-  readonly measurement?: { readonly value: number } | null;
+  readonly measurement?: Pick<MarkupMeasurement, "value" | "unit" | "scaleUnit"> | null;
   readonly columns?: ColumnValues | null;
 }
 
-const fields = new Map<string, (row: FormulaRow) => number>([
+const fields = new Map<string, (row: FormulaRow, units?: readonly string[]) => number>([
   ["measured", measuredValue],
   ["measurement", measuredValue],
   ["page", ({ page }) => page],
   ["replies", ({ replies }) => replies.length],
 ]);
 
-function measuredValue({ measurement }: FormulaRow): number {
-  return measurement?.value ?? 0;
+/** A value that went to feet and back is the same to so many figures. */
+const EXACT_FIGURES = 12;
+
+/** Without units of the formula's own those of the scale hold. */
+function measuredValue({ measurement }: FormulaRow, formulaUnits?: readonly string[]): number {
+  if (!measurement) return 0;
+  const { value, unit, scaleUnit } = measurement;
+  const units = formulaUnits ?? (scaleUnit ? unitsFrom(scaleUnit) : []);
+  const ratio = units.map((to) => unitRatio(unit, to)).find((known) => known !== null) ?? 1;
+  return Number((value * ratio).toPrecision(EXACT_FIGURES));
+}
+
+/** Between the name of a field and the units in which a formula has it: no name in braces can have one. */
+const IN_UNITS = "}";
+
+/** The steps of a column's formula, in which {Measured} comes in the column's own units; null for one that can't be read. */
+export function formulaSteps({
+  formula = "",
+  measuredIn,
+}: Pick<CustomColumn, "formula" | "measuredIn">): readonly FormulaStep[] | null {
+  const parsed = parseFormula(formula);
+  if (!parsed.ok) return null;
+  if (!measuredIn) return parsed.steps;
+  return parsed.steps.map((step) =>
+    step.kind === "column" && fields.get(step.name) === measuredValue
+      ? { ...step, name: [step.name, ...measuredIn].join(IN_UNITS) }
+      : step,
+  );
 }
 
 /** Reads the number that a {name} stands for from a row. */
@@ -31,8 +61,9 @@ export type NumberSource = (row: FormulaRow) => number;
  * names and for columns that hold no numbers.
  */
 export function formulaSource(name: string, columns: readonly CustomColumn[]): NumberSource | CustomColumn | undefined {
-  const field = fields.get(name);
-  if (field) return field;
+  const [fieldName, ...units] = name.split(IN_UNITS);
+  const field = fields.get(fieldName);
+  if (field) return units.length > 0 ? (row) => field(row, units) : (row) => field(row);
   const column = numericColumns(columns).get(name);
   return column && column.type !== "formula" ? (row) => cellNumber(row, column) : column;
 }

@@ -4,10 +4,11 @@ import {
   constantsOf,
   type FormulaRow,
   formulaSource,
+  formulaSteps,
   type NumberSource,
   oncePerList,
 } from "./formulaSources";
-import { type FormulaStep, parseFormula } from "./parseFormula";
+import type { FormulaStep } from "./parseFormula";
 import { type FormulaScope, runFormula } from "./runFormula";
 
 /** The formula columns of a list, made ready for computing row after row. */
@@ -21,7 +22,7 @@ export interface FormulaPlan {
 }
 
 interface PlannedFormula {
-  readonly text: string;
+  readonly column: CustomColumn;
   readonly steps: readonly FormulaStep[];
 }
 
@@ -34,17 +35,18 @@ const MAX_KNOWN_ROWS = 20_000;
 /** Lists that define the same columns share a plan. */
 export const compileFormulas = oncePerList(
   makePlan,
-  (a: CustomColumn, b: CustomColumn) =>
-    a.id === b.id && a.name === b.name && a.type === b.type && a.formula === b.formula,
+  (a: CustomColumn, b: CustomColumn) => a.id === b.id && a.name === b.name && a.type === b.type && isSameFormula(a, b),
 );
+
+function isSameFormula(a: CustomColumn, b: CustomColumn): boolean {
+  return a.formula === b.formula && a.measuredIn?.join() === b.measuredIn?.join();
+}
 
 function makePlan(columns: readonly CustomColumn[]): FormulaPlan {
   const planned = new Map<CustomColumn, PlannedFormula>();
   for (const column of columns) {
-    const { type, formula: text = "" } = column;
-    if (type !== "formula") continue;
-    const parsed = parseFormula(text);
-    if (parsed.ok) planned.set(column, { text, steps: parsed.steps });
+    const steps = column.type === "formula" ? formulaSteps(column) : null;
+    if (steps) planned.set(column, { column, steps });
   }
   const inputs: NumberSource[] = [];
   const names = new Map<string, number | PlannedFormula>();
@@ -59,9 +61,9 @@ function makePlan(columns: readonly CustomColumn[]): FormulaPlan {
 }
 
 /** The planned formula of a column; undefined for a column that the plan doesn't know in this form. */
-export function plannedFormula({ formulas }: FormulaPlan, { id, formula }: CustomColumn): PlannedFormula | undefined {
-  const planned = formulas.get(id);
-  return planned?.text === formula ? planned : undefined;
+export function plannedFormula({ formulas }: FormulaPlan, column: CustomColumn): PlannedFormula | undefined {
+  const planned = formulas.get(column.id);
+  return planned && isSameFormula(planned.column, column) ? planned : undefined;
 }
 
 const rowsByRecord = new WeakMap<FormulaRow, RowFormulas>();

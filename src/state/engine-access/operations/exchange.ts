@@ -32,6 +32,8 @@ export interface ExchangeOperations {
   exportXfdf(hideMode?: HideMode | null): string;
   /** Everything that the drawing in front holds at the call. The page goes on answering while thousands are written. */
   exportXfdfInSlices(): Promise<string>;
+  /** An XFDF text of the drawing in front with comments on measurements and pictures of stamps where others look for them. */
+  xfdfForOthers(xfdf: string): Promise<string>;
   /** Scales, viewports and such of the drawing in front, as they are now. */
   elementsBesideMarkups(): readonly XmlElement[];
 }

@@ -1,4 +1,5 @@
-import { useAppStore } from "@app/state/app-store/useAppStore";
+import { useSheetLabels } from "@app/state/panel-stores/hooks";
+import { chosenSheetsText } from "@app/widgets/dialog-shell/chosenSheetsText";
 import { Segments } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
 import { Progress } from "@app/widgets/notices";
@@ -15,10 +16,15 @@ interface PagesFieldProps {
 
 /** The pages to save as they are typed. */
 export function PagesField({ range, onChange }: PagesFieldProps) {
-  const count = useAppStore(({ doc }) => doc.pages.length);
-  const isMissing = !parsePictureRange(range, count)?.length;
+  const labels = useSheetLabels();
+  const count = labels.length;
+  const pages = parsePictureRange(range, count) ?? [];
   return (
-    <Field label="Pages" error={isMissing ? "These pages are not in the drawing." : null}>
+    <Field
+      label="Pages"
+      hint={chosenSheetsText(pages, labels)}
+      error={pages.length === 0 ? "These pages are not in the drawing." : null}
+    >
       <input
         className="input"
         aria-label="Pages to save"

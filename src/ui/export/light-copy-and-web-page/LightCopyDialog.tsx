@@ -25,6 +25,7 @@ export function LightCopyDialog() {
   const [dpi, setDpi] = useState(200);
   const [isWorking, setIsWorking] = useState(false);
   const [result, setResult] = useState<LightDrawing | null>(null);
+  const [savedAs, setSavedAs] = useState<string | null>(null);
 
   const make = async () => {
     setIsWorking(true);
@@ -35,18 +36,18 @@ export function LightCopyDialog() {
   const save = async ({ drawing, bytes, name }: LightDrawing) => {
     setIsWorking(true);
     const kept = await keepCopy(drawing, bytes, name).finally(() => setIsWorking(false));
-    if (kept) close();
+    if (kept) setSavedAs(kept.name);
   };
   return (
     <DialogShell
       title="Make light copy"
       onClose={close}
-      holdsBackdrop={isWorking || result !== null}
+      holdsBackdrop={isWorking || (result !== null && !savedAs)}
       footer={
         <>
           <span className="fill" />
           <Button onClick={close}>{result ? "Close" : "Cancel"}</Button>
-          {result ? (
+          {savedAs ? null : result ? (
             <Button kind="primary" disabled={isWorking} onClick={() => void save(result)}>
               Save copy
             </Button>
@@ -101,19 +102,19 @@ export function LightCopyDialog() {
           )}
           <SignedCheck guard={guard} label="This drawing is signed. Go ahead (the copy will not be signed)" />
         </fieldset>
-        {result && <LightCopyResult result={result} />}
+        {result && <LightCopyResult result={result} savedAs={savedAs} />}
       </div>
     </DialogShell>
   );
 }
 
-function LightCopyResult({ result }: { readonly result: LightDrawing }) {
+function LightCopyResult({ result, savedAs }: { readonly result: LightDrawing; readonly savedAs: string | null }) {
   const { unread } = result.report;
   return (
     <section aria-label="What changed" role="status">
       <table className="table" aria-label="The light copy">
         <tbody>
-          {reportRows(result).map(([what, value]) => (
+          {[...reportRows(result), ...(savedAs ? [["Saved as", savedAs] as const] : [])].map(([what, value]) => (
             <tr key={what}>
               <td>{what}</td>
               <td className="number">{value}</td>
@@ -135,7 +136,7 @@ function LightCopyResult({ result }: { readonly result: LightDrawing }) {
 
 const grouped = (count: number) => count.toLocaleString("en-GB");
 
-function reportRows({ name, report, flatten }: LightDrawing): (readonly [what: string, value: string])[] {
+function reportRows({ report, flatten }: LightDrawing): (readonly [what: string, value: string])[] {
   const { bytesBefore, bytesAfter, kept, skippedPages } = report;
   const saved = bytesBefore - bytesAfter;
   const change = saved > 0 ? `${byteText(saved)} smaller` : "no smaller";
@@ -156,6 +157,5 @@ function reportRows({ name, report, flatten }: LightDrawing): (readonly [what: s
   }
   rows.push(["Past the sheet edge", grouped(report.outsideBox)]);
   if (skippedPages > 0) rows.push(["Pages left as they were", `${grouped(skippedPages)} (too large to check)`]);
-  rows.push(["Saved as", name]);
   return rows;
 }

@@ -148,7 +148,7 @@ export function ParagraphEditor(editing: TextEditorState) {
         />
         {style.vertical && (
           <span className="column-count" role="status">
-            {columnsText(verticalColumnCount(text, style.size, editorColumnHeight(editing, style.size)))}
+            {columnsText(verticalColumnCount(text, style.size, editorColumnHeight(editing, text, style.size)))}
           </span>
         )}
       </div>

@@ -40,7 +40,7 @@ export function fitField(
 ): void {
   const letter = style.size * scale;
   if (style.vertical) {
-    const column = editorColumnHeight(editing, style.size);
+    const column = editorColumnHeight(editing, field.value, style.size);
     const length = field.value.replace(/\n/g, "").length;
     field.style.height = `${column === null ? Math.max(3 * letter, length * letter + 10) : column * scale + SPARE_WIDTH}px`;
     field.style.width = `${letter + 12}px`;

@@ -1,6 +1,8 @@
 import { replacePages } from "@app/commands/pages/insert-replace-extract/inserting";
+import type { MarkupRow } from "@app/model/markupRow";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { frontDrawing } from "@app/state/drawing/front";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
 import { closePageDialog } from "@app/widgets/dialog-shell/closePageDialog";
@@ -8,6 +10,8 @@ import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { PageRangeField, usePageRangeText } from "@app/widgets/dialog-shell/PageRangeField";
 import { CheckRow } from "@app/widgets/field/choices";
+import { readDynamicStamp } from "@quorvel/annotations/model/data-records/filledStamp";
+import { legendTableOf } from "@quorvel/annotations/model/data-records/legendTable";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { useState } from "react";
 import { type PickedPages, SourcePicker } from "./SourcePicker";
@@ -21,6 +25,7 @@ export function ReplacePagesDialog({ pages, file }: ReplacePagesDialogProps) {
   const range = usePageRangeText(pages);
   const isBusy = usePagePanelStore(({ busy }) => busy !== null);
   const markups = useAppStore((state) => state.markups);
+  const formFields = useAppStore((state) => state.formFields);
   const [keepsMarkups, setKeepsMarkups] = useState(true);
   const [chosen, setChosen] = useState<PickedPages>({ source: file ?? null, pages: [] });
   const { source } = chosen;
@@ -34,6 +39,12 @@ export function ReplacePagesDialog({ pages, file }: ReplacePagesDialogProps) {
   // Without a new page of their own, the markups of a page go with it.
   const leaving = new Set(keepsMarkups ? range.pages.slice(chosen.pages.length) : range.pages);
   const lost = markups.filter(({ page }) => leaving.has(page)).length;
+  const lostFields = formFields.filter(({ page }) => range.pages.includes(page)).length;
+  const losses = [lost > 0 && countText(lost, "markup"), lostFields > 0 && countText(lostFields, "form field")];
+  const removed = losses.filter(Boolean).join(" and ");
+  // Until a file is chosen, each page may get a new one.
+  const staying = source ? range.pages.filter((page) => !leaving.has(page)) : range.pages;
+  const approvals = keepsMarkups ? approvalsOn(staying, markups) : [];
   const place = range.labels[range.pages[0]! - 1];
   const hint =
     replaced === chosen.pages.length
@@ -53,10 +64,36 @@ export function ReplacePagesDialog({ pages, file }: ReplacePagesDialogProps) {
       <PageRangeField
         label="Replace"
         range={range}
-        hint={isReady ? `${hint}${lost > 0 ? ` ${countText(lost, "markup")} will be removed.` : ""}` : undefined}
+        hint={isReady ? `${hint}${removed && ` ${removed} will be removed.`}` : undefined}
       />
       <SourcePicker chosen={chosen} onChange={setChosen} />
-      <CheckRow label="Keep markups and scale on the new pages" value={keepsMarkups} onChange={setKeepsMarkups} />
+      <CheckRow
+        label="Keep markups and scale on the new pages"
+        note={approvalsText(approvals)}
+        value={keepsMarkups}
+        onChange={setKeepsMarkups}
+      />
     </DialogShell>
   );
+}
+
+const MOST_NAMED = 3;
+
+/** What the stamps of these pages say, and who says it. */
+function approvalsOn(pages: readonly PageNumber[], markups: readonly MarkupRow[]): string[] {
+  const store = frontDrawing()?.store;
+  return markups.flatMap(({ id, kind, page, author }) => {
+    const stamp = kind === "stamp" && pages.includes(page) ? store?.get(id) : undefined;
+    if (stamp?.type !== "stamp" || stamp.image || legendTableOf(stamp.data)) return [];
+    const status = `"${readDynamicStamp(stamp.data)?.status ?? stamp.name}"`;
+    return [author ? `${status} by ${author}` : status];
+  });
+}
+
+/** Nobody has decided anything about the new pages yet, but the stamps will say so. */
+function approvalsText(approvals: readonly string[]): string | undefined {
+  if (approvals.length === 0) return undefined;
+  const more = approvals.length - MOST_NAMED;
+  const named = approvals.slice(0, MOST_NAMED).join(", ");
+  return `The stamps of the old pages are kept, too: ${named}${more > 0 ? ` and ${more} more` : ""}.`;
 }

@@ -29,7 +29,7 @@ beforeAll(async () => {
 test("pages do what they should when they are left and shown, and nothing after that", async () => {
   expect(pageActionsState.get().link).toBeNull();
   goTo(2);
-  await vi.waitFor(() => expect(pageActionsState.get().link).toBe("https://example.com/two"), 5000);
+  await vi.waitFor(() => expect(pageActionsState.get().link).toBe("https://example.com/two"));
   expect(appStore.get().page).toBe(4);
   pageActionsState.set({ link: null });
   goTo(3);

@@ -13,6 +13,7 @@ test("pages are numbered one after the other, and the others keep their labels",
 });
 
 test("texts on the pages become their labels", () => {
-  const read = labelledByTexts(plain, [2, 4], ["  A-101\n Ground   floor ", " "]);
-  expect(pageLabels(6, read)).toEqual(["1", "A-101 Ground floor", "3", "4", "5", "6"]);
+  const texts = ["  A-101\n Ground   floor ", " ", "DWG NO:\n200\u201000 REV:", "Sheet A-102"];
+  const read = labelledByTexts(plain, [2, 4, 5, 6], texts);
+  expect(pageLabels(6, read)).toEqual(["1", "A-101 Ground floor", "3", "4", "200\u201000", "A-102"]);
 });

@@ -1,3 +1,4 @@
+import { withoutFieldNames } from "@app/model/sheets/title-blocks/titleFields";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import {
   type LabelNumbering,
@@ -50,7 +51,7 @@ export function labelledByTexts(
   const current = pageLabels(count, ranges);
   return pages.reduce<LabelRange[]>(
     (labelled, page, index) => {
-      const text = (texts[index] ?? "").replace(/\s+/g, " ").trim();
+      const text = withoutFieldNames((texts[index] ?? "").replace(/\s+/g, " ").trim());
       const prefix = [...text].slice(0, MAX_TEXT).join("") || (current[page - 1] ?? "");
       return setLabelRange(labelled, count, page - 1, page - 1, { style: "none", prefix, first: 1 });
     },

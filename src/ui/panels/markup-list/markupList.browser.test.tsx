@@ -105,6 +105,18 @@ test("search, filters and groups show what they say, and come back with the draw
   expect(host.querySelectorAll("tr[data-at]").length).toBe(3);
 });
 
+test("each room of a group has its own rate and cost", async () => {
+  const cost = { id: "cost", name: "Cost", type: "formula", formula: "{Measured} * {Rate}" } as const;
+  setColumnDefs({ ...currentColumnDefs(), columns: [{ id: "rate", name: "Rate", type: "number" }, cost] });
+  const room = (id: string, value: number, rate: number) => {
+    const measurement = { kind: "area", value, unit: "sq m", display: `${value} sq m`, scale: "1:50" } as const;
+    return testRow(id, { subject: id, measurement, columns: { rate } });
+  };
+  show([{ ...room("Hall", 10, 7), measuredMembers: [room("Bath", 4, 30)] }]);
+  await expect.element(line("10 sq m")).toHaveTextContent(/70$/);
+  await expect.element(line("4 sq m")).toHaveTextContent(/120$/);
+});
+
 test("values are typed down a column of one's own, and locked markups keep theirs", async () => {
   setColumnDefs({ ...currentColumnDefs(), columns: [{ id: "rate", name: "Rate", type: "number" }] });
   const box = { x1: 0, y1: 0, x2: 9, y2: 9 };

@@ -95,6 +95,9 @@ test("pages are selected with the keyboard, and by what is typed", async () => {
   await field.fill("1998-");
   await userEvent.keyboard("{Enter}");
   expect(pagePanelStore.get().selected).toEqual([1998, 1999, 2000]);
+  await page.getByRole("button", { name: "More page actions" }).click();
+  await expect.element(page.getByText("Delete 3 pages")).toBeVisible(); // not the one in view
+  await userEvent.keyboard("{Escape}");
   await field.fill("9-3");
   await userEvent.keyboard("{Enter}");
   await expect.element(page.getByRole("alert")).toHaveTextContent("9-3 runs backwards. Try 3-9.");

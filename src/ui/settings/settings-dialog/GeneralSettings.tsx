@@ -22,7 +22,7 @@ const AUTHOR_LABEL = "Your name on new markups and replies";
 function AuthorField() {
   const author = useAppStore((state) => state.author);
   return (
-    <Field label={AUTHOR_LABEL}>
+    <Field label={AUTHOR_LABEL} hint="What you have made already stays under the name that it has.">
       <TypedField label={AUTHOR_LABEL} value={author} read={(text) => text} onCommit={setAuthorName} />
     </Field>
   );

@@ -1,6 +1,7 @@
 import { attachedFileAt, goToClipPage, playableClipAt } from "@app/commands/pages/media/documentMedia";
 import { mediaFileName } from "@app/commands/pages/media/mediaFileName";
 import { openInNewTab } from "@app/drawings/tabs/drawingTabs";
+import { useFieldScripts } from "@app/forms/fieldScripts";
 import { frontDrawing } from "@app/state/drawing/front";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { pageActions } from "@app/state/engine-access/pageActions";
@@ -23,7 +24,8 @@ const close = () => viewerStore.set({ dialog: null });
 export function MediaDialog() {
   const dialog = useViewerStore((state) => state.dialog);
   const { scripts, files, clips } = useViewerStore(({ media }) => media);
-  if (dialog === "scripts") return <ScriptsDialog scripts={scripts} />;
+  const fieldScripts = useFieldScripts();
+  if (dialog === "scripts") return <ScriptsDialog scripts={[...scripts, ...fieldScripts]} />;
   if (dialog === "files") return <FilesDialog files={files} />;
   if (dialog === "clips") return <MediaClipsDialog clips={clips} />;
   return null;

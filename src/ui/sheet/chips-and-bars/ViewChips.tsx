@@ -1,3 +1,4 @@
+import { useFieldScripts } from "@app/forms/fieldScripts";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
@@ -21,7 +22,8 @@ const GAP = 12;
 
 function Chips() {
   const isMarquee = useViewerStore(({ marquee }) => marquee);
-  const { scripts, files, clips } = useViewerStore(({ media }) => media);
+  const { scripts: ofDrawing, files, clips } = useViewerStore(({ media }) => media);
+  const scripts = [...ofDrawing, ...useFieldScripts()];
   const isPartlyShown = useViewerStore((state) => state.isPartlyShown);
   const { bar, window } = useSurroundings();
   if (!bar || !(isMarquee || isPartlyShown || scripts.length > 0 || files.length > 0 || clips.length > 0)) return null;

@@ -1,3 +1,4 @@
+import { LINK_OF_ATTRIBUTE } from "@app/adapter/markups/attachedLinks";
 import { type LinkPlace, linkElement, makeLinkMarkup } from "@app/commands/markup-and-view/linkMarkup";
 import { chooseTool } from "@app/commands/tool-choice/chooseTool";
 import { appStore } from "@app/state/app-store/appStore";
@@ -5,9 +6,11 @@ import { showToast } from "@app/state/app-store/toasts";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import type { LinkDialogState } from "@app/state/viewer-store/viewerState";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { quadFromRect } from "@quorvel/core/geometry/quad";
 import { rectUnionAll } from "@quorvel/core/geometry/rect";
+import { attributeOf } from "@quorvel/core/guardedXml";
 import type { LinkTarget } from "@quorvel/core/links/linkRecord";
 import { findWebAddress, mergeLineBoxes } from "@quorvel/viewer/navigation/textLinks";
 import { markupHandles, selectedText } from "../menu-actions/selectedText";
@@ -16,10 +19,12 @@ import { findLinkById } from "./frontLinks";
 
 /** The links that people add, change and remove. */
 
-function putLink(place: LinkPlace, target: LinkTarget): string | null {
+/** Made for a markup, it goes where that one goes. */
+function putLink(place: LinkPlace, target: LinkTarget, of?: Annotation): string | null {
   const markup = markupHandles();
   if (!markup) return null;
-  const [added] = markup.store.add(makeLinkMarkup(place, target), { source: "create" });
+  const link = makeLinkMarkup(place, target, of ? [[LINK_OF_ATTRIBUTE, of.id]] : []);
+  const [added] = markup.store.add(link, { source: "create" });
   markup.history.flush();
   return added!.id;
 }
@@ -28,7 +33,7 @@ function putLink(place: LinkPlace, target: LinkTarget): string | null {
 export function addLinkFromSelection(target: LinkTarget, mode: "text" | "markup"): boolean {
   if (mode === "markup") {
     const [first] = markupHandles()?.selection.annotations ?? [];
-    return first !== undefined && putLink({ page: first.page, rect: first.rect }, target) !== null;
+    return first !== undefined && putLink({ page: first.page, rect: first.rect }, target, first) !== null;
   }
   const selected = selectedText();
   const lines = mergeLineBoxes(selected?.quads ?? []);
@@ -46,7 +51,7 @@ export function addLinkOver(ids: readonly string[], target: LinkTarget): string 
   const [first] = markups;
   if (!first) return null;
   const rects = markups.filter(({ page }) => page === first.page).map(({ rect }): Rect => rect);
-  return putLink({ page: first.page, rect: rectUnionAll(rects) }, target);
+  return putLink({ page: first.page, rect: rectUnionAll(rects) }, target, first);
 }
 
 /** Leads a link elsewhere. It stays the same markup, with its replies. */
@@ -55,7 +60,9 @@ export function setLinkTarget(linkId: string, target: LinkTarget): void {
   const link = findLinkById(linkId);
   const before = markup?.store.get(linkId);
   if (!markup || !link || before?.type !== "unknown") return;
-  markup.store.update(linkId, { element: linkElement({ ...link, target }, before.author ?? "") });
+  const of = attributeOf(before.element, LINK_OF_ATTRIBUTE);
+  const element = linkElement({ ...link, target }, before.author ?? "", of ? [[LINK_OF_ATTRIBUTE, of]] : []);
+  markup.store.update(linkId, { element });
   markup.history.flush();
 }
 

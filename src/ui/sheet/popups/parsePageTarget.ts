@@ -1,4 +1,5 @@
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { withPlainHyphens } from "@quorvel/core/plainHyphens";
 
 export type PageTarget =
   { readonly ok: true; readonly page: PageIndex } | { readonly ok: false; readonly reason: string };
@@ -7,7 +8,8 @@ export type PageTarget =
 export function parsePageTarget(text: string, pageCount: number, labels: readonly string[]): PageTarget {
   const typed = text.trim();
   if (!typed) return { ok: false, reason: "Type a page" };
-  const named = labels.findIndex((label) => label.toLowerCase() === typed.toLowerCase());
+  const nameOf = (label: string) => withPlainHyphens(label).toLowerCase();
+  const named = labels.findIndex((label) => nameOf(label) === nameOf(typed));
   if (named >= 0) return { ok: true, page: named };
   if (!/^\d+$/.test(typed)) return { ok: false, reason: "No page has that name" };
   const number = Number(typed);

@@ -1,7 +1,7 @@
 import { setHiddenWidgets } from "@app/adapter/checks-and-waits/hiddenWidgets";
 import { getMarkupAdapter } from "@app/adapter/engine/makeAdapter";
 import { redoCommand, undoCommand } from "@app/commands/markup-and-view/undo";
-import { rotatePages } from "@app/commands/pages/pageOrder";
+import { deletePages, insertBlank, rotatePages } from "@app/commands/pages/pageOrder";
 import { chooseRibbonTab } from "@app/commands/tool-choice/chooseTool";
 import { loadXfdfFile } from "@app/drawings/exporting/saveMarkups";
 import { openBytes } from "@app/drawings/opening/openBytes";
@@ -9,9 +9,13 @@ import { activate } from "@app/drawings/tabs/drawingTabs";
 import { addField } from "@app/forms/design/designCommands";
 import { selectFields } from "@app/forms/design/designStore";
 import { askForSignature, createFromDialog } from "@app/forms/filling/fillTools";
+import { formsStore } from "@app/forms/formsStore";
 import { resetForm } from "@app/forms/openForm";
 import { appStore } from "@app/state/app-store/appStore";
 import { frontDrawing } from "@app/state/drawing/front";
+import { showRightPanel } from "@app/state/sidePanels";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { hasFlag } from "@quorvel/forms/fields/model/formField";
 import type { SignaturePicture } from "@quorvel/forms/fields/signaturePicture";
 import { testForm } from "@quorvel/forms/fields/testForm";
 import { designForm } from "@quorvel/forms/fields/writing/designFields";
@@ -146,6 +150,61 @@ test("undo brings back a cleared form, after what was filled in since", async ()
   expect(await savedValues()).toMatchObject({ a: "", b: "2", sum: "2" });
 });
 
+test("a form is designed without a pause, and each step can be undone and done again", {
+  timeout: 60_000,
+}, async () => {
+  await openBytes(FORM, "form.pdf");
+  await soon(() => expect(entry("a")).not.toBeNull());
+  chooseRibbonTab("forms");
+  showRightPanel("forms");
+  const box = (row: number) => ({ x1: 50, y1: 300 + 40 * row, x2: 250, y2: 330 + 40 * row });
+  for (const [row, kind] of (["text", "radio", "radio", "list"] as const).entries()) void addField(kind, 0, box(row));
+  selectFields(["a"]);
+  const field = (name: string) => document.querySelector<HTMLInputElement>(`.properties input[aria-label="${name}"]`)!;
+  await soon(() => expect(field("Name")?.value).toBe("a"));
+  await userEvent.tripleClick(field("Name"));
+  await userEvent.keyboard("rooms{Tab}Number of rooms{Tab} ");
+  const names = () => formsStore.get().model?.fields.map(({ name }) => name);
+  const designed = ["rooms", "b", "sum", "done", "Text 1", "Choice 1", "List 1"];
+  expect(names()).toEqual(designed);
+  const inFile = async () => [...fileFields(await loadPdfAsIs((await adapter.savePdfReport()).bytes)).entries()];
+  const saved = await inFile();
+  expect(saved.map(([name]) => name)).toEqual(designed);
+  expect(saved[0][1][0].dict.toString()).toMatch(/\/TU <[^>]+>/);
+  expect(saved[0][1][0].dict.toString()).toMatch(/\/Ff 2\b/);
+  expect(saved[5][1][0].widgets).toHaveLength(2);
+
+  await userEvent.click(document.querySelector('[data-field="b"]')!, { button: "right" });
+  expect(viewerStore.get().menu?.target).toEqual({ kind: "field", count: 1 });
+  await userEvent.keyboard("{Escape}");
+
+  // The name, the label, the switch, and two of the new fields.
+  for (let step = 0; step < 5; step++) undoCommand();
+  const before = ["a", "b", "sum", "done", "Text 1", "Choice 1"];
+  await soon(async () => expect([names(), (await inFile()).map(([name]) => name)]).toEqual([before, before]));
+  for (let step = 0; step < 5; step++) redoCommand();
+  await soon(async () => expect([names(), (await inFile()).map(([name]) => name)]).toEqual([designed, designed]));
+
+  // Fields that only the sheet has come back with their page.
+  const onSheet = () => document.querySelectorAll("[data-field]").length;
+  const count = onSheet();
+  await insertBlank([1], "after", 1, { width: 300, height: 300 });
+  await deletePages([1]);
+  await soon(() => expect(onSheet()).toBe(0));
+  undoCommand();
+  await soon(() => expect(onSheet()).toBe(count));
+  undoCommand();
+  await soon(() => expect(appStore.get().doc.pages).toHaveLength(1));
+
+  // Shown anew, the form is the one that was designed.
+  const first = frontDrawing()!;
+  await openBytes(testForm({ other: { entries: "/FT /Tx" } }), "other.pdf");
+  await activate(first.id);
+  await soon(() => expect(names()).toEqual(designed));
+  undoCommand();
+  await soon(() => expect(hasFlag(formsStore.get().model!.field("rooms")!, "required")).toBe(false));
+});
+
 test("a form is designed, and a drawn signature belongs to its field", { timeout: 60_000 }, async () => {
   await openBytes(FORM, "form.pdf");
   await soon(() => expect(entry("a")).not.toBeNull());
@@ -157,10 +216,10 @@ test("a form is designed, and a drawn signature belongs to its field", { timeout
   const box = () => document.querySelector<HTMLElement>("[data-chosen]")?.dataset.field;
   await soon(() => expect(box()).toBe("b"));
   document.body.dispatchEvent(new KeyboardEvent("keydown", { key: "Delete", bubbles: true }));
-  const signed = { a: "4", sum: "6", done: undefined, "Signature 1": undefined };
+  const signed = { a: "4", sum: "4", done: undefined, "Signature 1": undefined };
   await soon(async () => expect(await savedValues()).toEqual(signed));
   await undoCommand();
-  await soon(async () => expect(await savedValues()).toEqual({ ...signed, b: "2" }));
+  await soon(async () => expect(await savedValues()).toEqual({ ...signed, sum: "6", b: "2" }));
 
   chooseRibbonTab("fillsign");
   await soon(() => expect(document.querySelector("[data-chosen]")).toBeNull());

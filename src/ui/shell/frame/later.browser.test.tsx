@@ -25,7 +25,7 @@ test("a view that fails leaves the others, and can be brought back", async () =>
       <Panel />
     </>,
   );
-  await vi.waitFor(() => expect(appStore.get().toast?.text).toBe("Showing a part of the window failed."), 5000);
+  await vi.waitFor(() => expect(appStore.get().toast?.text).toBe("Showing a part of the window failed."));
   expect(host.textContent).toBe("Drawing");
   isOffline = false;
   const { action } = appStore.get().toast!;

@@ -3,9 +3,12 @@ import { rotatePages } from "@app/commands/pages/pageOrder";
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { runSave } from "@app/drawings/save-state/runSave";
 import { activate } from "@app/drawings/tabs/drawingTabs";
+import { undo } from "@app/drawings/undo-timeline/undoing";
+import { addField } from "@app/forms/design/designCommands";
 import { addSignaturePicture } from "@app/forms/filling/fillMarkups";
+import { formsStore } from "@app/forms/formsStore";
 import { ensureChecked } from "@app/forms/signing-client/checking";
-import { signaturesStore } from "@app/forms/signing-client/signaturesState";
+import { closeSign, openSign, signaturesStore } from "@app/forms/signing-client/signaturesState";
 import { type SigningChoices, sign } from "@app/forms/signing-client/signing";
 import { makeTestIdFile } from "@app/forms/signing-client/signingWorker";
 import { isUnsaved } from "@app/state/drawing/changes";
@@ -115,6 +118,24 @@ test("a drawing is signed with its markups, filled in, and signed again", { time
   expect(await checked()).toEqual([]);
 });
 
+test("to certify a form leaves the applicant's field free, and the applicant signs there digitally", {
+  timeout: 60_000,
+}, async () => {
+  await openBytes(testForm({ applicant: { entries: "/FT /Sig" } }), "permit.pdf");
+  const field = () => document.querySelector<HTMLElement>('.qv-field[aria-label^="applicant"]');
+  await soon(() => expect(field()).not.toBeNull());
+  const place = () =>
+    document.querySelector<HTMLSelectElement>('select[aria-label="Signature"]')?.selectedOptions[0]?.text;
+  openSign(null, 2);
+  await soon(() => expect(place()).toBe("Invisible"));
+  closeSign();
+  expect(await sign({ ...(await signer()), certify: 2 })).toBeNull();
+  await soon(() => expect(field()).not.toBeNull());
+  field()!.click();
+  await soon(() => expect(place()).toBe("Field applicant, page 1"));
+  closeSign();
+});
+
 test("whoever turned a sheet of a certified drawing is asked before signing it again", {
   timeout: 120_000,
 }, async () => {
@@ -132,6 +153,28 @@ test("whoever turned a sheet of a certified drawing is asked before signing it a
     expect([await signing, frontDrawing()!.name]).toEqual([result, name]);
   }
   expect(await checked()).toEqual(["valid disallowed", "valid unmodified"]);
+});
+
+test("whoever designs a signed form is asked first, and can take it back", { timeout: 120_000 }, async () => {
+  await openBytes(FORM, "plan.pdf");
+  expect(await sign({ ...(await signer()), certify: 2 })).toBeNull();
+  await soon(() => expect(formsStore.get().model?.field("price")).toBeTruthy());
+  const draw = () => addField("text", 0, { x1: 50, y1: 300, x2: 250, y2: 350 });
+  for (const [answer, drawn] of [
+    ["Cancel", false],
+    ["Change anyway", true],
+  ] as const) {
+    const drawing = draw();
+    await soon(() => expect(document.querySelector("dialog")?.textContent).toContain("This drawing is signed"));
+    await page.getByRole("button", { name: answer, exact: true }).click();
+    await drawing;
+    expect(formsStore.get().model?.field("Text 1") !== null).toBe(drawn);
+  }
+  await draw(); // without another question
+  await currentAdapter().settleBackgroundWork();
+  expect(await checked()).toEqual(["valid disallowed"]);
+  expect([await undo(), await undo()]).toEqual([true, true]);
+  expect(await checked()).toEqual(["valid unmodified"]);
 });
 
 test("a protected copy asks for its password, and only its owner takes the protection off", {

@@ -7,8 +7,10 @@ import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { answerAuthorName, hasAuthorName, useIsNameRequested } from "@app/state/authorName";
+import { frontDrawing } from "@app/state/drawing/front";
 import { currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { useStore } from "@app/state/useStore";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { Button } from "@app/widgets/button/Button";
 import { classNames } from "@app/widgets/classNames";
 import { Icon } from "@app/widgets/Icon";
@@ -18,7 +20,10 @@ import {
   cleanAuthorName,
   hasUnnamedMarkups,
   MAX_NAME_LENGTH,
+  nameDecisionsIn,
+  nameMarkupsIn,
   nameWasAsked,
+  unnamedIn,
   unnamedMarkIds,
   unnamedMarkupIds,
 } from "./unnamedMarkups";
@@ -45,9 +50,16 @@ export function AuthorNamePrompt() {
 
 function takeName(author: string): void {
   setAuthorName(author);
-  const ids = [...unnamedMarkupIds(appStore.get().markups), ...unnamedMarkIds(pageEditStore.get().marks)];
+  const front = frontDrawing();
+  const ids = new Set([
+    ...unnamedMarkupIds(appStore.get().markups),
+    ...unnamedMarkIds(pageEditStore.get().marks),
+    ...(front ? unnamedIn(front).map(({ id }) => id) : []),
+  ]);
   try {
-    if (ids.length > 0) currentAdapter().updateMarkups(ids, { author });
+    if (ids.size > 0) currentAdapter().updateMarkups([...ids], { author });
+    if (front) nameDecisionsIn(front, author);
+    for (const { drawing } of viewerStore.get().tabs.tabs) if (drawing !== front) nameMarkupsIn(drawing, author);
     showToast(`Markups are now by ${author}.`);
   } catch (error) {
     reportEngineFailure("Naming your markups", error);

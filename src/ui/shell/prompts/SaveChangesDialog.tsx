@@ -30,7 +30,7 @@ function SaveChanges({ drawingName, answer }: SaveQuestion) {
         </>
       }
     >
-      <p>{drawingName} has unsaved markups. They are lost if you don't save them.</p>
+      <p>{drawingName} has unsaved changes. They are lost if you don't save them.</p>
     </DialogShell>
   );
 }

@@ -1,15 +1,21 @@
 import "@app/widgets/look";
 import { pageEditStore } from "@app/commands/content/redaction-marks/pageEditStore";
 import type { MarkupRow } from "@app/model/markupRow";
+import { builtInStamps } from "@app/model/stamps/builtInStamps";
+import { fillDynamicStamp } from "@app/model/stamps/dynamicStamp";
 import { EMPTY_DOC } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { requireAuthorName } from "@app/state/authorName";
 import { askInDialog } from "@app/state/dialogQuestion";
 import { requestDiscardConfirm } from "@app/state/discardConfirm";
+import { isUnsaved } from "@app/state/drawing/changes";
+import { makeDrawing } from "@app/state/drawing/drawing";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { askToSave } from "@app/state/saveQuestion";
+import { readDynamicStamp } from "@quorvel/annotations/model/data-records/filledStamp";
+import { DYNAMIC_STAMP_KEY } from "@quorvel/annotations/model/dataKeys";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -19,7 +25,7 @@ import { DiscardDrawingConfirm } from "./DiscardDrawingConfirm";
 import { namePromptPlace, toastInBar } from "./promptPlaces";
 import { QuestionDialog, SaveChangesDialog } from "./SaveChangesDialog";
 import { ToastView } from "./ToastView";
-import { cleanAuthorName, unnamedMarkupIds } from "./unnamedMarkups";
+import { cleanAuthorName, nameMarkupsIn, unnamedMarkupIds } from "./unnamedMarkups";
 
 vi.mock("@app/commands/markup-and-view/markups", () => ({
   setAuthorName: (author: string) => appStore.set({ author }),
@@ -91,8 +97,30 @@ test("people are asked for their name once, and it goes onto what they drew", as
   await name.click();
   await userEvent.keyboard("{Escape}");
   expect(await answer).toBe("");
-  appStore.set({ author: "Ines" });
-  expect(await requireAuthorName()).toBe("Ines");
+  const second = requireAuthorName();
+  appStore.set({ author: "Ines" }); // in the settings
+  expect([await second, await requireAuthorName()]).toEqual(["Ines", "Ines"]);
+  await expect.element(name).not.toBeInTheDocument();
+});
+
+test("a late name reaches other open drawings, members of groups, and stamps", () => {
+  const definition = { ...builtInStamps[0]!, template: "{status} by {name}" };
+  const filled = fillDynamicStamp(definition, { now: new Date(), name: "Reviewer", page: 1 });
+  const box = { box: { x1: 0, y1: 0, x2: 9, y2: 9 }, rotation: 0, page: 0, author: "Reviewer" };
+  const stamp = { ...box, id: "s", name: "Approved", image: null, data: { [DYNAMIC_STAMP_KEY]: filled } };
+  const member = { ...box, id: "m", inReplyTo: "s", replyType: "group" } as const;
+  const decision = { status: "accepted", author: "Reviewer", date: new Date().toISOString() };
+  const drawing = makeDrawing({ name: "plan.pdf", bytes: new Uint8Array(1), pageIds: ["1"] });
+  drawing.store.add([
+    createAnnotation("stamp", stamp),
+    createAnnotation("square", member),
+    createAnnotation("square", { ...box, id: "old", createdAt: 1, data: { "review.history": [decision] } }),
+  ]);
+  nameMarkupsIn(drawing, "Ines");
+  expect(drawing.store.all().map(({ author }) => author)).toEqual(["Ines", "Ines", "Reviewer"]);
+  expect(readDynamicStamp(drawing.store.get("s")!.data)?.lines).toEqual(["Approved by Ines"]);
+  expect(drawing.store.get("old")?.data).toEqual({ "review.history": [{ ...decision, author: "Ines" }] });
+  expect(isUnsaved(drawing)).toBe(true);
 });
 
 test("a failure to rename markups isn't told as success", async () => {

@@ -7,11 +7,21 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
 import type { Matrix, PageRotation, Point, Rect } from "@quorvel/core/geometry/geometry";
 import { transformPoint } from "@quorvel/core/geometry/matrix";
-import { normaliseDegrees } from "@quorvel/core/geometry/numbers";
-import { rectArea, rectCorners, rectFromPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { degToRad, normaliseDegrees } from "@quorvel/core/geometry/numbers";
+import { rotatePoint } from "@quorvel/core/geometry/point";
+import {
+  moveRect,
+  rectArea,
+  rectCentre,
+  rectCorners,
+  rectFromPoints,
+  rectHeight,
+  rectWidth,
+} from "@quorvel/core/geometry/rect";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { drawPageForOcr } from "@quorvel/text/ocr/engine/readPage";
+import { startOcrEngine } from "@quorvel/text/ocr/engine/ocrEngine";
+import { drawPageForOcr, ocrReadPage } from "@quorvel/text/ocr/engine/readPage";
 import { prepareScanForOcr, releaseCanvases } from "@quorvel/text/ocr/engine/scanPreparation";
 import { openPlainDocument } from "@quorvel/viewer/document/opening/plainDocument";
 import type { RendererPage } from "@quorvel/viewer/document/renderer/rendererLibrary";
@@ -19,7 +29,8 @@ import { type Rules, ruledLinesIn } from "./ruledLines";
 import { looksLikeHeader, tableRows } from "./tableCells";
 import { detectTableGrid } from "./tableGrid";
 import { NO_TABLE, tableStore } from "./tableStore";
-import { ocrArea, type TableWord, wordsInBox } from "./tableWords";
+import { type TableWord, withoutRules, wordsInBox, wordsOfScan } from "./tableWords";
+import { wordsBetweenRules } from "./wordsBetweenRules";
 
 const MOST_PIXELS = 20_000_000;
 const MOST_PIXELS_A_POINT = 300 / 72;
@@ -116,26 +127,48 @@ async function contentAsSeen(
   );
   const isScan = pageWords.length === 0;
   // The lines of a scan that lies a little askew run through many rows of pixels.
-  const { canvas } = prepareScanForOcr(drawn, { threshold: false, deskew: isScan });
+  const { canvas, angle } = prepareScanForOcr(drawn, { threshold: false, deskew: isScan });
   try {
     const picture = canvas.getContext("2d")!.getImageData(0, 0, canvas.width, canvas.height);
     const lines = ruledLinesIn(picture.data, canvas.width, canvas.height);
     const rules = { h: lines.h.map((y) => height - y / scale), v: lines.v.map((x) => x / scale) };
     const box = { x1: 0, y1: 0, x2: width, y2: height };
-    if (isScan) {
-      signal.throwIfAborted();
-      tableStore.set({ scanned: true });
-      return { words: await ocrArea(canvas, scale, signal), rules, box };
-    }
     const asSeen = (word: TableWord): TableWord => {
       const { x1, y1, x2, y2 } = seen(word);
       const placed = { x1: x1 - view.x1, x2: x2 - view.x1, y1: view.y2 - y2, y2: view.y2 - y1 };
       const ang = normaliseDegrees((word.ang ?? 0) - page.rotate);
       return { ...placed, text: word.text, ang, parts: word.parts?.map(asSeen) };
     };
-    return { words: pageWords.map(asSeen), rules, box };
+    if (!isScan) {
+      const words = await wordsBetweenRules(page, pageWords.map(asSeen), rules.v, view);
+      return { words, rules, box };
+    }
+    signal.throwIfAborted();
+    tableStore.set({ scanned: true });
+    const read = await readScan(page, region, signal);
+    const middle = rectCentre(box);
+    const levelled = read.map(asSeen).map((word) => {
+      const centre = rectCentre(word);
+      const { x, y } = rotatePoint(centre, degToRad(-angle), middle);
+      return { ...word, ...moveRect(word, x - centre.x, y - centre.y) };
+    });
+    return { words: withoutRules(levelled, rules.v), rules, box };
   } finally {
     releaseCanvases([canvas]);
+  }
+}
+
+/** As the tool that reads whole pages does. */
+async function readScan(page: RendererPage, area: Rect, signal: AbortSignal): Promise<TableWord[]> {
+  const engine = await startOcrEngine("eng");
+  const end = () => void engine.end();
+  signal.addEventListener("abort", end);
+  try {
+    signal.throwIfAborted();
+    return wordsOfScan(await ocrReadPage(page, engine, { area }));
+  } finally {
+    signal.removeEventListener("abort", end);
+    await engine.end();
   }
 }
 

@@ -6,7 +6,7 @@ import { ruledLinesIn } from "./ruledLines";
 import { looksLikeHeader, tableRows } from "./tableCells";
 import { tableCsv, tableToXlsx } from "./tableFiles";
 import { detectTableGrid } from "./tableGrid";
-import { type TableWord, wordsInBox } from "./tableWords";
+import { type TableWord, withoutRules, wordsInBox } from "./tableWords";
 
 const BOX = { x1: 0, y1: 0, x2: 300, y2: 100 };
 const NO_RULES = { h: [], v: [] };
@@ -125,4 +125,15 @@ test("a split needs room", () => {
     null,
     null,
   ]);
+});
+
+test("ruled lines that were read as strokes aren't text", () => {
+  const words = [
+    word("|", 98, 20),
+    word("|-910", 101, 20),
+    word("D1]", 185, 20),
+    word("a|b", 20, 20),
+    word("|", 50, 20),
+  ];
+  expect(withoutRules(words, [100, 200]).map(({ text }) => text)).toEqual(["-910", "D1", "a|b", "|"]);
 });

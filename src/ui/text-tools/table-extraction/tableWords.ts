@@ -3,9 +3,8 @@
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import { radToDeg } from "@quorvel/core/geometry/numbers";
 import { addPoints, scalePoint } from "@quorvel/core/geometry/point";
-import { rectCentre, rectContainsPoint, rectFromPoints } from "@quorvel/core/geometry/rect";
-import { ocrEngineParams, startOcrEngine } from "@quorvel/text/ocr/engine/ocrEngine";
-import { ocrWordsFromBlocks } from "@quorvel/text/ocr/textLayer";
+import { rectCentre, rectContainsPoint, rectFromPoints, rectHeight } from "@quorvel/core/geometry/rect";
+import type { OcrWord } from "@quorvel/text/ocr/textLayer";
 import type { RendererTextItem } from "@quorvel/viewer/document/renderer/rendererLibrary";
 
 /** The box is in points, y upwards. */
@@ -19,9 +18,11 @@ export interface TableWord extends Rect {
 
 const MOST_WORDS = 20_000;
 /** How far letters reach from the baseline, as shares of their size. */
-const BELOW = 0.2;
+export const BELOW = 0.2;
 const ABOVE = 0.8;
 const ABOVE_READ = 0.75;
+/** How far from a ruled line a word may end that has it, as a share of its height. */
+const STROKE_REACH = 0.5;
 /** Steeper text is turned. */
 const LEVEL = 0.001;
 
@@ -86,22 +87,25 @@ function textBox(
   return rectFromPoints([start, end].flatMap((point) => [addPoints(point, below), addPoints(point, above)]));
 }
 
-/** Reads the picture of a box, which has `scale` pixels for a point. The words are placed from its lower left corner. */
-export async function ocrArea(canvas: OffscreenCanvas, scale: number, signal: AbortSignal): Promise<TableWord[]> {
-  const engine = await startOcrEngine("eng");
-  const end = () => void engine.end();
-  signal.addEventListener("abort", end);
-  try {
-    signal.throwIfAborted();
-    const blocks = await engine.recognise(canvas, ocrEngineParams(scale, "drawing"));
-    const height = canvas.height / scale;
-    const found = ocrWordsFromBlocks(blocks, ({ x, y }) => ({ x: x / scale, y: height - y / scale }));
-    return found.slice(0, MOST_WORDS).map(({ text, x, y, dx, dy, width, size }) => {
-      const reach = { below: BELOW * size, above: ABOVE_READ * size };
-      return { text, ang: radToDeg(Math.atan2(dy, dx)), ...textBox({ x, y }, { x: dx, y: dy }, width, reach) };
-    });
-  } finally {
-    signal.removeEventListener("abort", end);
-    await engine.end();
-  }
+/** The words that were read in a scan, on the page. */
+export function wordsOfScan(words: readonly OcrWord[]): TableWord[] {
+  return words.slice(0, MOST_WORDS).map(({ text, x, y, dx, dy, width, size }) => {
+    const reach = { below: BELOW * size, above: ABOVE_READ * size };
+    return { text, ang: radToDeg(Math.atan2(dy, dx)), ...textBox({ x, y }, { x: dx, y: dy }, width, reach) };
+  });
+}
+
+/** What the lines between columns look like to the engine. */
+const STROKES = /^[|¦[\]]+|[|¦[\]]+$/g;
+
+/** Takes ruled lines out of the words that they were read as, or with. */
+export function withoutRules(words: readonly TableWord[], columns: readonly number[]): TableWord[] {
+  return words.flatMap((word) => {
+    const reach = STROKE_REACH * rectHeight(word);
+    const isRuled = (x: number) => columns.some((column) => Math.abs(column - x) <= reach);
+    const text = word.text.replace(STROKES, (strokes, at: number) =>
+      isRuled(at === 0 ? word.x1 : word.x2) ? "" : strokes,
+    );
+    return text === "" ? [] : [{ ...word, text }];
+  });
 }

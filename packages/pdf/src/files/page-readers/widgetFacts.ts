@@ -11,6 +11,9 @@ export interface FieldFacts {
   readonly activation: readonly ActionRecord[];
   /** By trigger key: K, F, V, C, U, D, E, X, Fo, Bl, PO, PC, PV, PI. */
   readonly additional: ReadonlyMap<string, readonly ActionRecord[]>;
+  /** What the field of a list holds. Programs that fill it in may leave the places of former choices beside it. */
+  readonly choices: readonly string[] | null;
+  readonly hasChoicePlaces: boolean;
   /** The export values of a button field's widgets. */
   readonly buttonOptions: readonly string[] | null;
   /** The widget's place among its button field's widgets. */
@@ -28,6 +31,7 @@ export interface FieldFacts {
 
 const TRIGGER_KEYS = ["K", "F", "V", "C", "U", "D", "E", "X", "Fo", "Bl", "PO", "PC", "PV", "PI"];
 const MAX_BUTTON_OPTIONS = 4096;
+const MAX_CHOICES = 4096;
 const MAX_KIDS = 65_536;
 const MAX_STATES = 64;
 const MAX_CAPTION_READ = 1024;
@@ -40,7 +44,8 @@ export function readWidgetFacts(reader: PdfObjects, ref: ObjectRef, reportsScrip
   const isField = widget.entries.has("T") || widget.entries.has("FT");
   const field = (isField ? undefined : reader.dict(widget.entries.get("Parent"))) ?? widget;
   const nodes = [...withAncestors(reader, widget, ref)];
-  const isButton = reader.name(nearestValue(nodes, "FT")) === "Btn";
+  const type = reader.name(nearestValue(nodes, "FT"));
+  const isButton = type === "Btn";
   const activation = reader.dict(widget.entries.get("A"));
   const steps = activation ? actionChain(reader, widget.entries.get("A"), reportsScripts) : [];
   const looks = normalLooks(reader, widget);
@@ -50,6 +55,8 @@ export function readWidgetFacts(reader: PdfObjects, ref: ObjectRef, reportsScrip
     activationSubtype: steps[0]?.subtype ?? null,
     activation: steps.flatMap(({ action }) => action ?? []),
     additional: additionalActions(reader, [widget, field], reportsScripts),
+    choices: type === "Ch" ? chosenTexts(reader, nearestValue(nodes, "V")) : null,
+    hasChoicePlaces: widget.entries.has("I"),
     buttonOptions: isButton ? optionTexts(reader, nearestValue(nodes, "Opt")) : null,
     kidIndex: isButton && field !== widget ? kidIndex(reader, field, ref) : null,
     stateNames: looks ? [...looks.keys()].slice(0, MAX_STATES) : null,
@@ -76,6 +83,11 @@ function additionalActions(
     if (actions.length > 0) found.set(key, actions);
   }
   return found;
+}
+
+function chosenTexts(reader: PdfObjects, value: PdfValue | undefined): string[] | null {
+  const texts = (reader.array(value) ?? [value]).slice(0, MAX_CHOICES).map((one) => reader.text(one));
+  return texts.every((text) => text !== null) ? texts : null;
 }
 
 /** An option is a text or a pair of an export value and the text shown. */

@@ -35,7 +35,7 @@ export async function walkContent(
   if (!objects || !page || hidesPaint(objects, page)) return false;
   const hiddenGroups = hiddenGroupsOf(layers);
   const decodedStreams = await inflateAhead(objects, page, BUDGETS.decodedBytes, () => false);
-  const options = { hiddenGroups, decodedStreams, thinnestLine: 0, drawsDashes: true };
+  const options = { hiddenGroups, decodedStreams, thinnestLine: 0, drawsDashes: true, drawsClips: true };
   const walker = new PageContentWalker(objects, page, context, IDENTITY_MATRIX, BUDGETS, undefined, options);
   const pause = pauseEvery(0);
   while (!walker.step(SLICE_MS)) await pause();

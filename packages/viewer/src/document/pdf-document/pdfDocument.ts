@@ -30,7 +30,7 @@ import type {
   RendererPage,
 } from "../renderer/rendererLibrary";
 import type { RendererWorker } from "../renderer/workers";
-import type { TextRun } from "../textRun";
+import type { TextRun, TextRunOptions } from "../textRun";
 import { textRuns } from "../textRuns";
 import type {
   AppearancePicture,
@@ -199,8 +199,8 @@ export class PdfDocument {
     startRecycling(this.#state, makeWorker, plan);
   }
 
-  textRuns(page: number): Promise<readonly TextRun[]> {
-    return this.#state.unlessClosed(textRuns(this.#state, page));
+  textRuns(page: number, options?: TextRunOptions): Promise<readonly TextRun[]> {
+    return this.#state.unlessClosed(textRuns(this.#state, page, options));
   }
 
   widgets(page: number): Promise<readonly PageWidget[]> {

@@ -8,6 +8,9 @@ export const OPERATION = {
   restore: 11,
   /** Arguments: the six numbers of a matrix. */
   transform: 12,
+  /** With both the path that follows cuts off what is drawn after it. */
+  clip: 29,
+  clipEvenOdd: 30,
   /** First argument: the font's id among the common objects. */
   setFont: 37,
   /** First argument: a list of `GlyphRecord`s and numbers. */

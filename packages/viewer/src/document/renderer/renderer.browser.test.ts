@@ -69,6 +69,8 @@ test("the library still uses the numbers and names that we rely on", async () =>
     save: OPS.save,
     restore: OPS.restore,
     transform: OPS.transform,
+    clip: OPS.clip,
+    clipEvenOdd: OPS.eoClip,
     setFont: OPS.setFont,
     showText: OPS.showText,
     beginMarkedContent: OPS.beginMarkedContent,

@@ -168,7 +168,7 @@ export interface RendererPage {
   /** Left by the last render that recorded them; null asks the next one to record again. */
   recordedBBoxes: OperationBoxes | null;
   getViewport(options: ViewportOptions): PageViewport;
-  getTextContent(): Promise<TextContent>;
+  getTextContent(options?: { readonly includeMarkedContent?: boolean }): Promise<TextContent>;
   /** As `getTextContent`, piece by piece as it is read. */
   streamTextContent(): ReadableStream<TextContent>;
   getOperatorList(options?: { readonly intent?: string; readonly annotationMode?: number }): Promise<OperatorList>;
@@ -279,8 +279,8 @@ interface RendererFontStyle {
 }
 
 export interface TextContent {
-  /** Marks of marked content have no `str`. */
-  readonly items: readonly (RendererTextItem | { readonly type: string })[];
+  /** Marks of marked content, which come when they are asked for, have no `str`. */
+  readonly items: readonly (RendererTextItem | { readonly type: string; readonly tag?: string | null })[];
   readonly styles: Readonly<Record<string, RendererFontStyle>>;
 }
 
@@ -330,6 +330,8 @@ export interface AnnotationData {
   readonly checkBox?: boolean;
   readonly radioButton?: boolean;
   readonly pushButton?: boolean;
+  /** A list that opens. */
+  readonly combo?: boolean;
   readonly buttonValue?: string | null;
   readonly exportValue?: string | null;
   readonly defaultAppearanceData?: {
@@ -342,6 +344,8 @@ export interface AnnotationData {
   readonly rotation?: number;
   readonly alternativeText?: string;
   readonly hasAppearance?: boolean;
+  /** The lines of text in the appearance of a text field; absent where there are none. */
+  readonly textContent?: readonly string[];
   readonly backgroundColor?: ArrayLike<number> | null;
   readonly borderColor?: ArrayLike<number> | null;
   readonly borderStyle?: { readonly width: number };

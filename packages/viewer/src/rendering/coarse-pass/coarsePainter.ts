@@ -38,8 +38,8 @@ export class CoarsePainter {
   };
   readonly #saved: GraphicsState[] = [];
   #isPathOpen = false;
-  /** The open path will clip what comes after it. */
-  #clips = false;
+  /** By which rule the open path will clip what comes after it; null when it won't. */
+  #clipRule: CanvasFillRule | null = null;
   /** Of the open path, in the content's units. */
   #left = 0;
   #bottom = 0;
@@ -62,6 +62,8 @@ export class CoarsePainter {
     private readonly thinnestLine = 1,
     /** Dashes take a canvas long. */
     private readonly drawsDashes = false,
+    /** Exact clips take a canvas long, too. */
+    private readonly drawsClips = false,
   ) {
     this.#applyColours();
   }
@@ -73,12 +75,14 @@ export class CoarsePainter {
 
   save(): void {
     this.#saved.push({ ...this.#state });
+    if (this.drawsClips) this.context.save();
   }
 
   /** Takes off saved states down to that many; the last one taken off holds from now on. */
   restoreTo(height: number): void {
     const state = this.#saved[height];
     if (!state) return;
+    if (this.drawsClips) for (let saved = this.#saved.length; saved > height; saved--) this.context.restore();
     this.#saved.length = height;
     this.#state = state;
     this.#isMatrixSet = false;
@@ -162,13 +166,16 @@ export class CoarsePainter {
   }
 
   /** The open path clips all that is painted after it, until the state is restored. */
-  clip(): void {
-    this.#clips = this.#isPathOpen;
+  clip(rule: CanvasFillRule): void {
+    this.#clipRule = this.#isPathOpen ? rule : null;
   }
 
   endPath(): void {
-    if (this.#clips && this.#isPathOpen) this.#state.clips = [...this.#state.clips.slice(-MAX_CLIPS), this.#pathBox()];
-    this.#clips = false;
+    if (this.#clipRule && this.#isPathOpen) {
+      this.#state.clips = [...this.#state.clips.slice(-MAX_CLIPS), this.#pathBox()];
+      if (this.drawsClips) this.context.clip(this.#clipRule);
+    }
+    this.#clipRule = null;
     this.#isPathOpen = false;
   }
 

@@ -42,6 +42,8 @@ export interface WalkerOptions {
   readonly thinnestLine?: number;
   /** All lines are drawn through when not given. */
   readonly drawsDashes?: boolean;
+  /** What lies partly outside a clip is drawn whole when not given. */
+  readonly drawsClips?: boolean;
 }
 
 /** How a walk ended: all done, a budget used up, or content that can't be read. */
@@ -120,7 +122,8 @@ export class PageContentWalker {
     options: WalkerOptions = {},
   ) {
     this.#startedAt = clock();
-    this.#painter = new CoarsePainter(context, matrix, options.thinnestLine, options.drawsDashes);
+    const { thinnestLine, drawsDashes, drawsClips } = options;
+    this.#painter = new CoarsePainter(context, matrix, thinnestLine, drawsDashes, drawsClips);
     this.#hiddenGroups = options.hiddenGroups ?? defaultHiddenGroups(objects);
     this.#undecoded = contentStreams(objects, page);
     this.#decoded = new Map(options.decodedStreams);

@@ -10,11 +10,11 @@ import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
 import { useCallback, useMemo, useState } from "react";
 import { itemNameProblem } from "../../../namesAndJoinCodes";
-import { hasMember } from "../../../projects/projectModel";
+import { folderRights, isFolderHidden } from "../../../projects/folderRights";
+import { checkoutOf, hasMember } from "../../../projects/projectModel";
 import { FolderList } from "../../shared/FolderList";
 import { HubDialog } from "../../shared/HubDialog";
 import { ConfirmDialog, PromptDialog, useDialogWork } from "../../shared/prompts";
-import { folderRights, isFolderHidden } from "../folderRights";
 
 export function NewFolderDialog({ arg }: { readonly arg: Pick<LibraryItem, "space" | "parentId"> }) {
   return (
@@ -43,6 +43,7 @@ export function RenameDialog({ arg: item }: { readonly arg: LibraryItem }) {
 
 export function DeleteDialog({ arg: items }: { readonly arg: readonly LibraryItem[] }) {
   const remove = async () => {
+    await refuseCheckedOut(items);
     const count = await library().delete(items.map(({ id }) => id));
     showToast(`Deleted ${countText(count, "item")}.`);
   };
@@ -54,6 +55,17 @@ export function DeleteDialog({ arg: items }: { readonly arg: readonly LibraryIte
       onDone={remove}
     />
   );
+}
+
+/** What lies in folders counts, too: somebody is working on it. */
+async function refuseCheckedOut(items: readonly LibraryItem[]): Promise<void> {
+  const { projects } = hubStore.get();
+  for (const item of items) {
+    const project = projectOf(projects, item.space);
+    const inside = project && item.kind === "folder" ? await library().descendants(item) : [];
+    const held = project && [item, ...inside].find(({ id }) => checkoutOf(project, id));
+    if (held) throw new Error(`${shortenName(held.name)} is checked out.`);
+  }
 }
 
 export function MoveDialog({ arg: items }: { readonly arg: readonly LibraryItem[] }) {

@@ -57,7 +57,7 @@ export function CustomColumnHeading({
       className={isNumeric ? "number" : undefined}
       style={{ width }}
       data-column={column.id}
-      title={column.formula}
+      title={column.measuredIn ? `${column.formula}\n${measuredText(column.measuredIn)}` : column.formula}
       aria-sort={direction ? SORTS[direction] : "none"}
       onDragOver={(event) => event.dataTransfer.types.includes(COLUMN_DRAG) && event.preventDefault()}
       onDrop={onDrop}
@@ -89,6 +89,11 @@ export function CustomColumnHeading({
       {showsFilter && <ColumnFilter column={column} condition={condition} onChange={onCondition} />}
     </th>
   );
+}
+
+/** The formula keeps its units when the sheet is told in others. */
+export function measuredText(units: readonly string[]): string {
+  return `{Measured} is in ${units.join(", ")}`;
 }
 
 interface ColumnFilterProps {

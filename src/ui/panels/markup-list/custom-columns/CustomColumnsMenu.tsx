@@ -2,11 +2,14 @@ import { formulaVariables, newListId } from "@app/markuplist/table-model/customC
 import { validateColumn, validateConstant } from "@app/model/custom-columns/columnChecks";
 import { COLUMN_LIMITS, type ColumnKind, type ColumnStore, columnKinds } from "@app/model/custom-columns/columnTypes";
 import { checkFormula } from "@app/model/custom-columns/formula/check";
+import { chosenLabelUnits, listedUnits } from "@app/model/measuring/quantity-units/labelUnits";
+import { useAppStore } from "@app/state/app-store/useAppStore";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
 import { Choice } from "@app/widgets/field/choices";
 import { useLayoutEffect, useRef, useState } from "react";
 import { BesideTablePopup, usePopupToggle } from "../toolbar/BesideTablePopup";
+import { measuredText } from "./CustomColumnHeading";
 
 interface ColumnDefsProps {
   readonly defs: ColumnStore;
@@ -37,9 +40,9 @@ function ColumnsSection({ defs, onChange }: ColumnDefsProps) {
     <section>
       <h3>Columns</h3>
       <ul>
-        {defs.columns.map(({ id, name, type }) => (
+        {defs.columns.map(({ id, name, type, measuredIn }) => (
           <li key={id}>
-            <span className="cut fill" title={name}>
+            <span className="cut fill" title={measuredIn ? `${name}\n${measuredText(measuredIn)}` : name}>
               {name}
             </span>
             <span className="quiet">{columnKinds[type]}</span>
@@ -63,6 +66,7 @@ function NewColumnSection({ defs, onChange }: ColumnDefsProps) {
   const [detail, setDetail] = useState("");
   const [error, setError] = useState("");
   const [addedId, setAddedId] = useState("");
+  const measuredIn = useListedUnits();
   // The new column may stand out of sight.
   useLayoutEffect(() => {
     const heading = addedId && document.querySelector(`.markup-list th[data-column="${CSS.escape(addedId)}"]`);
@@ -73,7 +77,8 @@ function NewColumnSection({ defs, onChange }: ColumnDefsProps) {
     const made = validateColumn(defs.columns, name, kind, detail, newListId("c"), defs.constants);
     setError(made.ok ? "" : made.reason);
     if (!made.ok) return;
-    onChange({ ...defs, columns: [...defs.columns, made.column] });
+    const column = kind === "formula" ? { ...made.column, measuredIn } : made.column;
+    onChange({ ...defs, columns: [...defs.columns, column] });
     setAddedId(made.column.id);
     setName("");
     setDetail("");
@@ -108,7 +113,12 @@ function NewColumnSection({ defs, onChange }: ColumnDefsProps) {
             onChange={({ target }) => setDetail(target.value)}
           />
         )}
-        {kind === "formula" && <FormulaField defs={defs} columnName={name} formula={detail} onChange={setDetail} />}
+        {kind === "formula" && (
+          <>
+            <FormulaField defs={defs} columnName={name} formula={detail} onChange={setDetail} />
+            <p className="quiet whole">{measuredText(measuredIn)}</p>
+          </>
+        )}
         {error && (
           <p className="error whole" role="alert">
             {error}
@@ -118,6 +128,13 @@ function NewColumnSection({ defs, onChange }: ColumnDefsProps) {
       </form>
     </section>
   );
+}
+
+/** Those of the sheet in view: people type their rates for what they see there. */
+function useListedUnits(): readonly string[] {
+  const measure = useAppStore((state) => state.measure);
+  const worldUnit = useAppStore(({ scales, page }) => scales[page]?.worldUnit);
+  return listedUnits(chosenLabelUnits({ unitsChosen: false, ...measure }, worldUnit), worldUnit);
 }
 
 interface FormulaFieldProps {

@@ -1,6 +1,7 @@
 import { storeCustomValue } from "@app/markuplist/table-model/customColumns";
 import { decodeCsv } from "@app/measure/csvText";
 import { importMarkupCsvById, type MarkupCsvPlan, markupCsvMessage } from "@app/measure/markupCsvImport";
+import { withMeasuredMembers } from "@app/model/measuring/rules/totals";
 import type { Refusal } from "@app/model/refusal";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
@@ -57,7 +58,8 @@ export function applyCsvImport(text: string, addNew: boolean): void {
 
 function planOf(text: string, addNew: boolean): MarkupCsvPlan | Refusal {
   const { markups, doc } = appStore.get();
-  return importMarkupCsvById(markups, text, currentColumnDefs().columns, { addNew, pageCount: doc.pages.length });
+  const { columns } = currentColumnDefs();
+  return importMarkupCsvById(withMeasuredMembers(markups), text, columns, { addNew, pageCount: doc.pages.length });
 }
 
 /** Gives how many notes were added. */

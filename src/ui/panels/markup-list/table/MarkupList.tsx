@@ -1,6 +1,8 @@
 import { usePreviewPick } from "@app/adapter/view/selection-and-search/previewPick";
 import { setNotesWide } from "@app/commands/markup-and-view/panels";
 import { downloadMarkupsCsv, downloadMeasurementSummary } from "@app/drawings/exporting/summaries";
+import { setCommentFilter, useCommentPanelStore } from "@app/markuplist/comments/commentPanelStore";
+import { leftOutByFilter } from "@app/markuplist/comments/comments";
 import { appendSummaryPages } from "@app/markuplist/outputs/appendSummary";
 import { exportMarkupsXml } from "@app/markuplist/outputs/markupsXml";
 import { displayRows, NO_CONTENTS } from "@app/markuplist/table-model/contents";
@@ -9,7 +11,8 @@ import { visibleColumns } from "@app/markuplist/table-model/storedList";
 import { customFilterCount, NO_CUSTOM_FILTERS, NO_LIST_FILTER } from "@app/markuplist/table-model/tableFilters";
 import type { CustomColumn } from "@app/model/custom-columns/columnTypes";
 import type { MarkupRow } from "@app/model/markupRow";
-import { measurementTotalsBySubject } from "@app/model/measuring/rules/totals";
+import { measurementTotalsBySubject, withMeasuredMembers } from "@app/model/measuring/rules/totals";
+import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useSessionAllows } from "@app/state/engine-access/useEngineAccess";
 import { setColumnDefs } from "@app/state/panel-stores/columnDefs";
@@ -17,7 +20,7 @@ import { useColumnDefs } from "@app/state/panel-stores/hooks";
 import { useAwaitsRows } from "@app/state/useAwaitsRows";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { SearchField } from "@app/widgets/field/choices";
-import { Empty } from "@app/widgets/notices";
+import { Empty, Notice } from "@app/widgets/notices";
 import {
   type Dispatch,
   type ReactNode,
@@ -141,7 +144,9 @@ function ListView({ markups, modes, collapsed, onCollapsed }: ListViewProps) {
   const [levels, setLevels] = useGroupLevels();
   const [question, setQuestion] = useState<CsvQuestion | null>(null);
   const { filter, customFilters } = state;
-  const contents = useListContents({ markups, ...state, defs, levels });
+  // Each room of a group has its own rate and cost.
+  const listed = useMemo(() => withMeasuredMembers(markups), [markups]);
+  const contents = useListContents({ markups: listed, ...state, defs, levels });
   const lines = useMemo(() => displayRows(contents, collapsed), [contents, collapsed]);
   const columns = useMemo(() => visibleColumns(view), [view]);
   const { moveNote, onReorder } = useColumnMoves((ordered) => setColumnDefs({ ...defs, columns: ordered }));
@@ -156,10 +161,10 @@ function ListView({ markups, modes, collapsed, onCollapsed }: ListViewProps) {
     [onCollapsed],
   );
   const shown = contents.rows.length;
-  const isFiltered = contents !== NO_CONTENTS && shown < markups.length;
+  const isFiltered = contents !== NO_CONTENTS && shown < listed.length;
   return (
     <>
-      <ListBar count={isFiltered ? `${shown} of ${markups.length}` : String(markups.length)} modes={modes}>
+      <ListBar count={isFiltered ? `${shown} of ${listed.length}` : String(listed.length)} modes={modes}>
         <SearchField
           label="Search markups"
           value={filter.query}
@@ -188,6 +193,7 @@ function ListView({ markups, modes, collapsed, onCollapsed }: ListViewProps) {
         <BarButton icon="download" label="Export CSV" disabled={markups.length === 0} onClick={downloadMarkupsCsv} />
         <ImportButton disabled={markups.length === 0} onQuestion={setQuestion} />
       </ListBar>
+      <HiddenOnSheet markups={markups} />
       {question && <CsvAskBar question={question} onClose={() => setQuestion(null)} />}
       {markups.length === 0 ? (
         <Empty text={phase === "preview" || areAwaited ? "Loading markups..." : "No markups yet."} />
@@ -211,6 +217,16 @@ function ListView({ markups, modes, collapsed, onCollapsed }: ListViewProps) {
       </p>
     </>
   );
+}
+
+/** The comments panel's filter may keep some off the sheets that the table lists. */
+function HiddenOnSheet({ markups }: Pick<ViewProps, "markups">) {
+  const filter = useCommentPanelStore((state) => state.filter);
+  const count = useMemo(() => (filter.hideOnSheet ? leftOutByFilter(markups, filter).size : 0), [markups, filter]);
+  if (count === 0) return null;
+  const text = `The filter of the comments hides ${countText(count, "markup")} on the sheet.`;
+  const show = () => setCommentFilter({ hideOnSheet: false });
+  return <Notice tone="info" text={text} action={{ label: count === 1 ? "Show it" : "Show them", run: show }} />;
 }
 
 /** Says where a moved column went, and leaves the focus on it. */

@@ -1,5 +1,6 @@
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { ChosenSheets } from "@app/widgets/dialog-shell/ChosenSheets";
 import { type Ref, useId, useRef, useState } from "react";
 import { formatPageList, parsePageList } from "./pageListText";
 
@@ -21,6 +22,7 @@ export function PageListField({ labels, disabled, ref }: PageListFieldProps) {
     setTyped(null);
     setError(null);
   }
+  const read = typed && parsePageList(typed.text, labels.length, labels);
   const drop = () => {
     setTyped(null);
     setError(null);
@@ -67,6 +69,7 @@ export function PageListField({ labels, disabled, ref }: PageListFieldProps) {
           event.stopPropagation();
         }}
       />
+      {!error && read?.ok && <ChosenSheets pages={read.pages} />}
       {error && (
         <p id={errorId} className="error" role="alert">
           {error}

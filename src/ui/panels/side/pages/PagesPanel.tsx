@@ -114,7 +114,7 @@ function PagesBar({ count, width, isEditable }: PagesBarProps) {
   const lastChange = undo.at(-1);
   const openMenu = () => {
     const { left, bottom } = more.current!.getBoundingClientRect();
-    openThumbnailMenu(appStore.get().page, { x: left, y: bottom });
+    openThumbnailMenu(selected[0] ?? appStore.get().page, { x: left, y: bottom });
   };
   return (
     <div className="head">

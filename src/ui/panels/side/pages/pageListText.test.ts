@@ -1,13 +1,14 @@
 import { expect, test } from "vitest";
 import { formatPageList, parsePageList } from "./pageListText";
 
-const labels = ["A-1", "A-2", "A-3", "B-1", "5", "cover"];
+const labels = ["A-1", "A-2", "A-3", "B\u20101", "5", "cover"];
 
 test.each<[string, string]>([
   ["", ""],
   ["3-", "3-6"],
   ["2, 1,2", "1-2"],
   ["a-1", "1"],
+  ["b-1", "4"],
   ["A-1-A-3, Cover", "1-3, 6"],
   ["A-2 - 4", "2-4"],
   ["-3", '"-3" needs a first page.'],

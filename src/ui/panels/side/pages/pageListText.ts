@@ -1,4 +1,5 @@
 import type { PageNumber } from "@quorvel/core/pageCounting";
+import { withPlainHyphens } from "@quorvel/core/plainHyphens";
 
 export type PageListResult =
   { readonly ok: true; readonly pages: readonly PageNumber[] } | { readonly ok: false; readonly reason: string };
@@ -10,7 +11,7 @@ export function parsePageList(text: string, pageCount: number, labels: readonly 
   if (!text.trim()) return { ok: true, pages: [] };
   const words = new PageWords(pageCount, labels);
   const pages = new Set<PageNumber>();
-  for (const [index, part] of text.split(",").entries()) {
+  for (const [index, part] of withPlainHyphens(text).split(",").entries()) {
     const item = part.trim();
     if (!item) return { ok: false, reason: `Item ${index + 1} is empty.` };
     const word = words.read(item);
@@ -51,7 +52,7 @@ class PageWords {
     labels: readonly string[],
   ) {
     for (const [index, label] of labels.entries()) {
-      const key = label.trim().toLowerCase();
+      const key = withPlainHyphens(label.trim()).toLowerCase();
       if (!this.#byLabel.has(key)) this.#byLabel.set(key, index + 1);
     }
   }

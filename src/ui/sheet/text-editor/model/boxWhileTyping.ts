@@ -6,7 +6,12 @@ import {
   freeTextBoxFor,
   growFreeTextHeight,
 } from "@quorvel/annotations/drawing/free-text-layout/fitting";
-import { freeTextInset, freeTextPadding, freeTextSize } from "@quorvel/annotations/drawing/free-text-layout/size";
+import {
+  freeTextInset,
+  freeTextPadding,
+  freeTextSize,
+  textPointOf,
+} from "@quorvel/annotations/drawing/free-text-layout/size";
 import type { FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
 import type { Rect, Size } from "@quorvel/core/geometry/geometry";
 import { rectHeight, rectsEqual, rectWidth } from "@quorvel/core/geometry/rect";
@@ -41,7 +46,7 @@ function textBoxSizeWhileTyping(markup: FreeTextMarkup, text: string, maxWidth: 
     return { ...current, height: Math.max(current.height, rectHeight(growFreeTextHeight(markup, text))) };
   }
   if (!isTurned(markup)) return sizeForNewText(markup, text, maxWidth);
-  const needed = freeTextSize(text, font, strokeWidth, border);
+  const needed = freeTextSize(text, font, strokeWidth, border, { point: textPointOf(markup) });
   if (!maxWidth || needed.width <= maxWidth) return { ...needed, capped: false };
   const wrapped = fitFreeTextWidth(markup, text, maxWidth);
   return { width: rectWidth(wrapped), height: rectHeight(wrapped), capped: true };
