@@ -24,7 +24,7 @@ test.each([
   ["startxref 1 %%EOF", false], // too short for an update
 ])("%j ends as an update does: %s", (text, isUpdate) => expect(looksLikeUpdate(bytesOf(text))).toBe(isUpdate));
 
-test("an update is at most 256 MiB", () => {
+test("an update is at most 1 GiB", () => {
   const most = new Uint8Array(MAX_UPDATE_BYTES + 1);
   most.set(UPDATE, MAX_UPDATE_BYTES + 1 - UPDATE.length);
   expect([looksLikeUpdate(most), looksLikeUpdate(most.subarray(1))]).toEqual([false, true]);

@@ -1,9 +1,11 @@
 import { type FileHandle, open, stat } from "node:fs/promises";
 import type { AppendResult } from "@quorvel/core/bridge/files";
 import { diskReason } from "./access/diskReason";
+import { MAX_FILE_BYTES } from "./access/readPdf";
 
 const MIN_UPDATE_BYTES = 20;
-export const MAX_UPDATE_BYTES = 268_435_456;
+/** Pages that come from other files are part of an update, too. */
+export const MAX_UPDATE_BYTES = MAX_FILE_BYTES;
 
 /** How much of an update, and of a file, is looked at for its end. */
 const UPDATE_TAIL_BYTES = 64;

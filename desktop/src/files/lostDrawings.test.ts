@@ -61,6 +61,19 @@ test.each(["the window's browser died", "the person logged out", "an update was 
   },
 );
 
+test("a drawing whose draft nobody has looked at since the last crash is there again after the next", async () => {
+  const { folder, host, shell, window } = await startTestShell();
+  host.send("desktop:ready", []);
+  const paths = ["a.pdf", "b.pdf"].map((name) => join(folder, name));
+  for (const path of paths) {
+    await writeFile(path, "%PDF-1.7\nstartxref\n9\n%%EOF\n");
+    await shell.drawings.open(path);
+  }
+  host.send("desktop:state", [{ active: "b.pdf", dirty: true, unsaved: ["b.pdf"], unread: ["a.pdf"] }]);
+  window.events.emit("closed");
+  expect(JSON.parse(readFileSync(join(host.userData, "unsaved.json"), "utf8"))).toEqual(paths);
+});
+
 test("of two drawings with one name the unsaved one alone is opened again", async () => {
   const { folder, host, shell } = await startTestShell();
   host.send("desktop:ready", []);

@@ -93,7 +93,11 @@ export class DrawingFiles {
     this.#switches = switches;
     this.#tokens = new LastingTokens(join(host.userData, "file-tokens.json"));
     this.registry = new FileRegistry(host.platform, this.#tokens.tokenFor);
-    this.ranges = new RangeReader({ delay: switches.readDelay, platform: host.platform });
+    this.ranges = new RangeReader({
+      delay: switches.readDelay,
+      platform: host.platform,
+      isShown: (path, state) => !this.#mustLetGo && this.#statesInTabs(path).includes(state),
+    });
     this.recent = new RecentDrawingList(host);
     this.keptSheets = new KeptSheets(host.userData, this.recent);
     this.#firstAnswers = new FirstAnswers(host.resources);

@@ -50,11 +50,12 @@ test("gives what the file has of a range, and nothing for a bad one", async () =
   await reader.closeAll();
 });
 
-test("holds one file open for as long as reads keep coming", async () => {
+test("holds one file open for as long as reads keep coming, or a tab shows it", async () => {
   vi.useFakeTimers();
   const close = vi.fn(async () => {});
   const openFile = vi.fn(async (): Promise<RangeFile> => ({ size: 9, read: async (buffer) => buffer.length, close }));
-  const reader = new RangeReader({ openFile, idleMs: 10_000 });
+  let shown = "";
+  const reader = new RangeReader({ openFile, isShown: (path, state) => shown === `${path} ${state}` });
   await Promise.all([reader.read("a", 0, 1), reader.read("a", 1, 1)]);
   vi.advanceTimersByTime(9000);
   await reader.read("a", 2, 1);
@@ -65,7 +66,33 @@ test("holds one file open for as long as reads keep coming", async () => {
 
   openFile.mockRejectedValueOnce(new Error("gone"));
   expect(await reader.read("a", 0, 1)).toBeNull();
-  expect(await reader.read("a", 0, 1)).toHaveLength(1);
+  expect(await reader.read("a", 0, 1, "now")).toHaveLength(1);
+  shown = "a now";
+  await vi.advanceTimersByTimeAsync(30_000);
+  expect(close).toHaveBeenCalledOnce();
+  shown = "";
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(close).toHaveBeenCalledTimes(2);
+});
+
+test("reads on once a disk or share is back that was away", async () => {
+  let isAway = false;
+  const openFile = async (): Promise<RangeFile> => {
+    let isStale = false;
+    const read = async ({ length }: Uint8Array) => {
+      isStale ||= isAway;
+      if (isStale) throw new Error("EIO");
+      return length;
+    };
+    return { size: 9, read, close: async () => {} };
+  };
+  const reader = new RangeReader({ openFile });
+  const readTwice = () => Promise.all([reader.read("a", 0, 1), reader.read("a", 1, 1)]);
+  await readTwice();
+  isAway = true;
+  expect(await readTwice()).toEqual([null, null]);
+  isAway = false;
+  expect(await readTwice()).toEqual([new Uint8Array(1), new Uint8Array(1)]);
 });
 
 test("tells the delay of a slow share", () => {

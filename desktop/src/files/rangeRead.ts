@@ -14,8 +14,8 @@ export const RANGED_OPEN_MIN_BYTES = 128 * MIB;
 export const MAX_RANGE_BYTES = 32 * MIB;
 export const MAX_RANGED_FILE_BYTES = 8 * MAX_FILE_BYTES;
 
-/** Where an open file can't be replaced, it is let go of soon. Elsewhere it is held: see `readHeld`. */
-const IDLE_MS = process.platform === "win32" ? 10_000 : null;
+/** How long a file is held open once nobody reads it. */
+const IDLE_MS = 10_000;
 
 export interface RangeReadOptions {
   readonly enabled?: boolean;
@@ -42,6 +42,11 @@ export interface RangeFile {
   close(): Promise<void>;
 }
 
+interface Range {
+  readonly start: number;
+  readonly length: number;
+}
+
 interface Held {
   /** The `pathKey` of its path. */
   readonly file: string;
@@ -53,8 +58,8 @@ export interface RangeReaderOptions {
   readonly openFile?: (path: string) => Promise<RangeFile>;
   /** How long a read of so many bytes takes longer, in milliseconds. */
   readonly delay?: (bytes: number) => number;
-  /** How long a file is held open once nobody reads it; null for ever. */
-  readonly idleMs?: number | null;
+  /** Whether a tab shows the file in this state, which then stays open: another one may take its place. */
+  readonly isShown?: (path: string, state: string) => boolean;
   readonly platform?: NodeJS.Platform;
 }
 
@@ -71,18 +76,23 @@ export class RangeReader {
 
   /** The bytes as far as the file has them; null for a request or a read that is no good. */
   async read(path: string, start: unknown, length: unknown, state = ""): Promise<Uint8Array | null> {
-    const held = this.#held.get(this.#keyOf(path, state)) ?? this.#hold(path, state);
-    return this.#readFrom(held, start, length);
+    const range = parseRange(start, length);
+    if (!range) return null;
+    const former = this.#held.get(this.#keyOf(path, state));
+    const bytes = await this.#readFrom(former ?? this.#hold(path, state), range);
+    if (bytes || !former) return bytes;
+    // What was opened before its disk or share was away for a while gives nothing any more.
+    return this.#readFrom(this.#reopen(path, state, former), range);
   }
 
   /** As `read`, of a file that another one has taken the place of: it is still there for whoever holds it open. */
   async readHeld(path: string, start: unknown, length: unknown, state: string): Promise<Uint8Array | null> {
+    const range = parseRange(start, length);
     const held = this.#held.get(this.#keyOf(path, state));
-    return held && (await isIntact(held)) ? this.#readFrom(held, start, length) : null;
+    return range && held && (await isIntact(held)) ? this.#readFrom(held, range) : null;
   }
 
-  async #readFrom(held: Held, start: unknown, length: unknown): Promise<Uint8Array | null> {
-    if (!isCount(start) || !isCount(length) || length === 0 || length > MAX_RANGE_BYTES) return null;
+  async #readFrom(held: Held, { start, length }: Range): Promise<Uint8Array | null> {
     try {
       const file = await held.opening;
       this.#touch(held);
@@ -122,11 +132,7 @@ export class RangeReader {
   async renew(path: string, state: string): Promise<void> {
     for (const former of this.#heldOf(path)) {
       if (await isIntact(former)) continue;
-      const keys = [...this.#held].filter(([, held]) => held === former).map(([key]) => key);
-      await this.#close(former);
-      const held = this.#held.get(this.#keyOf(path, state)) ?? this.#hold(path, state);
-      for (const key of keys) this.#held.set(key, held);
-      this.#touch(held);
+      this.#touch(this.#reopen(path, state, former));
     }
   }
 
@@ -165,16 +171,36 @@ export class RangeReader {
     return held;
   }
 
+  /** For all states that the former one was held for. */
+  #reopen(path: string, state: string, former: Held): Held {
+    const keys = [...this.#held].filter(([, held]) => held === former).map(([key]) => key);
+    void this.#close(former);
+    const held = this.#held.get(this.#keyOf(path, state)) ?? this.#hold(path, state);
+    for (const key of keys) this.#held.set(key, held);
+    return held;
+  }
+
   #touch(held: Held): void {
     clearTimeout(held.idle);
-    const { idleMs = IDLE_MS } = this.#options;
-    if (idleMs === null || ![...this.#held.values()].includes(held)) return;
-    held.idle = setTimeout(() => void this.#close(held), idleMs).unref();
+    if (![...this.#held.values()].includes(held)) return;
+    held.idle = setTimeout(() => this.#letGo(held), IDLE_MS).unref();
+  }
+
+  #letGo(held: Held): void {
+    const { isShown = () => false } = this.#options;
+    const states = [...this.#held].flatMap(([key, other]) => (other === held ? key.slice(0, key.indexOf("\0")) : []));
+    if (states.some((state) => isShown(held.file, state))) this.#touch(held);
+    else void this.#close(held);
   }
 }
 
 async function isIntact({ opening }: Held): Promise<boolean> {
   return opening.then((file) => file.isIntact?.() ?? false).catch(() => false);
+}
+
+function parseRange(start: unknown, length: unknown): Range | null {
+  const isFit = isCount(start) && isCount(length) && length > 0 && length <= MAX_RANGE_BYTES;
+  return isFit ? { start, length } : null;
 }
 
 function isCount(value: unknown): value is number {

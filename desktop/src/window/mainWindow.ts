@@ -184,9 +184,10 @@ export class MainWindow {
   }
 
   #forgetDrawings(): void {
-    const { active, unsaved } = this.#state;
-    const names = [active, ...unsaved].filter((name, index, all) => name !== "" && all.indexOf(name) === index);
-    if (names.length > 0) this.events.emit("page-lost", names);
+    // Tabs that nobody has looked at yet may have drafts, too.
+    const { active, unsaved, unread = [] } = this.#state;
+    const names = new Set([active, ...unsaved, ...unread].filter((name) => name !== ""));
+    if (names.size > 0) this.events.emit("page-lost", [...names]);
     this.#takeState(NOTHING_OPEN);
   }
 

@@ -1,5 +1,5 @@
 import { draftKey } from "@app/drawings/drafts/draftKeys";
-import { saveMarkups } from "@app/drawings/exporting/saveMarkups";
+import { saveMarkups, saveToClose } from "@app/drawings/exporting/saveMarkups";
 import { cycle, installTabs } from "@app/drawings/tabs/drawingTabs";
 import { appStore } from "@app/state/app-store/appStore";
 import type { DialogQuestion } from "@app/state/dialogQuestion";
@@ -9,8 +9,10 @@ import { frontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { desktopHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { desktopHooks, libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { menuHooks } from "@app/state/engine-access/hooks/interfaceHooks";
+import { reviewHooks } from "@app/state/reviewFolder";
+import { keepWhenTypingEnds } from "@app/state/textEditing";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { AppendResult, FileState, OpenedFile, SaveResult } from "@quorvel/core/bridge/files";
 import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
@@ -47,6 +49,7 @@ function fakeDesktop() {
     saveAs: vi.fn(
       async (..._: unknown[]): Promise<unknown> => ({ token: "new!", name: "new.pdf", state: stateOf("new") }),
     ),
+    readRange: async (_token: string, _start: number, length: number) => new Uint8Array(length),
     reportState: (state: ShellState) => reports.push(state),
     onOpen: (handler: never) => Object.assign(handlers, { open: handler }),
     onCommand: (handler: never) => Object.assign(handlers, { command: handler }),
@@ -134,6 +137,24 @@ describe("saving", () => {
     expect(await saveDrawing(shell.desktop)).toBe(isSaved);
     expect([shell.written, isUnsaved(frontDrawing()!), toast()]).toEqual([written, !isSaved, told]);
     expect(askInDialog.mock.calls.map(([{ title }]) => title)).toEqual(agrees === null ? [] : ["Replace a.pdf?"]);
+  });
+
+  test("answers in the file of a shared drawing come into the drawing before a save takes their place", async () => {
+    const shell = fakeDesktop();
+    await openFromShell(shell.desktop, opened("a.pdf"));
+    noteChange(frontDrawing()!);
+    const takeAnswers = vi.fn(async () => 0).mockResolvedValueOnce(2);
+    Object.assign(reviewHooks, { isShared: () => true, takeAnswers });
+    askInDialog.mockResolvedValue(true);
+    shell.answers.push({ ...changed, mismatch: "changed" }, { ...changed, mismatch: "changed" });
+    const save = () => saveDrawing(shell.desktop);
+    expect([await save(), toast(), askInDialog.mock.calls.length]).toEqual([
+      false,
+      "2 answers that others saved in a.pdf came into your drawing. Save again to keep everything.",
+      0,
+    ]);
+    expect([await save(), askInDialog.mock.lastCall?.[0].title]).toEqual([true, "Save into a.pdf, too?"]);
+    for (const name of ["isShared", "takeAnswers"] as const) delete reviewHooks[name];
   });
 
   test("what can't be saved into its file goes into another one, or at least its markups do", async () => {
@@ -279,6 +300,17 @@ describe("saving", () => {
     expect(toast()).toBe("new.pdf was open in another tab, which still shows it as it was before.");
   });
 
+  test("a drawing of an account that has become a file is saved there when it closes", async () => {
+    const { desktop, written } = fakeDesktop();
+    await openFromShell(desktop, opened("a.pdf"));
+    noteChange(frontDrawing()!);
+    desktopHooks.save = (within) => saveDrawing(desktop, within);
+    Object.assign(libraryHooks, { savePlace: () => "Box", toPlace: async () => "Saved to Box." });
+    await inTurn((turn) => saveToClose(turn));
+    for (const name of ["savePlace", "toPlace"] as const) delete libraryHooks[name];
+    expect([written, isUnsaved(frontDrawing()!)]).toEqual([["append a.pdf! more over a.pdf"], false]);
+  });
+
   test("the times of the last 20 saves are known", async () => {
     const { desktop } = fakeDesktop();
     await openFromShell(desktop, opened("a.pdf"));
@@ -386,6 +418,13 @@ test("the desktop's menu works on the page", async () => {
   await vi.waitFor(() => expect(frontDrawing()?.name).toBe("a.pdf"));
   runShellCommand(desktop, "closeTab");
   await vi.waitFor(() => expect(names()).toBe("b.pdf"));
+  // A menu of the system leaves the focus where somebody types.
+  const saved: string[] = [];
+  const stopTyping = keepWhenTypingEnds(() => saved.push("what was typed"));
+  desktopHooks.save = async () => saved.push("the drawing") > 0;
+  runShellCommand(desktop, "save");
+  stopTyping();
+  await vi.waitFor(() => expect(saved).toEqual(["what was typed", "the drawing"]));
   menuHooks.runCommand = vi.fn();
   runShellCommand(desktop, "zoomIn");
   expect(menuHooks.runCommand).toHaveBeenCalledWith("zoomIn");

@@ -1,3 +1,4 @@
+import { saveMarkups } from "@app/drawings/exporting/saveMarkups";
 import { bringBackNewDrawings } from "@app/drawings/lostDrawings";
 import { closeOpenDrawing } from "@app/drawings/opening/closeDrawing";
 import { dropAllDrafts } from "@app/drawings/save-state/saveWatch";
@@ -19,8 +20,8 @@ import { exportXfdfToDisk, keepAllDrawings, saveAllDrawings, saveDrawing, saveDr
 /** The menus of the page know the others. */
 const COMMANDS: { readonly [command in MenuCommand]?: (desktop: QuorvelDesktop) => unknown } = {
   open: (desktop) => desktop.openDialog(),
-  save: (desktop) => saveDrawing(desktop),
-  saveAs: (desktop) => saveDrawingAs(desktop),
+  save: () => saveMarkups(),
+  saveAs: () => saveMarkups(true),
   exportXfdf: () => hiddenMarkupHooks.askXfdf?.(),
   closeTab: () => closeOpenDrawing(),
   nextTab: () => cycle(1),

@@ -1,5 +1,7 @@
 import { samplePlan, TestScreen } from "@app/adapter/engine/testScreen";
 import { hubStore } from "@app/adapter/models/hubStore";
+import { runSave } from "@app/drawings/save-state/runSave";
+import { saveState } from "@app/drawings/save-state/saveState";
 import { discardDraft, installSaveWatch } from "@app/drawings/save-state/saveWatch";
 import { activate, close, installTabs } from "@app/drawings/tabs/drawingTabs";
 import type { Project } from "@app/model/hub/project";
@@ -37,7 +39,7 @@ import { openFromLibrary } from "./openingDrawings";
 import { openLibrary } from "./openLibrary";
 import { recordOrigin } from "./origins";
 import { withSaves } from "./savesBefore";
-import { saveBack, saveToLibrary } from "./savingDrawings";
+import { keepInLibrary, saveBack, saveToLibrary } from "./savingDrawings";
 
 let screen: TestScreen;
 let plan: Uint8Array;
@@ -146,6 +148,16 @@ test("a new drawing becomes a file of the library", async () => {
   drawing.store.add(square("n"));
   expect(await saveToLibrary()).toBe("Saved to My documents as plan (2).pdf.");
   expect([hubStore.get().open, isUnsaved(drawing)]).toMatchObject([{ kind: "library", name: "plan (2).pdf" }, false]);
+});
+
+test("a drawing that was saved as a file on the disk no longer saves itself to the library", async () => {
+  const item = await add("a");
+  const drawing = await open(item);
+  await runSave(drawing, async () => ({ ok: true, token: newId(), name: "copy.pdf" }));
+  drawing.store.add(square("b"));
+  await keepInLibrary(drawing); // it was on its way already
+  expect([saveState.get().target, libraryHooks.savePlace?.(), isUnsaved(drawing)]).toEqual(["file", null, true]);
+  expect([await keptIds(item.id), await names()]).toEqual([["a"], ["plan.pdf"]]);
 });
 
 test("a drawing whose file has a name that not every system takes can be saved, too", async () => {

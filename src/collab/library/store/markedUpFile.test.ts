@@ -70,6 +70,11 @@ test("other programs can measure in a file from the library", async () => {
   const place = { space: PERSONAL, parentId: null, name: "plan.pdf", mime: "" };
   const copy = await markedUpFile(await library().addDrawing(place, PLAN, writeXfdf([], { other })));
   expect(latin1Text(copy)).toMatch(/\/VP \[.*\/BBox \[ 0 0 99 99 \].*\/C 17\.6388/s);
+
+  // Somebody has taken the scale away since.
+  const without = writeXfdf([], { other: [makeElement("quorvel-viewports", [], ["[]"])] });
+  const plain = await markedUpFile(await library().addDrawing(place, copy, without));
+  expect(latin1Text(plain).split("/VP").at(-1)).toMatch(/^ \[ \]/);
 });
 
 test("a protected file keeps its markups in the library, and says so", async () => {

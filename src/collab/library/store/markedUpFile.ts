@@ -90,14 +90,16 @@ async function viewportsIn(
   elements: readonly XmlElement[],
   file: Uint8Array,
 ): Promise<MarkupWriteOptions["viewports"]> {
-  const hasScales = [SCALES, VIEWPORTS].some((name) => listIn(elements, name).length > 0);
-  if (!hasScales || isSignedFileBytes(file)) return undefined;
+  // An empty list of viewports is kept where a drawing has had scales: the file may still tell of them.
+  const tellsAll = elements.some(({ name }) => name === VIEWPORTS);
+  if ((!tellsAll && listIn(elements, SCALES).length === 0) || isSignedFileBytes(file)) return undefined;
   const { readPageInfo } = await import("@quorvel/editing/pages/sequence/pageGeometry");
   const pages = await readPageInfo(file);
-  return pageViewports({
+  const viewports = pageViewports({
     pageScales: new Map(readPageScales(listIn(elements, SCALES), pages.length).map(({ page, scale }) => [page, scale])),
     viewports: listIn(elements, VIEWPORTS).flatMap((entry) => parseViewport(entry, pages.length) ?? []),
     pageAt: (page) => pages[page],
     precision: LABEL_PRECISION,
   });
+  return tellsAll ? new Map(pages.map((_, page) => [page, viewports.get(page) ?? []])) : viewports;
 }

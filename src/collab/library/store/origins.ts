@@ -7,8 +7,10 @@ import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
 /** Where open drawings came from. A drawing that has closed takes its record along. */
 const origins = new WeakMap<Drawing, DrawingOrigin>();
 
+/** A drawing of the library that the person has saved as a file on the disk since is at home there, and has none. */
 export function originOf(drawing: Drawing | null): DrawingOrigin | null {
-  return (drawing && origins.get(drawing)) ?? null;
+  const origin = (drawing && origins.get(drawing)) ?? null;
+  return origin?.kind === "library" && drawing?.token ? null : origin;
 }
 
 /** With null the drawing is the person's own, and can be saved to the library as a new file. */

@@ -54,6 +54,7 @@ export async function saveToLibrary(within?: Turn): Promise<string | null> {
 /** For drawings that save themselves after each change. Fails with a sentence. */
 export async function keepInLibrary(drawing: Drawing): Promise<void> {
   const kept = await keep(drawing, false);
+  if (!kept && drawing.token) return; // it has become a file on the disk meanwhile
   if (!kept) throw new Error("The library doesn't have the last changes.");
   if (kept.reason) showToast(`${kept.reason} ${savedAs(kept.item)}`, "error");
   if (!isLasting(kept.item.space)) throw new Error(NOT_LASTING);
@@ -105,6 +106,7 @@ async function keepOnce(
 ): Promise<Kept | "overtaken" | null> {
   let kept: Kept | "overtaken" | null = null;
   const write: SaveWriter = async (picture, announce) => {
+    if (!mayAsk && drawing.token) return null;
     if (drawing.ownMarkups === "failed") return { ok: false, error: UNREAD_MARKUPS };
     const file = libraryFileOf(drawing);
     // The turn that took the picture isn't over yet: the markups are still as the picture has them.

@@ -162,9 +162,13 @@ test("others hear of a comment once it is typed, and only then it counts as kept
   plan.store.add(square("a"));
   await settle();
   const typing = new Typing(plan, "a");
+  const kept = vi.spyOn(outbox(), "add").mockResolvedValue(true);
   for (const contents of ["D", "Door"]) typing.typed((markup) => updateAnnotation(markup, { contents }));
   await settle();
   expect([bob.sheet, isUnsaved(plan)]).toEqual(["a", true]);
+  // For the next visit, should the page crash.
+  expect(kept.mock.calls).toMatchObject([[session, ANN, { op: { id: "a", payload: expect.stringMatching("Door") } }]]);
+  kept.mockRestore();
   typing.end(() => plan.store.update("a", { contents: "Door" }));
   await settle();
   expect(isUnsaved(plan)).toBe(false);

@@ -44,6 +44,11 @@ reviewHooks.besideToSave = (drawing, beside) => {
   return markups ? withSavedMarks(drawing, beside, markups.marksToSave(drawing.store)) : beside;
 };
 
+reviewHooks.takeAnswers = async (drawing, file) => {
+  const { takeAnswers } = await import("./fileAnswers");
+  return takeAnswers(drawing, file, (id) => known.get(drawing)?.knows(id) === true);
+};
+
 /** Has one drawing show everybody's markups, and keeps the person's own file beside it. It rests while another is in front. */
 export class FolderReview {
   readonly #files: SideFiles;

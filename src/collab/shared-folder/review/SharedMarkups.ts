@@ -132,6 +132,11 @@ export class SharedMarkups {
     return { copies: isFirst ? [] : copies, deleted: deleted.filter(({ markup }) => !store.has(markup.id)) };
   }
 
+  /** Also a markup that somebody has deleted since. */
+  knows(id: string): boolean {
+    return this.#standing.has(id);
+  }
+
   /** For the person's file, by their ids. */
   entries(): SharedVersion[] {
     return [...this.#held].sort().flatMap((id) => this.#standing.get(id)?.version ?? []);

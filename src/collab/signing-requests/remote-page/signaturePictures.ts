@@ -1,6 +1,7 @@
+import { readPastedPicture } from "@app/adapter/clipboard/pastedPictures";
 import { fittingFontSize, PEN_WIDTH } from "@app/forms/picture-signatures/drawnSignatures";
 import { drawStrokes } from "@app/forms/picture-signatures/SignaturePreview";
-import { bytesToBase64 } from "@quorvel/core/bytes";
+import { base64ToBytes } from "@quorvel/core/bytes";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { pictureType } from "@quorvel/core/pictures/pictureHeader";
 
@@ -11,6 +12,8 @@ const PIXELS = 2;
 const WIDEST_NAME = 336;
 const TALLEST_NAME = 72;
 const MAX_PICTURE = 1_048_576;
+/** In pixels. */
+const SMALLER_SIDE = 1600;
 
 function padContext(canvas: HTMLCanvasElement): CanvasRenderingContext2D {
   canvas.width = PAD.width * PIXELS;
@@ -43,10 +46,18 @@ export function pictureOfStrokes(strokes: readonly (readonly Point[])[]): string
   return canvas.toDataURL("image/png");
 }
 
-/** A picked picture as a data address; null for what is no PNG or JPEG, or too large. */
+/** A picked picture, upright, as a data address; null for what is no PNG or JPEG, or too large. */
 export async function readSignaturePicture(file: Blob): Promise<string | null> {
   if (file.size > MAX_PICTURE) return null;
   const bytes = new Uint8Array(await file.arrayBuffer().catch(() => new ArrayBuffer(0)));
-  const type = pictureType(bytes);
-  return type && `data:image/${type === "png" ? "png" : "jpeg"};base64,${bytesToBase64(bytes)}`;
+  if (!pictureType(bytes)) return null;
+  // A photo that is drawn anew to stand upright can take more room than before.
+  return (await uprightPicture(bytes)) ?? uprightPicture(bytes, SMALLER_SIDE);
+}
+
+async function uprightPicture(bytes: Uint8Array<ArrayBuffer>, longestSide?: number): Promise<string | null> {
+  const read = await readPastedPicture(new Blob([bytes]), longestSide);
+  if (!read.ok) return null;
+  const { mimeType, dataBase64 } = read.picture;
+  return base64ToBytes(dataBase64).length > MAX_PICTURE ? null : `data:${mimeType};base64,${dataBase64}`;
 }

@@ -1,9 +1,12 @@
 import "./notices.css";
 import { keptText } from "@app/model/keptSetting";
+import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { endTextEdit } from "@app/state/textEditing";
 import { Button } from "@app/widgets/button/Button";
 import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 import type { UpdateStatus } from "@quorvel/core/bridge/shell";
 import { useEffect, useState } from "react";
+import { reportState } from "../opening/stateReports";
 
 /** The version that the person put off. */
 const keptLater = keptText("quorvel-markup.update-later", (text) => text);
@@ -37,6 +40,10 @@ function UpdateNotice({ desktop }: ShellProps) {
   const key = versionKey(status);
   if (!notice || key === later) return null;
   const restart = () => {
+    // What is half typed or drawn is unsaved, too: once the shell knows, it refuses.
+    endTextEdit();
+    callEngine("Finishing the shape", (adapter) => adapter.finishHalfDrawn());
+    reportState(desktop);
     setRestarting(true);
     desktop.restartToUpdate();
   };

@@ -1,3 +1,5 @@
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 import type { UpdateStatus } from "@quorvel/core/bridge/shell";
 import { afterEach, expect, test, vi } from "vitest";
@@ -13,16 +15,19 @@ const press = (label: string) => {
 /** Gives the way to tell of an update. */
 function start(isDefault: boolean) {
   let tell = (_: UpdateStatus) => {};
+  const told: string[] = [];
+  setCurrentAdapter(fakeAdapter({ finishHalfDrawn: () => told.push("finish the shape") }));
   const desktop = {
     onUpdate: (listener: typeof tell) => {
       tell = listener;
     },
-    restartToUpdate: vi.fn(),
+    reportState: () => told.push("report"),
+    restartToUpdate: () => told.push("restart"),
     isDefaultPdfApp: vi.fn(async () => ({ supported: true, isDefault })),
     makeDefaultPdfApp: vi.fn(() => Promise.reject(new Error("refused"))),
   };
   showNotices(desktop as unknown as QuorvelDesktop);
-  return { desktop, tell: (status: UpdateStatus) => tell(status) };
+  return { desktop, told, tell: (status: UpdateStatus) => tell(status) };
 }
 
 afterEach(() => {
@@ -31,12 +36,12 @@ afterEach(() => {
 });
 
 test("an update that was put off is quiet until the next version", async () => {
-  const { desktop, tell } = start(true);
+  const { desktop, told, tell } = start(true);
   await vi.waitFor(() => expect(desktop.isDefaultPdfApp).toHaveBeenCalled());
   tell(ready("2.0"));
   await vi.waitFor(() => expect(notice("Update")?.textContent).toContain("Quorvel PDF 2.0"));
   press("Restart now");
-  expect(desktop.restartToUpdate).toHaveBeenCalledTimes(1);
+  expect(told).toEqual(["finish the shape", "report", "restart"]); // the shell refuses over unsaved work
   press("Later");
   await vi.waitFor(() => expect(notice("Update")).toBeNull());
   tell(ready("2.0"));

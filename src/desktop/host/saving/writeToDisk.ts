@@ -172,6 +172,19 @@ class FileSave {
     });
   }
 
+  /** Null where the file in the drawing's place can't be read. */
+  async #takeAnswers(found: FileState): Promise<number | null> {
+    const { desktop, token, picture } = this;
+    if (picture.drawing.lock) return null;
+    try {
+      const file = await readByteRange(fileOnShell(desktop, token, found), 0, found.size);
+      return (await reviewHooks.takeAnswers?.(picture.drawing, file)) ?? null;
+    } catch (error) {
+      console.warn(`What others saved in ${picture.drawing.name} could not be read:`, error);
+      return null;
+    }
+  }
+
   /** Nobody else's work is replaced without a question. */
   async #mayReplace(found: FileState | undefined): Promise<boolean> {
     if (!found) return true;
@@ -180,11 +193,21 @@ class FileSave {
     const { name, seen } = drawing;
     if (found.digest === seen?.digest) return true; // it was gone only while the person was asked
     if (reviewHooks.isShared?.(drawing)) {
+      const taken = await this.#takeAnswers(found);
+      if (taken) {
+        const what = taken === 1 ? "1 answer" : `${taken} answers`;
+        showToast(`${what} that others saved in ${name} came into your drawing. Save again to keep everything.`);
+        return false;
+      }
+      const lost =
+        taken === null
+          ? "What others wrote there with another program would be lost."
+          : "Only pages, and markups that another program changed there, would be as they are here.";
       return askInDialog({
         title: `Save into ${name}, too?`,
         text:
           `Somebody else has saved ${name} since you opened it. The markups of everybody who works together on it are in ` +
-          "your drawing already. Only pages that somebody changed there would be as they are here.",
+          `your drawing already. ${lost}`,
         action: "Save",
       });
     }

@@ -1,0 +1,57 @@
+import { TestScreen } from "@app/adapter/engine/testScreen";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import { TestFile } from "@quorvel/pdf/objects/testFiles";
+import { expect, test } from "vitest";
+import { takeAnswers } from "./fileAnswers";
+
+const BY_KARL = "/T (Karl) /M (D:20270102030000Z) /F 4";
+
+/** The last page is turned, and has markups of another program, which names none of them. */
+function plan(pageCount: number, ...annotations: readonly string[]): Uint8Array {
+  const file = new TestFile();
+  const refs = (first: number, count: number) =>
+    Array.from({ length: count }, (_, at) => `${first + at} 0 R`).join(" ");
+  const last = 2 + pageCount;
+  file.object(1, "<< /Type /Catalog /Pages 2 0 R >>");
+  file.object(2, `<< /Type /Pages /Kids [${refs(3, pageCount)}] /Count ${pageCount} /MediaBox [0 0 400 300] >>`);
+  for (let id = 3; id < last; id++) file.object(id, "<< /Type /Page /Parent 2 0 R >>");
+  file.object(last, `<< /Type /Page /Parent 2 0 R /Rotate 90 /Annots [${refs(10, annotations.length)}] >>`);
+  for (const [at, text] of annotations.entries()) file.object(10 + at, `<< /Type /Annot ${BY_KARL} ${text} >>`);
+  return file.table([...file.offsets.keys()], `/Size ${10 + annotations.length} /Root 1 0 R`).bytes();
+}
+
+test("answers of another program come into the drawing once, whatever becomes of them there", async () => {
+  const screen = await TestScreen.start();
+  setCurrentAdapter(screen.adapter);
+  const square = "/Subtype /Square /Rect [10 10 60 40] /Contents (Which bolt?)";
+  const drawing = await screen.open(plan(1, square));
+  const answered = plan(
+    1,
+    "/Subtype /Text /Rect [70 10 90 30] /Contents (Late)",
+    square,
+    "/Subtype /Text /Rect [10 10 30 30] /IRT 11 0 R /Contents (M20)",
+    "/Subtype /Line /Rect [100 200 180 230] /L [102 202 178 228]",
+    "/Subtype /Text /Rect [10 10 30 30] /IRT 11 0 R /State (Accepted) /StateModel (Review)",
+  );
+  const take = () => takeAnswers(drawing, answered, () => false);
+  const told = () => drawing.store.all().map(({ type, contents, inReplyTo }) => [type, contents, inReplyTo]);
+  expect(await take()).toBe(4);
+  const asked = drawing.store.all()[0]!;
+  expect(asked.data[MARKUP_DATA_KEYS.status]).toBe("accepted");
+  const all = [
+    ["square", "Which bolt?", null],
+    ["text", "Late", null],
+    ["text", "M20", asked.id],
+    ["line", "", null],
+  ];
+  expect([await take(), told()]).toEqual([0, all]);
+  const [, late, , line] = drawing.store.all();
+  drawing.store.update(late!.id, { contents: "Later" });
+  drawing.store.remove(line!.id);
+  expect([await take(), told()]).toEqual([0, [all[0], ["text", "Later", null], all[2]]]);
+
+  // Somebody has put a cover in front.
+  expect([await takeAnswers(drawing, plan(2, square), () => false), drawing.store.size]).toEqual([null, 3]);
+  await screen.end();
+});

@@ -1,0 +1,28 @@
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { makeReply } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { expect, test } from "vitest";
+import { unknownAnswers } from "./fileAnswers";
+import { square } from "./testReviewers";
+
+test("answers that another program wrote into a shared drawing's file are found, and nothing else", () => {
+  const old = { ...square("pdf-0-7", "Which bolt?", "Karl"), modifiedAt: 5000 };
+  const [own, gone] = [square("a", "Weld"), square("b", "Deleted here")];
+  const accepted = { status: "accepted", author: "Karl", date: "2027-01-02T03:00:00.000Z" } as const;
+  const data = { [MARKUP_DATA_KEYS.status]: "accepted", [MARKUP_DATA_KEYS.history]: [accepted] };
+  // The other program has numbered its objects anew, and given the old number to a new one.
+  const renumbered: Annotation = { ...old, id: "pdf-0-9" };
+  const news = square("pdf-0-7", "Late", "Karl");
+  const reply = makeReply(renumbered, { contents: "M20", author: "Karl" }, { idGenerator: () => "pdf-0-12" });
+  const { added, decided } = unknownAnswers([{ ...own, data }, gone, renumbered, news, reply], {
+    present: [own, old],
+    read: [own, gone, old],
+    knows: (id) => ["a", "b", "pdf-0-7"].includes(id),
+  });
+  expect([...added.values()].map(({ contents, inReplyTo }) => [contents, inReplyTo])).toEqual([
+    ["Late", null],
+    ["M20", "pdf-0-7"],
+  ]);
+  expect(new Set([...added.values(), old].map(({ id }) => id)).size).toBe(3);
+  expect(decided).toMatchObject([{ id: "a", contents: "Weld", data: { [MARKUP_DATA_KEYS.status]: "accepted" } }]);
+});

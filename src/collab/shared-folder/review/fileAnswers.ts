@@ -1,0 +1,97 @@
+import { markupAsRead } from "@app/adapter/documents/saving/asRead";
+import { noteChange } from "@app/state/drawing/changes";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { assertInFront } from "@app/state/drawing/front";
+import { engineFor } from "@app/state/engine-access/adapterAccess";
+import { type Annotation, newId } from "@quorvel/annotations/model/markupRecord";
+import { labelAndComment } from "@quorvel/annotations/model/operations/labelAndComment";
+import { decisionsIn, withDecisions } from "@quorvel/annotations/model/reviewData";
+import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
+import { stampLooks } from "@quorvel/annotations/pdf/stampLooks";
+import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { xfdfForOthers } from "@quorvel/annotations/xfdf/forOthers";
+import { isSameList } from "@quorvel/core/isSameList";
+import { loadPdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
+
+/** Ids of annotations without a name of their own. They follow the numbers of objects, which other programs give anew. */
+const NUMBERED = /^pdf-\d+-\d+$/;
+
+/** The answers that drawings have taken, as they came: by the next save they may have changed, or be deleted. */
+const taken = new WeakMap<Drawing, readonly Annotation[]>();
+
+/** The markups of a shared drawing as one of its people has them. */
+export interface MarkupsHere {
+  readonly present: readonly Annotation[];
+  /** As the drawing's file brought them along, also those that are deleted since. */
+  readonly read: readonly Annotation[];
+  /** Whether a markup was ever in the drawing, or in the folder. */
+  readonly knows: (id: string) => boolean;
+}
+
+/** What a file tells that the people who share the drawing don't know yet: new markups by the ids that they had there. */
+export function unknownAnswers(there: readonly Annotation[], { present, read, knows }: MarkupsHere) {
+  const idsBySight = new Map([...read, ...present].map((markup) => [sightOf(markup), markup.id]));
+  const idHere = (markup: Annotation) =>
+    NUMBERED.test(markup.id) ? idsBySight.get(sightOf(markup)) : knows(markup.id) ? markup.id : undefined;
+  const ids = new Map(there.map((markup) => [markup.id, idHere(markup)]));
+  const added = new Map<string, Annotation>();
+  for (const markup of there) {
+    if (markup.type === "unknown" || ids.get(markup.id) !== undefined) continue;
+    const id = NUMBERED.test(markup.id) ? newId() : markup.id;
+    ids.set(markup.id, id);
+    added.set(markup.id, { ...markup, id });
+  }
+  for (const [id, markup] of added) {
+    const { inReplyTo } = markup;
+    if (inReplyTo !== null) added.set(id, { ...markup, inReplyTo: ids.get(inReplyTo) ?? inReplyTo });
+  }
+  const presentById = new Map(present.map((markup) => [markup.id, markup]));
+  const decided = there.flatMap((markup) => {
+    const here = presentById.get(ids.get(markup.id) ?? "");
+    const data = here && withDecisions(here.data, decisionsIn(markup.data));
+    return here && data && data !== here.data ? [{ ...here, data }] : [];
+  });
+  return { added, decided };
+}
+
+function sightOf(markup: Annotation): string {
+  const { type, page, author, modifiedAt, rect } = markup;
+  return JSON.stringify([type, page, author, modifiedAt, labelAndComment(markup), Object.values(rect).map(Math.round)]);
+}
+
+/**
+ * People who take no part in a shared review answer in the drawing's file. Before a save takes that file's place, their
+ * answers come into the drawing. Gives how many there were; null where the pages are others by now, here or there.
+ */
+export async function takeAnswers(
+  drawing: Drawing,
+  file: Uint8Array,
+  isShared: (id: string) => boolean,
+): Promise<number | null> {
+  const filePages = drawing.drafts[0]?.pageIds ?? drawing.pageIds;
+  if (!isSameList(filePages, drawing.pageIds)) return null;
+  if ((await loadPdfAsIs(file)).getPageCount() !== filePages.length) return null;
+  const { xfdf } = await readPdfAnnotations(file);
+  if (!xfdf) return 0;
+  const engine = engineFor(drawing);
+  const { store, heldIds } = drawing;
+  const there = engine.readXfdfForDocument(xfdf).annotations;
+  const before = taken.get(drawing) ?? [];
+  const { added, decided } = unknownAnswers(there, {
+    present: store.all(),
+    read: [...heldIds].flatMap((id) => markupAsRead(drawing, id) ?? []).concat(before),
+    knows: (id) => heldIds.has(id) || store.has(id) || isShared(id),
+  });
+  if (added.size > 0) {
+    const stamps = there.filter((markup) => markup.type === "stamp" && added.has(markup.id));
+    const drawn = await stampLooks(stamps as Extract<Annotation, { type: "stamp" }>[], file);
+    const looks = new Map(Array.from(drawn, ([id, look]) => [added.get(id)!.id, look]));
+    await engine.importXfdf(xfdfForOthers(writeXfdf([...added.values()]), { words: new Map(), looks }));
+    assertInFront(drawing); // else nothing was put anywhere
+    taken.set(drawing, [...before, ...added.values()]);
+  }
+  if (decided.length > 0) store.put(decided, { origin: "import", source: "import", keepDates: true });
+  const count = added.size + decided.length;
+  if (count > 0) noteChange(drawing);
+  return count;
+}
