@@ -1,8 +1,10 @@
 import { appStore } from "@app/state/app-store/appStore";
+import { noteCopied } from "@app/state/copyText";
 import { inTurn } from "@app/state/drawing/turns";
 import { measureStore } from "@app/state/panel-stores/measureStore";
 import type { MarkupOf } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { rectCentre } from "@quorvel/core/geometry/rect";
 import { customScale } from "@quorvel/measure/scales/drawingScale";
 import { makeScale } from "@quorvel/measure/scales/scale";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
@@ -101,6 +103,47 @@ describe("on a drawing", () => {
     window.dispatchEvent(new Event("blur"));
     fire("paste", textData("newer text"));
     expect(selection.annotations).toMatchObject([{ type: "freetext", contents: "newer text" }]);
+  });
+
+  test("what was copied after markups in this window is pasted in their place", () => {
+    const { store, selection } = adapter.requireMarkupEngine();
+    const square = createAnnotation("square", { id: "a", page: 0, box: { x1: 0, y1: 0, x2: 9, y2: 9 }, rotation: 0 });
+    store.add(square);
+    const field = host.appendChild(document.createElement("input"));
+    const copyInField = () => field.dispatchEvent(new ClipboardEvent("copy", { bubbles: true, cancelable: true }));
+    for (const copyElse of [copyInField, noteCopied]) {
+      selection.set(["a"]);
+      fire("copy");
+      copyElse();
+      fire("paste", textData("a room's name"));
+      expect(selection.annotations).toMatchObject([{ type: "freetext", contents: "a room's name" }]);
+    }
+  });
+
+  test("markups are pasted where the menu was opened, also on a turned sheet", () => {
+    const { store, selection } = adapter.requireMarkupEngine();
+    store.add(createAnnotation("square", { id: "a", page: 0, box: { x1: 0, y1: 0, x2: 20, y2: 10 }, rotation: 0 }));
+    selection.set(["a"]);
+    fire("copy");
+    adapter.rotate(90);
+    adapter.pasteFromClipboard({ page: 1, point: { x: 200, y: 300 }, atPointer: true });
+    const [{ page, rect }] = selection.annotations;
+    expect([page, rectCentre(rect)]).toEqual([1, { x: expect.closeTo(200), y: expect.closeTo(300) }]);
+  });
+
+  test("who pastes onto a hidden layer is told", () => {
+    const { store, selection } = adapter.requireMarkupEngine();
+    store.add(createAnnotation("square", { id: "a", page: 0, box: { x1: 0, y1: 0, x2: 9, y2: 9 }, rotation: 0 }));
+    selection.set(["a"]);
+    fire("copy");
+    const layers = appStore.get().layers.map((layer) => ({ ...layer, visible: false })); // as in another drawing
+    appStore.set({ layers });
+    const pastes = [() => fire("paste"), () => adapter.pasteText("door")];
+    for (const paste of pastes) {
+      appStore.set({ toast: null });
+      paste();
+      expect(appStore.get().toast?.text).toContain("is hidden, and what you draw on it, too.");
+    }
   });
 
   test("the middle button, which moves the page, is kept from pasting there, but not in fields", () => {

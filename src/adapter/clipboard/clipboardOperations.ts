@@ -1,11 +1,13 @@
 import { isTextEntryTarget } from "@app/model/shortcuts/shortcutKeys";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
+import { onCopied } from "@app/state/copyText";
 import { frontDrawing } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import type { ClipboardOperations, PastePosition } from "@app/state/engine-access/operations/clipboard";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import type { Adapter } from "../engine/adapter";
+import { tellIfHidden } from "../markups/creation/hiddenLayer";
 import { cleanPastedText, MARKUPS_TYPE, pictureIn } from "./clipboardData";
 import { pictureTypes } from "./pastedPictures";
 import { pastePosition, placePicture, placeText } from "./placePasted";
@@ -21,7 +23,7 @@ type Place = PastePosition | null;
  * and holds their texts for other programs.
  */
 export function clipboardOperations(adapter: Adapter): ClipboardOperations {
-  /** Markups were copied here, and the window has had the focus since: nothing newer is on the clipboard. */
+  /** Markups were copied here, and nothing else since, here or in another window: nothing newer is on the clipboard. */
   let copiedLast = false;
   let pointer: Point | null = null;
   let fallback: ReturnType<typeof setTimeout> | undefined;
@@ -46,10 +48,12 @@ export function clipboardOperations(adapter: Adapter): ClipboardOperations {
     event.preventDefault();
   }
 
-  function pasteMarkups(): void {
-    const count = callEngine("Pasting", () => adapter.paste());
+  function pasteMarkups(position: Place = null): void {
+    const count = callEngine("Pasting", () => adapter.paste(position));
     if (count === 0) showToast("Nothing to paste. Copy markups, text or an image first.");
-    if (count) adapter.askAboutScale(selected()); // copied measurements keep their scale
+    if (!count) return;
+    tellIfHidden(selected());
+    adapter.askAboutScale(selected()); // copied measurements keep their scale
   }
 
   function pasteData(data: DataTransfer, position: Place): void {
@@ -59,7 +63,7 @@ export function clipboardOperations(adapter: Adapter): ClipboardOperations {
     const text = holdsMarkups || picture ? null : cleanPastedText(data.getData("text/plain"));
     if (picture) void callEngine("Pasting", () => adapter.placeImageAsStamp(picture, position));
     else if (text) callEngine("Pasting", () => adapter.pasteText(text, position));
-    else pasteMarkups();
+    else pasteMarkups(position);
   }
 
   /** For browsers that deliver no paste event. */
@@ -69,7 +73,7 @@ export function clipboardOperations(adapter: Adapter): ClipboardOperations {
     if (!isReady() || frontDrawing() !== drawing) return; // what was asked to be pasted there belongs nowhere else
     if (found instanceof Blob) void callEngine("Pasting", () => adapter.placeImageAsStamp(found, position));
     else if (found) callEngine("Pasting", () => adapter.pasteText(found, position));
-    else pasteMarkups();
+    else pasteMarkups(position);
   }
 
   function takePaste(event: ClipboardEvent): void {
@@ -84,9 +88,13 @@ export function clipboardOperations(adapter: Adapter): ClipboardOperations {
 
   function takeCopy(event: ClipboardEvent): void {
     const isText = (window.getSelection()?.toString() ?? "") !== "";
-    if (event.defaultPrevented || !isReady() || isText || isElsewhere(event.target)) return;
-    if (selected().length > 0 && copyIntoPage()) writeClipboard(event);
+    if (event.defaultPrevented || isText || isElsewhere(event.target)) forgetCopied();
+    else if (isReady() && selected().length > 0 && copyIntoPage()) writeClipboard(event);
   }
+
+  const forgetCopied = () => {
+    copiedLast = false;
+  };
 
   const positionFor = (position: Place | undefined) => position ?? pastePosition(adapter, pointer);
 
@@ -100,12 +108,15 @@ export function clipboardOperations(adapter: Adapter): ClipboardOperations {
       document.addEventListener("paste", takePaste, { signal });
       document.addEventListener("copy", takeCopy, { signal });
       window.addEventListener("mouseup", keepFromPasting, { signal, capture: true });
-      window.addEventListener("blur", () => (copiedLast = false), { signal });
+      document.addEventListener("cut", forgetCopied, { signal });
+      window.addEventListener("blur", forgetCopied, { signal });
+      const stopFollowing = onCopied(forgetCopied);
       for (const name of ["pointermove", "pointerdown"] as const) {
         window.addEventListener(name, notePointer, { signal, capture: true, passive: true });
       }
       return () => {
         listening.abort();
+        stopFollowing();
         clearTimeout(fallback);
       };
     },
@@ -137,7 +148,7 @@ export function clipboardOperations(adapter: Adapter): ClipboardOperations {
 
     pasteFromClipboard(position = null) {
       if (copiedLast) {
-        pasteMarkups();
+        pasteMarkups(position);
         return;
       }
       const asked = { position, isHandled: false };

@@ -2,6 +2,8 @@ import type { Refusal } from "@app/model/refusal";
 import type { MarkupPicture } from "@quorvel/annotations/model/markupRecord";
 import { bytesToBase64, viewBytes } from "@quorvel/core/bytes";
 import type { Size } from "@quorvel/core/geometry/geometry";
+import { IDENTITY_MATRIX } from "@quorvel/core/geometry/matrix";
+import { uprightWay } from "@quorvel/core/pictures/jpegOrientation";
 import { jpegSize } from "@quorvel/core/pictures/jpegSegments";
 import { pictureType, pngSize } from "@quorvel/core/pictures/pictureHeader";
 
@@ -21,9 +23,12 @@ const JPEG_QUALITY = 0.92;
 
 export type PastedPicture = { readonly ok: true; readonly picture: MarkupPicture } | Refusal;
 
-/** Makes a picture ready for a stamp, which holds PNG and JPEG files alone. */
-export async function readPastedPicture(blob: Blob): Promise<PastedPicture> {
-  const { maxBytes, keepSide } = PASTE_PICTURE_LIMITS;
+/** Makes a picture ready for a stamp, which holds PNG and JPEG files alone. Its longer side gets `keepSide` pixels at most. */
+export async function readPastedPicture(
+  blob: Blob,
+  keepSide: number = PASTE_PICTURE_LIMITS.keepSide,
+): Promise<PastedPicture> {
+  const { maxBytes } = PASTE_PICTURE_LIMITS;
   if (blob.size > maxBytes) {
     const megabytes = Math.round(maxBytes / 1024 / 1024);
     return { ok: false, reason: `That image is too large to paste (over ${megabytes} MB).` };
@@ -34,10 +39,12 @@ export async function readPastedPicture(blob: Blob): Promise<PastedPicture> {
     const refusal = size ? refusalOf(size) : UNREADABLE;
     if (!size || refusal) return refusal ?? UNREADABLE;
     const mimeType = storedType(bytes);
-    if (mimeType && Math.max(size.width, size.height) <= keepSide) {
+    // A PDF shows a photo as it is stored, whichever way the camera was held.
+    const isUpright = uprightWay(bytes) === IDENTITY_MATRIX;
+    if (mimeType && isUpright && Math.max(size.width, size.height) <= keepSide) {
       return { ok: true, picture: pictureOf(bytes, mimeType, size) };
     }
-    return await encodedAnew(blob, blob.type === "image/jpeg" ? "image/jpeg" : "image/png");
+    return await encodedAnew(blob, mimeType ?? "image/png", keepSide);
   } catch {
     return UNREADABLE;
   }
@@ -55,19 +62,19 @@ function refusalOf({ width, height }: Size): Refusal | null {
   return Math.max(width, height) > maxSide || width * height > maxPixels ? TOO_LARGE : null;
 }
 
-function keptSize({ width, height }: Size): Size {
-  const factor = Math.min(1, PASTE_PICTURE_LIMITS.keepSide / Math.max(width, height));
+function keptSize({ width, height }: Size, keepSide: number): Size {
+  const factor = Math.min(1, keepSide / Math.max(width, height));
   const scaled = (side: number) => Math.max(1, Math.round(side * factor));
   return { width: scaled(width), height: scaled(height) };
 }
 
-async function encodedAnew(blob: Blob, mimeType: MarkupPicture["mimeType"]): Promise<PastedPicture> {
+async function encodedAnew(blob: Blob, mimeType: MarkupPicture["mimeType"], keepSide: number): Promise<PastedPicture> {
   const bitmap = await createImageBitmap(blob);
   try {
     // The head of a file may lie.
     const refusal = refusalOf(bitmap);
     if (refusal) return refusal;
-    const size = keptSize(bitmap);
+    const size = keptSize(bitmap, keepSide);
     const canvas = new OffscreenCanvas(size.width, size.height);
     const context = canvas.getContext("2d");
     if (!context) return UNREADABLE;

@@ -17,6 +17,7 @@ import { defaultDrawStyle } from "@quorvel/tools/drawing/defaults/drawStyle";
 import type { Adapter } from "../engine/adapter";
 import type { MarkupEngine } from "../engine/openDrawing";
 import { boxForText } from "../markups/creation/freeTextBoxes";
+import { tellIfHidden } from "../markups/creation/hiddenLayer";
 import { borderColourOf, textBorderWidth } from "../tools/drawing-tools/styleFields";
 import { engineTextStyle } from "../tools/drawing-tools/textLook";
 import { readPastedPicture } from "./pastedPictures";
@@ -64,6 +65,7 @@ function add({ store, selection, history }: MarkupEngine, markup: Annotation): v
   const [{ id }] = store.add(markup, { origin: "user", source: "create" });
   history.flush();
   selection.set([id]);
+  tellIfHidden([markup]);
 }
 
 /** What a new markup keeps besides its shape. */

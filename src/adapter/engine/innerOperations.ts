@@ -134,7 +134,7 @@ export interface InnerPageScaleOperations {
   /** What a markup should be measured by; null leaves it as it is. */
   settingsFor(markup: Annotation): MeasureSettings | null;
   /** By the own scale of the saved tool in hand. */
-  chestSettings(): MeasureSettings | null;
+  chestSettings(page: PageIndex): MeasureSettings | null;
   /** Asks whether measurements follow their page, where one of these has brought another scale along. */
   askAboutScale(markups: readonly Annotation[]): void;
 }

@@ -10,6 +10,8 @@ import { startEngine } from "./startUp";
 /** For tests: an adapter that shows drawings on the page, and a mouse that clicks on them. */
 export class TestScreen {
   readonly host = document.createElement("div");
+  /** The keys that are held down while the mouse does something. */
+  held: EventModifierInit = {};
 
   private constructor(readonly adapter: Adapter) {}
 
@@ -55,7 +57,7 @@ export class TestScreen {
     const place = { clientX: client.x, clientY: client.y };
     const facts = { pointerId: 1, pointerType: "mouse", button: 0, buttons, bubbles: true, cancelable: true };
     const kind = name === "dblclick" ? MouseEvent : PointerEvent;
-    this.adapter.state.viewer?.element.dispatchEvent(new kind(name, { ...facts, ...place }));
+    this.adapter.state.viewer?.element.dispatchEvent(new kind(name, { ...facts, ...place, ...this.held }));
   }
 
   doubleClick(x: number, y: number): void {

@@ -125,6 +125,7 @@ function toolContext(adapter: Adapter, open: OpenDrawing, viewer: PdfViewer, par
     requestRedraw: (page) => viewer.markup.overlayChanged(page),
     setCursor: (cursor) => viewer.setCursor(cursor),
     scrollBy: (dx, dy) => viewer.scrollBy(dx, dy),
+    copied: (originals, copies) => adapter.carryLayer(open, originals, copies),
     markupRange: (markup, end, point) => textMarkupRange(text, markup, end, point),
     markupRangePending: (markup) => textMarkupRangePending(text, markup),
     textDirection: (markup) => textMarkupDirection(text, markup),

@@ -37,7 +37,9 @@ export function wireViewer(adapter: Adapter, viewer: PdfViewer): void {
 
   let isKeyUsed = false;
   events.on("key", (key) => {
-    isKeyUsed = (engine()?.tools.handleKey(key) ?? false) || (isPlainEnter(key) && adapter.editSelectedText());
+    isKeyUsed =
+      !viewInputHooks.key?.(key) &&
+      ((engine()?.tools.handleKey(key) ?? false) || (isPlainEnter(key) && adapter.editSelectedText()));
     if (isKeyUsed && key.phase === "down") state.lastHandledKey = { key: key.key, time: performance.now() };
   });
   // After the viewer's own listener: a key that moved a markup must not scroll the page too.

@@ -2,6 +2,7 @@ import { builtInStamps } from "@app/model/stamps/builtInStamps";
 import { fillDynamicStamp } from "@app/model/stamps/dynamicStamp";
 import { appStore } from "@app/state/app-store/appStore";
 import type { StyleEdit } from "@app/state/engine-access/operations/styles";
+import { measureStore } from "@app/state/panel-stores/measureStore";
 import { growFreeTextHeight } from "@quorvel/annotations/drawing/free-text-layout/fitting";
 import { readDynamicStamp } from "@quorvel/annotations/model/data-records/filledStamp";
 import { DYNAMIC_STAMP_KEY } from "@quorvel/annotations/model/dataKeys";
@@ -9,7 +10,9 @@ import type { FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { rectHeight } from "@quorvel/core/geometry/rect";
 import { linkFromXfdf, linkToXfdf } from "@quorvel/core/links/linkRecord";
+import { customScale } from "@quorvel/measure/scales/drawingScale";
 import { expect, test, vi } from "vitest";
+import { lengthAt, scaleOf } from "../measuring/testMeasuring";
 import { LINK_OF_ATTRIBUTE } from "./attachedLinks";
 import { testDrawing } from "./testDrawing";
 
@@ -50,6 +53,16 @@ test("copies lie beside their originals, and can be pasted into another drawing"
   expect(second.selection.annotations).toMatchObject([{ type: "square", page: 1 }]);
   second.adapter.undo();
   expect(second.store.size).toBe(0);
+});
+
+test("whoever drags a measurement to a sheet with another scale is asked about it", () => {
+  const { adapter, store } = testDrawing(lengthAt("a", scaleOf(50)));
+  const { pageScales } = adapter.needDoc();
+  pageScales.set(2, customScale(1, "mm", 100, "mm"));
+  appStore.set({ scales: Object.fromEntries(pageScales) });
+  store.update("a", { page: 1 }, { source: "move" });
+  expect(measureStore.get().rescaleOffer).toMatchObject({ page: 2, count: 1 });
+  measureStore.reset();
 });
 
 test("what is pasted again lies beside what was pasted before, also at the edge of the sheet", () => {

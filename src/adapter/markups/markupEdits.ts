@@ -25,7 +25,7 @@ import { runsToRichText } from "@quorvel/annotations/rich-text/runs/writeRuns";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { TRANSPARENT } from "@quorvel/core/geometry/colour";
 import type { PageGeometry, Point } from "@quorvel/core/geometry/geometry";
-import { IDENTITY_MATRIX, transformVector } from "@quorvel/core/geometry/matrix";
+import { IDENTITY_MATRIX, transformPoint, transformVector } from "@quorvel/core/geometry/matrix";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { deleteMarkups, duplicateMarkups, isCopyable, pasteCopied } from "@quorvel/tools/editing/markupOperations";
 import {
@@ -130,7 +130,7 @@ export function editOperations(adapter: Adapter): EditOperations {
 
     deleteSelected() {
       const mk = engineFor("editing");
-      asStep(mk, () => deleteMarkups(mk.store, mk.selection.ids));
+      return asStep(mk, () => deleteMarkups(mk.store, mk.selection.ids)).length;
     },
     duplicateSelected() {
       const mk = engineFor("editing");
@@ -165,14 +165,14 @@ export function editOperations(adapter: Adapter): EditOperations {
       });
       return markups.length;
     },
-    paste() {
+    paste(position = null) {
       const mk = engineFor("editing");
       const open = adapter.needDoc();
       const { clipboard } = state;
-      const { page } = appStore.get();
-      const sheet = adapter.readerSpace(page);
+      const page = position?.page ?? appStore.get().page - 1;
+      const sheet = adapter.readerSpace(page + 1);
       if (!clipboard || !sheet) return 0;
-      const target = { page: page - 1, sheet };
+      const target = { page, sheet, at: position && transformPoint(sheet.fromPage, position.point) };
       const pasted = asStep(mk, () => pasteCopied(mk.store, clipboard, target));
       const originals = clipboard.map(({ id }) => id);
       adapter.carryLayer(open, originals, pasted);

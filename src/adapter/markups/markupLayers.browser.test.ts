@@ -5,13 +5,15 @@ import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { expect, test, vi } from "vitest";
 import { TestScreen } from "../engine/testScreen";
 
-/** A page with two layers, and a markup on the first. */
+/** A page with two layers, and a markup on the first, which also fills the sheet black above y = 100. */
 function layeredPlan(): Uint8Array {
   const file = new TestFile();
   const layers = "<< /OCGs [20 0 R 21 0 R] /D << /Order [20 0 R 21 0 R] >> >>";
   file.object(1, `<< /Type /Catalog /Pages 2 0 R /OCProperties ${layers} >>`);
   file.object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 400 300] >>");
-  file.object(3, "<< /Type /Page /Parent 2 0 R /Annots [10 0 R] >>");
+  file.object(3, "<< /Type /Page /Parent 2 0 R /Annots [10 0 R] /Contents 4 0 R /Resources 5 0 R >>");
+  file.stream(4, "", "/OC /Walls BDC 0 100 400 200 re f EMC");
+  file.object(5, "<< /Properties << /Walls 20 0 R >> >>");
   file.object(10, "<< /Type /Annot /Subtype /Square /Rect [10 10 60 40] /NM (a) /F 4 /OC 20 0 R >>");
   file.object(20, "<< /Type /OCG /Name (Walls) >>");
   file.object(21, "<< /Type /OCG /Name (Doors) >>");
@@ -25,12 +27,17 @@ test("a layer that is switched off hides its markups and their copies, also afte
   const { pdfLayers } = appStore.get();
   adapter.select(["a"]);
   adapter.duplicateSelected();
+  adapter.select(["a"]);
+  screen.choose("select");
+  screen.held = { altKey: true };
+  screen.drag([35, 25], [100, 150], [200, 200]);
+  screen.held = {};
   await adapter.setPdfLayerVisible(pdfLayers[0].id, false);
   const shown = () => ({
     layers: appStore.get().pdfLayers.map(({ visible }) => visible),
     hidden: appStore.get().markups.map(({ hiddenByLayer }) => hiddenByLayer),
   });
-  const expected = { layers: [false, true], hidden: ["Walls", "Walls"] };
+  const expected = { layers: [false, true], hidden: ["Walls", "Walls", "Walls"] };
   expect(shown()).toEqual(expected);
 
   await screen.open(layeredPlan(), "other.pdf");
@@ -41,6 +48,20 @@ test("a layer that is switched off hides its markups and their copies, also afte
   adapter.forgetSwitchedLayers();
   await inTurn((turn) => adapter.showDrawing(drawing, turn));
   await vi.waitFor(() => expect(shown().layers).toEqual([true, true]));
+  await screen.end();
+});
+
+test("a thumbnail shows no layer that is switched off", async () => {
+  const screen = await TestScreen.start();
+  const { adapter } = screen;
+  await screen.open(layeredPlan());
+  const canvas = document.createElement("canvas");
+  const greyAfter = async (isVisible: boolean) => {
+    await adapter.setPdfLayerVisible(appStore.get().pdfLayers[0].id, isVisible);
+    await adapter.renderThumbnail(1, canvas, 100, { markups: true, reusePage: true });
+    return canvas.getContext("2d")!.getImageData(canvas.width / 2, 5, 1, 1).data[0];
+  };
+  expect([await greyAfter(true), await greyAfter(false), await greyAfter(true)]).toEqual([0, 255, 0]);
   await screen.end();
 });
 

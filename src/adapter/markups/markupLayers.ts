@@ -16,22 +16,11 @@ import type { Adapter } from "../engine/adapter";
 import type { InnerLayerOperations } from "../engine/innerOperations";
 import type { OpenDrawing } from "../engine/openDrawing";
 import { pdfLayerList } from "../viewer-support/layerTree";
+import { isHiddenByPerson } from "./exchange/layerStates";
 import { forgetSwitched, noteSwitched, switchAsBefore } from "./switchedLayers";
 
 /** How many layers of a PDF are listed. */
 const MAX_GROUPS = 4096;
-
-/** Lists have one row for a group, and who hides that means all of it. */
-function isHiddenByPerson({ hiddenMarkups, drawing }: OpenDrawing, markup: Annotation): boolean {
-  const seen = new Set<Annotation>();
-  let next: Annotation | undefined = markup;
-  while (next && !seen.has(next)) {
-    if (hiddenMarkups.has(next.id)) return true;
-    seen.add(next);
-    next = next.inReplyTo === null ? undefined : drawing.store.get(next.inReplyTo);
-  }
-  return false;
-}
 
 /**
  * A markup is out of view or out of reach when its markup layer is hidden or locked, when the person filtered it out, or
@@ -122,6 +111,7 @@ export function layerOperations(adapter: Adapter): LayerOperations & InnerLayerO
       const config = await open?.oc;
       if (!open || !config || state.doc !== open) return;
       config.setVisibility(id, isVisible);
+      open.backend.optionalContentConfig = Promise.resolve(config); // kept pictures are known by it to be of other layers
       noteSwitched(open.drawing, config);
       adapter.applyLayerHidden(open, config);
       appStore.set(({ pdfLayers }) => ({ pdfLayers: pdfLayers.map((layer) => asConfigured(layer, config)) }));

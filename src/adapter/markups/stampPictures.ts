@@ -85,12 +85,9 @@ async function putOn(
   // A drag would put the stamp back as it was when it began.
   while (adapter.state.doc === open && adapter.markupDragging())
     await new Promise((done) => setTimeout(done, DRAG_WAIT_MS));
-  const markup = open.drawing.store.get(id);
-  if (!image || !markup || !isUnpictured(markup)) return;
-  // It belongs to the step that made the copy.
-  const release = open.drawing.history?.hold({ rejoin: id });
-  open.drawing.store.update(id, { image });
-  release?.();
+  if (!image) return;
+  // It belongs to the step that made the copy, whatever was done or undone since.
+  open.drawing.history?.complete(id, (markup) => (isUnpictured(markup) ? { ...markup, image } : markup));
 }
 
 async function pictureInFile({ drawing, backend }: OpenDrawing, copy: StampMarkup): Promise<MarkupPicture | null> {

@@ -6,7 +6,7 @@ import { DEFAULT_FLAGS } from "@quorvel/annotations/model/markupRecord";
 import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { publishGeoMeasures } from "@quorvel/annotations/pdf/page-measures/currentGeoMeasures";
 import { customScale } from "@quorvel/measure/scales/drawingScale";
-import { scaleKey } from "@quorvel/measure/scales/scale";
+import { makeScale, scaleKey } from "@quorvel/measure/scales/scale";
 import { afterEach, expect, test } from "vitest";
 import { rememberToolScale } from "../tools/toolSets";
 import { isShorterReformat } from "./labels/labelOperations";
@@ -105,6 +105,7 @@ test("a part of a page and a saved tool have scales of their own", () => {
   // It was saved from this sheet, whose calibrated scale reads "1:20".
   adapter.setPageScale(1, customScale(1, "mm", 20.004, "mm"));
   expect(scaleKey(adapter.settingsForPage(0).scale)).toBe("mm=mm:20.004");
+  expect(scaleKey(adapter.settingsForPage(1).scale)).toBe("mm=mm:20"); // the next sheet, which has no scale
 });
 
 test("on a map lengths are those on the ground", () => {
@@ -125,6 +126,9 @@ test("on a map lengths are those on the ground", () => {
   // A hundredth of a degree of latitude.
   expect(labelOf("a")).toBe("1,112 m");
   expect(adapter.onGroundMap(store.get("a")!)).toBe(true);
+  const scale = customScale(1, "mm", 50, "mm");
+  adapter.setPageScale(1, scale);
+  expect(adapter.rescaleMeasurements(1, scale, false)).toBe(0); // nobody is asked about what can't follow
 });
 
 test("choices for the labels of a page hold wherever its scale is used", () => {
@@ -133,7 +137,8 @@ test("choices for the labels of a page hold wherever its scale is used", () => {
     lengthAt("same scale", scaleOf(50), { page: 1 }),
     lengthAt("other", scaleOf(20), { page: 1 }),
   );
-  expect(adapter.relabelUnits("metric", 1)).toBe(0);
+  // With viewports or a map, a page needs no scale of its own.
+  expect([adapter.relabelPrecision(0, 1), labelOf("a")]).toEqual([1, "5,062 mm"]);
   adapter.setPageScale(1, customScale(1, "mm", 50, "mm"));
   expect(adapter.relabelUnits("metric", 1, 1)).toBe(2);
   expect(["a", "same scale", "other"].map(labelOf)).toEqual(["5.1 m", "5.0 m", "2,000.0 mm"]);
@@ -155,6 +160,22 @@ test.each([
   ["12 m", "12.00 m", false],
 ])("%s may become %s: %s", (before, after, isShorter) => {
   expect(isShorterReformat(before, after)).toBe(isShorter);
+});
+
+test("a measurement that was moved or made elsewhere keeps its units and decimals", () => {
+  const { adapter } = measuringDrawing();
+  // Another program knows nothing of the label units: its change is measured by the scale alone.
+  const moved = lengthAt("a", scaleOf(50), { data: { [units]: "metric", [precision]: 2 } }, 101.234);
+  expect(moved.contents).toBe("5,061.7 mm");
+  expect(adapter.labelWithCurrentUnits(moved)).toMatchObject({ contents: "5.06 m", measure: { label: "5.06 m" } });
+
+  const drawn = lengthAt("b", makeScale(1, "mm", 0.05, "m"));
+  const theirs = { ...drawn, contents: "5.00 m", measure: { ...drawn.measure!, label: "5.00 m" } };
+  const relabel = (end: number) => {
+    const after = updateAnnotation(theirs, { start: { x: 0, y: 300 }, end: { x: end, y: 300 } });
+    return (adapter.relabel(after, theirs) ?? after).contents;
+  };
+  expect([relabel(drawn.end.x), relabel(drawn.end.x / 2)]).toEqual(["5.00 m", "2.5 m"]);
 });
 
 test("people are told of a missing scale while they measure", () => {

@@ -45,7 +45,7 @@ export function measuringDrawing(...markups: readonly Annotation[]) {
     store,
     history: new MarkupHistory(store),
     selection: new MarkupSelection(store),
-    takeoff: { viewports, pointsOf, anyViewportScale },
+    takeoff: { viewports, pointsOf, anyViewportScale, captionSnaps: () => new Map() },
   } as unknown as MarkupEngine;
   adapter.state.doc = open;
   const note = (name: string) => () => void calls.push(name);

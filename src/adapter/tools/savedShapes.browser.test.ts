@@ -27,17 +27,18 @@ const square = (id: string, x: number, width = 40, height = 40) =>
   });
 const all = () => screen.adapter.annotationStore()!.all();
 
-test("a drag of the eraser wipes away what it meets, but for locked markups, in one step", () => {
+test("a drag of the eraser wipes away what it meets, also below markups that aren't to be changed, in one step", () => {
   const { adapter } = screen;
   const locked = square("locked", 300);
+  const theirs = { ...square("theirs", 200), author: "Bob" };
   adapter
     .annotationStore()
-    ?.add([square("a", 100), square("b", 200), { ...locked, flags: { ...locked.flags, locked: true } }]);
+    ?.add([square("a", 100), square("b", 200), theirs, { ...locked, flags: { ...locked.flags, locked: true } }]);
   screen.choose("eraser");
   screen.drag([50, 120], [100, 120], [140, 120], [200, 120], [300, 120]);
-  expect(all().map(({ id }) => id)).toEqual(["locked"]);
+  expect(all().map(({ id }) => id)).toEqual(["theirs", "locked"]);
   adapter.undo();
-  expect(all()).toHaveLength(3);
+  expect(all()).toHaveLength(4);
 });
 
 test("erasing the first marker of a count leaves the others, and its comments", () => {
@@ -53,6 +54,19 @@ test("erasing the first marker of a count leaves the others, and its comments", 
   ]);
   adapter.undo();
   expect(appStore.get().markups).toMatchObject([{ id: first.id, measurement: { value: 3 } }]);
+});
+
+test("erasing the first of a group leaves the others together", () => {
+  const { adapter } = screen;
+  adapter.annotationStore()?.add([square("a", 100), square("b", 200), square("c", 300)]);
+  adapter.select(["a", "b", "c"]);
+  adapter.groupSelected();
+  screen.choose("eraser");
+  screen.click(100, 120);
+  expect(all().map(({ id, inReplyTo }) => [id, inReplyTo])).toEqual([
+    ["b", null],
+    ["c", "b"],
+  ]);
 });
 
 test("a saved shape is placed at each click, as large as its page wants it", () => {

@@ -65,7 +65,12 @@ test("what belongs to a page goes with it, and comes back with it", () => {
   const removal: PageMoves = { oldToNew: [0, null, 1], newToOld: [0, 2] };
   const aside = adapter.setAsidePages([1]);
   const withoutSecond = testDrawing([page("Door A"), page("Door B")]);
+  const ends = { start: { x: 0, y: 0 }, end: { x: 9, y: 0 } };
+  appStore.set({ calibration: { page: 3, lengthPdf: 9, ...ends } });
+  measureStore.set({ pendingViewport: { page: 2, box } });
   adapter.moveMarkupPages(removal);
+  // What is still asked for is about its own page, or about none.
+  expect([appStore.get().calibration?.page, measureStore.get().pendingViewport]).toEqual([2, null]);
   expect(adapter.remapPagesInPlace(removal, withoutSecond)).toBe(true);
   drawing.pageIds = [first, third];
   expect(state()).toEqual({
@@ -121,6 +126,12 @@ test("points of the page and of the window lead to each other", () => {
   const corner = screen.host.getBoundingClientRect();
   expect(client.y - corner.top).toBeLessThan(20);
   expect(adapter.pdfSpanClientRect(1, { x: 60, y: 390 }, { x: 10, y: 370 })).toMatchObject({ width: 50, height: 20 });
+
+  // Where only a height is told, the line begins at the left of the sheet as it is turned now.
+  adapter.rotate(180);
+  adapter.setZoom(8);
+  adapter.goToPoint(2, null, 400);
+  expect(adapter.pdfToClient(1, 400, 400)!.x - corner.left).toBeLessThan(100);
 });
 
 test("text is found on all pages, and the words of a place are read", async () => {

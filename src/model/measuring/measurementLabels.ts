@@ -171,7 +171,8 @@ export function labelVolumeText(
 /** Where a choice of units or precision holds: on one page, and wherever else its scale is used. */
 export interface RelabelTarget {
   readonly page: PageIndex;
-  readonly scaleKey: string;
+  /** Null for a page without a scale. */
+  readonly scaleKey: string | null;
 }
 
 function measureToRelabel({ page, measure }: Annotation, target: RelabelTarget): MarkupMeasure | null {

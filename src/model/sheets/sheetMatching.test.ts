@@ -57,6 +57,21 @@ describe("sheets of two issues", () => {
         [2, null, null, 0],
       ],
     ],
+    [
+      "what stands around scans, which have no names",
+      [sheet("A1"), sheet(null), sheet(null), sheet("A2"), sheet(null)],
+      [sheet("A0"), sheet("A1"), sheet(null), sheet(null), sheet("A2"), sheet(null), sheet(null)],
+      [
+        [null, 0, null, 0],
+        [0, 1, "number", 1],
+        [1, 2, "index", 0.3],
+        [2, 3, "index", 0.3],
+        [3, 4, "number", 1],
+        [null, 5, null, 0],
+        [null, 6, null, 0],
+        [4, null, null, 0],
+      ],
+    ],
     ["nothing but their count", [sheet("A1")], [sheet("B1")], [[0, 0, "index", 0.3]]],
     [
       "nothing at all",

@@ -5,7 +5,7 @@ import { titleBlockNumberKey, titleWordsOf } from "./title-blocks/titleBlock";
 
 /**
  * Pairs the sheets of an old issue with those of a new one, so that each is compared with the sheet it replaces: first
- * by number, then by title, then by page label.
+ * by number, then by title, then by page label. Scans say nothing of themselves: they are found by what stands around them.
  */
 
 export interface SheetMatchingOptions {
@@ -19,6 +19,8 @@ const MAX_GROUP_PRODUCT = 2500;
 const MAX_TITLE_PRODUCT = 40_000;
 const POSTINGS_OF_WORD = 20;
 const MAX_CANDIDATES = 64;
+/** How sure a match is that only the order of the sheets tells. */
+const BY_PLACE = 0.3;
 
 interface SheetKey {
   readonly number: string | null;
@@ -68,6 +70,10 @@ class Matching {
     return [...this.newSheets.keys()].filter((page) => !this.#oldOfNew.has(page));
   }
 
+  newOf(oldPage: PageIndex): PageIndex | null {
+    return this.#newOfOld.get(oldPage)?.new ?? null;
+  }
+
   pair(oldPage: PageIndex, newPage: PageIndex, confidence: number, by: SheetPair["by"]): void {
     const pair = { old: oldPage, new: newPage, confidence, by };
     this.#newOfOld.set(oldPage, pair);
@@ -99,8 +105,9 @@ export function matchSheets(
   matchByTitle(matching, options);
   matchByLabel(matching);
   if (matching.isEmpty && oldSheets.length === newSheets.length) {
-    for (const page of oldSheets.keys()) matching.pair(page, page, 0.3, "index");
+    for (const page of oldSheets.keys()) matching.pair(page, page, BY_PLACE, "index");
   }
+  matchNameless(matching);
   return matching.result();
 }
 
@@ -231,5 +238,24 @@ function matchByLabel(matching: Matching): void {
   for (const [label, oldPages] of groupBy(matching.freeOld(), (page) => matching.oldSheets[page].label)) {
     const newPages = newByLabel.get(label) ?? [];
     if (oldPages.length === 1 && newPages.length === 1) matching.pair(oldPages[0], newPages[0], 0.6, "label");
+  }
+}
+
+const isNameless = ({ number, words, label }: SheetKey) => number === null && words.size === 0 && label === null;
+
+/** As many nameless sheets in a row, between the same neighbours, are taken for the same ones. */
+function matchNameless(matching: Matching): void {
+  const { oldSheets, newSheets } = matching;
+  for (let start = 0; start < oldSheets.length; start++) {
+    if (!isNameless(oldSheets[start]) || matching.newOf(start) !== null) continue;
+    let end = start + 1;
+    while (end < oldSheets.length && isNameless(oldSheets[end]) && matching.newOf(end) === null) end++;
+    const before = start === 0 ? -1 : matching.newOf(start - 1);
+    const after = end === oldSheets.length ? newSheets.length : matching.newOf(end);
+    const areAlike = before !== null && after !== null && after - before - 1 === end - start;
+    if (areAlike && newSheets.slice(before + 1, after).every(isNameless)) {
+      for (let page = start; page < end; page++) matching.pair(page, before + 1 + page - start, BY_PLACE, "index");
+    }
+    start = end;
   }
 }

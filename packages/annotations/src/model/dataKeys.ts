@@ -56,7 +56,7 @@ export const REDACT_KEYS = {
   preview: "redact.preview",
 } as const;
 
-/** How many units of its page a point of paper is, where a text box isn't on a plain sheet: its paddings follow it. */
+/** How many units of its page a point of paper is, where a text box or a filled-in stamp isn't on a plain sheet. */
 export const TEXT_POINT_KEY = "quorvel.textPoint";
 
 /** The template that a stamp was filled in from. */

@@ -125,13 +125,18 @@ export function decisionOn({ data, author, modifiedAt }: Annotation, status: Rev
 export function decisionsOn(markup: Annotation): ReviewDecision[] {
   const newest = decisionOn(markup, readReviewStatus(markup.data[MARKUP_DATA_KEYS.status]));
   if (!newest) return [];
+  const decisions = lastOfEach([...decisionsIn(markup.data), newest]);
+  return decisions.some(({ status }) => status !== "open") ? decisions : [];
+}
+
+/** The last decision of each person, in the order in which they were made. */
+export function lastOfEach(decisions: readonly ReviewDecision[]): ReviewDecision[] {
   const byPerson = new Map<string, ReviewDecision>();
-  for (const decision of [...decisionsIn(markup.data), newest]) {
+  for (const decision of decisions) {
     byPerson.delete(decision.author);
     byPerson.set(decision.author, decision);
   }
-  const decisions = [...byPerson.values()];
-  return decisions.some(({ status }) => status !== "open") ? decisions : [];
+  return [...byPerson.values()];
 }
 
 /** All that people decided about a markup, the oldest first. */

@@ -2,10 +2,11 @@ import { execFileSync, spawnSync } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { bytesToBase64 } from "@quorvel/core/bytes";
 import { EmbeddedFace } from "@quorvel/fonts/embedding/faces/embeddedFace";
 import { readTrueType } from "@quorvel/fonts/programs/truetype/readTrueType";
 import { cmapFormat4, cmapTable, makeTrueType, simpleGlyph } from "@quorvel/fonts/programs/truetype/testFonts";
-import { PDFDocument, PDFName, type PDFRef, savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
+import { PDFDict, PDFDocument, PDFName, type PDFRef, savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import { describe, expect, test, vi } from "vitest";
 import { PAGE_ASSETS } from "../../../../scripts/pageAssets.mjs";
 import type { AppearanceFaces } from "../drawing/appearance-stream/appearance";
@@ -254,6 +255,20 @@ describe.runIf(hasPdftotext)("text that another program copies out", () => {
     // Some versions turn Arabic digits around, and lose some of the boxes that stand in for East Asian letters.
     if (hasMutool && !/[\u0660-\u0669\u3000-\ud7ff]/.test(text)) expect(bare(shownOrder(file))).toBe(bare(text));
   });
+});
+
+test("a photo that was stored lying stands upright in the file, whatever its type was said to be", async () => {
+  const orientation = [0xff, 0xe1, 0, 34, 0x45, 0x78, 0x69, 0x66, 0, 0, 0x4d, 0x4d, 0, 42, 0, 0, 0, 8];
+  const entry = [0, 1, 0x01, 0x12, 0, 3, 0, 0, 0, 1, 0, 6, 0, 0, 0, 0, 0, 0];
+  const frame = [0xff, 0xc0, 0, 11, 8, 0, 2, 0, 3, 1, 1, 0x11, 0]; // three pixels wide, two high
+  const photo = Uint8Array.of(0xff, 0xd8, ...orientation, ...entry, ...frame, 0xff, 0xd9);
+  const picture = { mimeType: "image/png", dataBase64: bytesToBase64(photo), pixelWidth: 2, pixelHeight: 3 } as const;
+  const document = await PDFDocument.create();
+  const { resources } = appearanceStream(freeText(""));
+  const images = new Map([["Im0", picture]]);
+  const written = await appearanceResources(document, { ...resources, images }, () => document.context.nextRef());
+  const drawn = written?.lookup(PDFName.of("XObject"), PDFDict).lookup(PDFName.of("Im0"));
+  expect(String(drawn)).toContain("0 -1 1 0 0 1 cm /Picture Do");
 });
 
 test("a picture that can't be read is left out, and an unused face is no loss", async () => {

@@ -114,6 +114,27 @@ describe("what becomes one step", () => {
     expect(store.get("a")).toMatchObject({ contents: "text", opacity: 0.5, modifiedAt: 1000 });
   });
 
+  test("nothing that completes a markup later, whatever was undone since", () => {
+    const { store, history, states } = setUp({}, squareAt("other"));
+    store.add(squareAt("a"));
+    history.flush();
+    store.update("a", { opacity: 0.5 });
+    history.flush();
+    store.update("other", { opacity: 0.5 });
+    history.undo();
+    history.undo();
+    const { length } = states;
+    history.complete("a", (markup) => ({ ...markup, contents: "late" }));
+    expect([states.length, history.state]).toEqual([length, { canUndo: true, canRedo: true, size: 3, cursor: 0 }]);
+    expect(store.get("a")).toMatchObject({ contents: "late", opacity: 1 });
+    history.undo();
+    expect(store.has("a")).toBe(false);
+    for (let step = 0; step < 3; step++) history.redo();
+    expect(store.get("a")).toMatchObject({ contents: "late", opacity: 0.5 });
+    for (let step = 0; step < 3; step++) history.undo();
+    expect(store.has("a")).toBe(false);
+  });
+
   test("what was held when its holds are ended", () => {
     const { store, history } = setUp({ windowMs: 0 });
     const release = history.hold();

@@ -197,6 +197,26 @@ export class MarkupHistory {
     this.#moveTo(steps, this.#cursor);
   }
 
+  /**
+   * Gives a markup what it should have had from the beginning, also in the steps that it has a part in: that is no step of
+   * its own, and what could be redone stays.
+   */
+  complete(id: string, completed: (markup: Annotation) => Annotation): void {
+    const isOfMarkup = ({ before, after }: MarkupChange) => (before ?? after)?.id === id;
+    const withKnown = (change: MarkupChange): MarkupChange => {
+      if (!isOfMarkup(change)) return change;
+      const { before, after } = change;
+      return { before: before && completed(before), after: after && completed(after) };
+    };
+    // Steps can hold thousands of changes, and many copies can be completed one after the other.
+    this.#steps = this.#steps.map((step) =>
+      step.changes.some(isOfMarkup) ? { ...step, changes: step.changes.map(withKnown) } : step,
+    );
+    this.#pending = this.#pending.mapped(withKnown);
+    // An origin that others are told of.
+    if (this.#store.has(id)) this.#store.update(id, completed, { origin: "redo", source: "complete", keepDates: true });
+  }
+
   dispose(): void {
     this.#dropPending();
     this.#stopListening();

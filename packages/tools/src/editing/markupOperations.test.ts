@@ -1,4 +1,4 @@
-import { BULGE_KEY, RISE_KEY } from "@quorvel/annotations/model/dataKeys";
+import { BULGE_KEY, MARKUP_DATA_KEYS, RISE_KEY } from "@quorvel/annotations/model/dataKeys";
 import { DEFAULT_FLAGS } from "@quorvel/annotations/model/markupRecord";
 import { countNumbers } from "@quorvel/annotations/model/quantities/countSummary";
 import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
@@ -25,7 +25,7 @@ const replyTo = (inReplyTo: string) => ({ inReplyTo, replyType: "reply" }) as co
 const geometry = makePageGeometry(1, { x1: 0, y1: 0, x2: 200, y2: 100 }, { userUnit: 2 });
 const at = (x: number, y: number): Point => ({ x, y });
 
-test("deleting takes replies and groups along, and spares what is closed", () => {
+test("deleting takes replies and groups along, and spares what is closed, with the rest of its group", () => {
   const store = storeOf(
     squareAt("H"),
     squareAt("fast", 0, 0, { ...memberOf("H"), ...locked }),
@@ -35,14 +35,28 @@ test("deleting takes replies and groups along, and spares what is closed", () =>
     squareAt("outer"),
     squareAt("inner", 0, 0, memberOf("outer")),
     squareAt("innermost", 0, 0, { ...memberOf("inner"), ...locked }),
+    squareAt("mine"),
+    squareAt("bobs", 0, 0, { ...memberOf("mine"), author: "bob", modifiedAt: 7 }),
+    squareAt("bobs too", 0, 0, { ...memberOf("mine"), author: "bob" }),
+    squareAt("remark", 0, 0, replyTo("mine")),
   );
   const changes: StoreChange[] = [];
   store.events.on("change", (change) => changes.push(change));
-  expect(deleteMarkups(store, ["H", "fast", "theirs", "outer", "gone"])).toEqual([]);
+  expect(deleteMarkups(store, ["fast", "theirs", "gone"])).toEqual([]);
   expect(changes).toEqual([]);
-  expect(deleteMarkups(store, ["free"])).toEqual(["free", "answer"]);
+  expect(deleteMarkups(store, ["H", "outer"])).toEqual(["H", "outer", "free", "inner", "answer"]);
+  expect(deleteMarkups(store, ["mine", "bobs"])).toEqual(["mine"]);
+  expect(store.all().map(({ id, inReplyTo }) => [id, inReplyTo])).toEqual([
+    ["fast", null],
+    ["theirs", null],
+    ["innermost", null],
+    ["bobs", null],
+    ["bobs too", "bobs"],
+    ["remark", "bobs"],
+  ]);
+  expect(store.get("bobs")?.modifiedAt).toBe(7);
   expect(deleteMarkups(store, ["theirs"], { admin: true })).toEqual(["theirs"]);
-  expect(changes.map(({ source }) => source)).toEqual(["delete", "delete"]);
+  expect(changes.map(({ source }) => source)).toEqual(["delete", "delete", "delete"]);
 });
 
 test("copies keep their group when its head is copied too", () => {
@@ -60,6 +74,16 @@ test("copies keep their group when its head is copied too", () => {
   ]);
   expect(duplicateMarkups(store, ["A"], () => at(0, 0), options)).toMatchObject([{ inReplyTo: null, replyType: null }]);
   expect(store.size).toBe(6);
+});
+
+test("a copy is nobody's decision, no part of a run, and free to be changed", () => {
+  const { status, history, run, comment } = MARKUP_DATA_KEYS;
+  const decided = [{ status: "accepted", author: "bob", date: "2026-05-03T10:00:00.000Z" }];
+  const data = { [status]: "accepted", [history]: decided, [run]: "run-1:2", [comment]: "as built" };
+  const store = storeOf(squareAt("a", 0, 0, { data, flags: { ...DEFAULT_FLAGS, readOnly: true } }));
+  const [copy] = duplicateMarkups(store, ["a"], () => at(0, 0), { idGenerator: () => "copy" });
+  expect(copy.data).toEqual({ [status]: "open", [run]: "copy:1", [comment]: "as built" });
+  expect(copy.flags).toEqual(DEFAULT_FLAGS);
 });
 
 test("copied count markers keep the order of their numbers", () => {
@@ -124,15 +148,16 @@ describe("pasting", () => {
   });
 });
 
-test("each page's markups turn about their own middle, closed groups not at all", () => {
+test("each page's markups turn about their own middle, closed groups and what marks text not at all", () => {
   const store = storeOf(
+    markupOf("highlight", "text", { quads: [[at(50, 0), at(90, 0), at(90, 10), at(50, 10)]] }),
     squareAt("a", 0, 0),
     squareAt("b", 20, 0),
     squareAt("c", 0, 0, { page: 1 }),
     squareAt("H"),
     squareAt("fast", 0, 0, { ...memberOf("H"), ...locked }),
   );
-  expect(rotateMarkups(store, ["a", "b", "c", "H"], 90)).toEqual(["a", "b", "c"]);
+  expect(rotateMarkups(store, ["text", "a", "b", "c", "H"], 90)).toEqual(["a", "b", "c"]);
   expect(store.get("a")).toMatchObject({ rotation: 90, box: { x1: 10, y1: -10 } });
   expect(store.get("c")).toMatchObject({ rotation: 90, box: { x1: 0, y1: 0 } });
 });

@@ -4,7 +4,7 @@ import { moveMarkup, moverBy, rotateAnnotation } from "@quorvel/annotations/geom
 import { bulgesOf } from "@quorvel/annotations/geometry/paths/bulges";
 import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import { dataOnPage } from "@quorvel/annotations/model/data-records/filledStamp";
-import { BULGE_KEY, RISE_KEY } from "@quorvel/annotations/model/dataKeys";
+import { BULGE_KEY, MARKUP_DATA_KEYS, RISE_KEY } from "@quorvel/annotations/model/dataKeys";
 import {
   type Annotation,
   idsInRow,
@@ -35,6 +35,7 @@ import {
   runStoreChange,
   withGroupParent,
 } from "../selection/markupSelection";
+import { isMovableMarkup } from "../selection/movableMarkup";
 
 export interface EditOptions {
   /** May change everybody's markups. */
@@ -84,7 +85,10 @@ const UNCOPYABLE_TYPES = new Set<Annotation["type"]>([
   "unknown",
 ]);
 
-/** Deletes what may be deleted, with its replies and group members, and gives the ids of all that went. */
+/**
+ * Deletes what may be deleted, with its replies and group members, and gives the ids of all that went. Members that may not
+ * be deleted stay together.
+ */
 export function deleteMarkups(
   store: AnnotationStore,
   ids: readonly string[],
@@ -92,17 +96,29 @@ export function deleteMarkups(
 ): string[] {
   const rights = { user: store.currentUser, admin };
   const isReachable = reachableMarkups(store);
-  const mayGo = [...new Set(ids)].filter((id) => {
-    const markup = store.get(id);
-    if (!markup || !canEditMarkup(markup, rights)) return false;
-    // Files can hold groups within groups, and all of them would go.
-    const members = new Set(groupChildren(store, id));
-    for (const member of members) for (const inner of groupChildren(store, member.id)) members.add(inner);
-    return [...members].every((member) => canEditMarkup(member, rights) && isReachable(member));
+  const mayGo = (markup: Annotation | undefined) => markup !== undefined && canEditMarkup(markup, rights);
+  const going = new Set(ids.filter((id) => mayGo(store.get(id))));
+  // Files can hold groups within groups. A set is walked in the order of adding, ids added on the way included.
+  for (const id of going) {
+    for (const member of groupChildren(store, id)) if (mayGo(member) && isReachable(member)) going.add(member.id);
+  }
+  if (going.size === 0) return [];
+  const change = runStoreChange(store, { source: "delete", keepDates: true }, () => {
+    store.put([...going].flatMap((id) => handedOn(store, id, going)));
+    return { removed: store.remove([...going]) };
   });
-  if (mayGo.length === 0) return [];
-  const change = runStoreChange(store, { source: "delete" }, () => ({ removed: store.remove(mayGo) }));
   return change?.removed.map(({ id }) => id) ?? [];
+}
+
+/**
+ * A group hangs on its head. Before that goes, the first member that stays takes its place, with the other members and what
+ * was said in answer: these are their new records. There are none when no member stays.
+ */
+export function handedOn(store: AnnotationStore, headId: string, going: ReadonlySet<string>): Annotation[] {
+  const left = store.childrenOf(headId).filter(({ id }) => !going.has(id));
+  const heir = left.find(isGroupMember);
+  if (!heir) return [];
+  return left.map((child) => (child === heir ? withGroupParent(heir, null) : { ...child, inReplyTo: heir.id }));
 }
 
 /** Copies with new ids, dates and author. Groups stay together; replies aren't copied. */
@@ -117,11 +133,24 @@ export function copyWithNewIds(
   return originals.map((markup) => {
     const headId = (isGroupMember(markup) && newIds.get(markup.inReplyTo!)) || null;
     const id = newIds.get(markup.id)!;
-    const twin = { ...markup, id, author, createdAt: now, modifiedAt: now };
+    const flags = markup.flags.readOnly ? { ...markup.flags, readOnly: false } : markup.flags;
+    const twin = { ...markup, id, author, createdAt: now, modifiedAt: now, flags, data: dataOfCopy(markup.data, id) };
     const copy = headId === markup.inReplyTo ? twin : withGroupParent(twin, headId);
     const areArcsById = copy.type === "polygon" && copy.cloudArcs === "random";
     return areArcsById ? { ...copy, rect: annotationRect(copy) } : copy;
   });
+}
+
+const { status: STATUS, history: HISTORY, statuses: STATUSES, run: RUN } = MARKUP_DATA_KEYS;
+
+/**
+ * Nobody has decided on a copy yet. It isn't a part of the run that its original is a part of, either: it begins its own, and
+ * so its label tells its own length again.
+ */
+function dataOfCopy(data: MarkupData, id: string): MarkupData {
+  if (![STATUS, HISTORY, STATUSES, RUN].some((key) => key in data)) return data;
+  const { [HISTORY]: _, [STATUSES]: __, ...own } = data;
+  return { ...own, ...(STATUS in own && { [STATUS]: "open" }), ...(RUN in own && { [RUN]: `${id}:1` }) };
 }
 
 /** Copies are all made at one time, and then count markers are numbered by their ids: these keep the order. */
@@ -266,7 +295,10 @@ export function pasteCopied(
   );
 }
 
-/** Turns the markups of each page together about their common middle, and gives the ids of those turned. */
+/**
+ * Turns the markups of each page together about their common middle, and gives the ids of those turned. What belongs to a
+ * page's text stays on it.
+ */
 export function rotateMarkups(
   store: AnnotationStore,
   ids: readonly string[],
@@ -278,7 +310,9 @@ export function rotateMarkups(
   const isReachable = reachableMarkups(store);
   const mayTurn = (markup: Annotation) =>
     markup.type !== "unknown" && canEditMarkup(markup, rights) && isReachable(markup);
-  const turning = groupsOf(store, ids).flatMap((members) => (members.every(mayTurn) ? members : []));
+  const turning = groupsOf(store, ids).flatMap((members) =>
+    members.every(mayTurn) ? members.filter(isMovableMarkup) : [],
+  );
   const pages = new Set(turning.map(({ page }) => page));
   const turned = [...pages].flatMap((page) => {
     const markups = turning.filter((markup) => markup.page === page);

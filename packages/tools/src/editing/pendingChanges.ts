@@ -26,6 +26,10 @@ export class PendingChanges {
     this.#mergeAll(later.#all());
   }
 
+  mapped(change: (own: MarkupChange) => MarkupChange): PendingChanges {
+    return new PendingChanges(this.#all().map(change));
+  }
+
   /** What others do to a markup meanwhile is no part of the step. */
   addOthers({ modified }: Pick<StoreChange, "modified">): void {
     if (this.isEmpty) return;

@@ -94,6 +94,8 @@ export interface StoreChangeOptions {
   /** Names the kind of edit. */
   readonly source: string;
   readonly origin?: ChangeOrigin;
+  /** Changed markups keep their date of change. */
+  readonly keepDates?: boolean;
 }
 
 /** What a piece of work on the store says it changed. */
@@ -102,14 +104,14 @@ export type ChangedMarkups = Partial<Pick<StoreChange, "added" | "modified" | "r
 /** The one way in which edits write to the store: one change with one source. Null when nothing changed. */
 export function runStoreChange(
   store: AnnotationStore,
-  { source, origin = "user" }: StoreChangeOptions,
+  { source, origin = "user", keepDates }: StoreChangeOptions,
   work: (date: number | undefined) => ChangedMarkups,
 ): StoreChange | null {
   const changes: StoreChange[] = [];
   const stopListening = store.events.on("change", (event) => changes.push(event));
   let result: ChangedMarkups;
   try {
-    result = store.transaction(work, { origin, source });
+    result = store.transaction(work, { origin, source, keepDates });
   } finally {
     stopListening();
   }

@@ -1,4 +1,5 @@
 import { precisionRecord } from "@app/model/measuring/measurementLabels";
+import type { Drawing } from "@app/state/drawing/drawing";
 import { type ViewportEntry, viewportVpEntries } from "@quorvel/annotations/model/moves-and-reactions/viewportEntries";
 import type { Viewport } from "@quorvel/annotations/model/quantities/viewports";
 import type { Rect } from "@quorvel/core/geometry/geometry";
@@ -37,4 +38,24 @@ export function pageViewports({
     return [[page, viewportVpEntries(own, told, sheet.userUnit)]];
   });
   return new Map(entries);
+}
+
+/** The names of the pages that have had a scale since a drawing was opened: its file may still tell of it. */
+const measuredPages = new WeakMap<Drawing, Set<string>>();
+
+export function noteMeasured(drawing: Drawing, pages: Iterable<PageIndex>): ReadonlySet<string> {
+  const noted = measuredPages.get(drawing) ?? new Set();
+  measuredPages.set(drawing, noted);
+  for (const page of pages) if (drawing.pageIds[page] !== undefined) noted.add(drawing.pageIds[page]);
+  return noted;
+}
+
+/** With an empty list for each page that has lost its scales: other programs would go on measuring by them. */
+export function withLostScales(
+  drawing: Drawing,
+  viewports: ReadonlyMap<PageIndex, readonly ViewportEntry[]>,
+): ReadonlyMap<PageIndex, readonly ViewportEntry[]> {
+  const noted = noteMeasured(drawing, viewports.keys());
+  const lost = drawing.pageIds.flatMap((id, page) => (noted.has(id) && !viewports.has(page) ? [page] : []));
+  return lost.length > 0 ? new Map([...viewports, ...lost.map((page) => [page, []] as const)]) : viewports;
 }

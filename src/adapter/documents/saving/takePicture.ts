@@ -12,7 +12,7 @@ import type { OpenDrawing } from "../../engine/openDrawing";
 import { TYPED_VALUES } from "../../markups/exchange/drawingElements";
 import { idsOnHiddenLayers, unseenMarkups } from "../../markups/exchange/layerStates";
 import { isAsRead, leavesBeside } from "./asRead";
-import { pageViewports } from "./pageViewports";
+import { pageViewports, withLostScales } from "./pageViewports";
 import { unannotated } from "./written";
 
 /**
@@ -64,14 +64,15 @@ function besideOptions(
   if (drawing.ownMarkups !== "read") return {}; // nobody knows what else the file holds
   const elements = adapter.otherElements(open).filter(({ name }) => name !== TYPED_VALUES); // they are in the fields
   const other = reviewHooks.besideToSave?.(drawing, elements) ?? elements;
+  const viewports = pageViewports({
+    pageScales: open.pageScales,
+    viewports: open.mk?.takeoff.viewports.all() ?? [],
+    pageAt: (page) => (page < open.backend.pageCount ? open.backend.geometry(page) : undefined),
+    precision: adapter.state.toolOptions.precision,
+  });
   return {
     other,
-    viewports: pageViewports({
-      pageScales: open.pageScales,
-      viewports: open.mk?.takeoff.viewports.all() ?? [],
-      pageAt: (page) => (page < open.backend.pageCount ? open.backend.geometry(page) : undefined),
-      precision: adapter.state.toolOptions.precision,
-    }),
+    viewports: withLostScales(drawing, viewports),
     leavesBeside: leavesBeside(drawing, [...other, ...unannotated(drawing.store.all())]),
   };
 }

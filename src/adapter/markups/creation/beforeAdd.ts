@@ -78,7 +78,7 @@ function measuredFields(
   isReversed: boolean,
 ): { readonly measure: MarkupMeasure; readonly data: MarkupData } {
   const { units, unitsAuto, precision } = adapter.state.toolOptions;
-  const found = adapter.chestSettings() ?? adapter.settingsFor(markup);
+  const found = adapter.chestSettings(markup.page) ?? adapter.settingsFor(markup);
   // Elsewhere on the page, or on the one in view, there is a scale: people may take it to hold here, too.
   if (!found && !isNoScale(measure.settings.scale))
     showToast(`Page ${markup.page + 1} has no scale here yet.`, "error");
@@ -106,8 +106,9 @@ function isRun({ type, measure }: Annotation): boolean {
 /** A length that goes on over the next sheet is a part of a run. */
 function runData(adapter: Adapter, markup: Annotation, isReversed: boolean): MarkupData {
   if (!isRun(markup)) return {};
-  const { joins, joinRun } = measureStore.get();
-  const offer = joins.length > 0 ? adapter.matchlineOffer(markup, isReversed) : null;
+  const { joinRun } = measureStore.get();
+  if (!joinRun) adapter.needDoc().lastRun = null; // nobody said that this one goes on with the last
+  const offer = adapter.matchlineOffer(markup, isReversed);
   measureStore.set({ continueOffer: offer, continueMark: null });
   return joinRun || offer ? { [MARKUP_DATA_KEYS.run]: runRefText(adapter.runTagFor(markup.page)) } : {};
 }

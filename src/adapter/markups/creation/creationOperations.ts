@@ -1,14 +1,11 @@
 import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
-import { appStore } from "@app/state/app-store/appStore";
-import { showToast } from "@app/state/app-store/toasts";
 import { noteTakenBack } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { onTyped } from "@app/state/drawing/typing";
 import { focusNoteInPanel, offerComment, openNoteForTyping } from "@app/state/noteFocus";
-import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
+import { showRightPanel } from "@app/state/sidePanels";
 import { endTextEdit, keepTyped, startTextEdit } from "@app/state/textEditing";
 import { type CountMarker, isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
-import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { InkTool } from "@quorvel/tools/drawing/ink-select-pan/inkTool";
 import { hitMarkups } from "@quorvel/tools/selection/markupHitTest";
@@ -18,6 +15,7 @@ import type { CreationOperations } from "../../engine/innerOperations";
 import type { MarkupEngine } from "../../engine/openDrawing";
 import { isGroundPoint } from "../rows/markupKind";
 import { beforeAdd } from "./beforeAdd";
+import { tellIfHidden } from "./hiddenLayer";
 
 /** Screen pixels round a text in which a double click opens it. */
 const NEAR_TEXT = 4;
@@ -95,11 +93,9 @@ export function creationOperations(adapter: Adapter): CreationOperations {
         state.finishedShape = id;
         window.getSelection()?.removeAllRanges();
       }
-      const hidden = hiddenLayerOf(markup);
-      if (hidden) tellOfHiddenLayer(hidden);
-      else if (SHAPE_TOOLS.includes(state.toolId)) offerComment(id);
+      if (!tellIfHidden([markup]) && SHAPE_TOOLS.includes(state.toolId)) offerComment(id);
       if (isCountMarker(markup) && !isGroundPoint(markup)) joinCountGroup(markup);
-      if (adapter.chestSettings()) adapter.askAboutScale([markup]);
+      if (adapter.chestSettings(markup.page)) adapter.askAboutScale([markup]);
     },
 
     editTextAt({ page, pdf, view }) {
@@ -133,17 +129,6 @@ export function creationOperations(adapter: Adapter): CreationOperations {
       completeStrokes();
     },
   };
-}
-
-function hiddenLayerOf({ data }: Annotation): string | null {
-  const layer = appStore.get().layers.find(({ name }) => name === data[MARKUP_DATA_KEYS.layer]);
-  return layer && !layer.visible ? layer.name : null;
-}
-
-/** What was drawn would vanish without a word. */
-function tellOfHiddenLayer(name: string): void {
-  const action = { label: "Layers", run: () => showLeftPanel("layers") };
-  showToast(`The layer "${name}" is hidden, and what you draw on it, too.`, "info", action);
 }
 
 /**

@@ -11,6 +11,7 @@ import { makeElement, makeJsonElement, type XmlElement } from "@quorvel/core/gua
 import { parseJson } from "@quorvel/core/parseJson";
 import { readTypedValues, typedValuesOf, typedValuesText } from "@quorvel/forms/fields/typedValues";
 import type { OpenDrawing } from "../../engine/openDrawing";
+import { withMarkedJoins } from "../../measuring/matchlines/markers";
 import { layersToKeep, readLayerStates } from "./layerStates";
 
 /** What a drawing holds beside its markups, as XFDF elements with one text each. Files hold the names: never renamed. */
@@ -46,7 +47,7 @@ export function drawingElements({ drawing, pageScales, mk }: OpenDrawing): XmlEl
   const viewports = mk?.takeoff.viewports;
   if (pageScales.size > 0 || viewports?.size) measured.add(drawing);
   const scales = Array.from(pageScales, ([page, scale]) => ({ page, ...scale }));
-  const { joins } = measureStore.get();
+  const joins = withMarkedJoins(measureStore.get().joins, drawing.store.all());
   const columns = exportColumnDefs();
   if (columns) hadColumns.add(drawing);
   const areColumnsGone = hadColumns.has(drawing) && isEmptyColumnStore(currentColumnDefs());

@@ -6,6 +6,7 @@ import { measureStore } from "@app/state/panel-stores/measureStore";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { makeElement, makeJsonElement } from "@quorvel/core/guardedXml";
+import { loadPdfAsIs, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Adapter } from "../../engine/adapter";
@@ -153,6 +154,25 @@ test("what stands beside the markups is kept, and a text takes the place of all 
   drawing.store.add(square("later"));
   await adapter.replaceMarkups(part);
   expect(drawing.store.has("later")).toBe(true);
+});
+
+test("a page that lost its scale tells other programs of none", async () => {
+  const reopen = async (file: Uint8Array) => {
+    await inTurn((turn) => adapter.open(file, "plan.pdf", turn));
+    await adapter.settleBackgroundWork("reading");
+  };
+  const viewportsOf = async (file: Uint8Array) => `${(await loadPdfAsIs(file)).getPage(0).node.get(PDFName.of("VP"))}`;
+  await reopen(plan());
+  adapter.setPageScale(1, SCALE);
+  const scaled = await adapter.savePdf();
+  expect(await viewportsOf(scaled)).toContain("/RL");
+  await reopen(scaled);
+  expect(appStore.get().scales[1]?.label).toBe("1:50");
+  adapter.setPageScale(1, null);
+  const plain = await adapter.savePdf();
+  expect(await viewportsOf(plain)).not.toContain("/RL");
+  await reopen(plain);
+  expect(appStore.get().scales).toEqual({});
 });
 
 test("the last column that a person deletes stays away, whatever the file has", async () => {

@@ -12,6 +12,7 @@ import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import { awaitFirstPaint } from "../../checks-and-waits/awaitFirstPaint";
 import { stampOwnLook } from "../../checks-and-waits/ownLook";
 import { noteAsRead, wasRead } from "../../documents/saving/asRead";
+import { noteMeasured } from "../../documents/saving/pageViewports";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { publishInPieces } from "../rows/publishing";
@@ -129,6 +130,8 @@ function takeMarkups(adapter: Adapter, open: OpenDrawing, { markups, looks, cont
   const layers = areOfNewPages ? null : layersIn(open, contents?.other ?? []);
   if (layers) switchLayers(adapter, layers, { replace: false });
   noteAsRead(drawing, added, adapter.otherElements(open));
+  const scaled = [...open.pageScales.keys()].map((page) => page - 1);
+  noteMeasured(drawing, [...scaled, ...(open.mk?.takeoff.viewports.all() ?? []).map(({ page }) => page)]);
   addMissingLayers(adapter, added);
   adapter.attachOwnLooks(open, areOfNewPages ? appearancesOf(drawing.looks) : read.appearances);
   if (read.optional.size > 0) {

@@ -6,6 +6,7 @@ import { readLayerName } from "@quorvel/annotations/model/reviewData";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import type { Adapter } from "../../engine/adapter";
+import type { OpenDrawing } from "../../engine/openDrawing";
 
 const MAX_TOLD_LAYERS = 1000;
 
@@ -49,11 +50,25 @@ export function layersOf(markups: readonly Annotation[]): Set<string> {
   return new Set(markups.map(({ data }) => readLayerName(data[MARKUP_DATA_KEYS.layer])));
 }
 
+/** Lists have one row for a group, and who hides that means all of it. */
+export function isHiddenByPerson({ hiddenMarkups, drawing }: OpenDrawing, markup: Annotation): boolean {
+  const seen = new Set<Annotation>();
+  let next: Annotation | undefined = markup;
+  while (next && !seen.has(next)) {
+    if (hiddenMarkups.has(next.id)) return true;
+    seen.add(next);
+    next = next.inReplyTo === null ? undefined : drawing.store.get(next.inReplyTo);
+  }
+  return false;
+}
+
 /** The ids of the markups in front that a layer or a filter keeps off the sheet. */
 export function unseenMarkups({ doc, layers }: Pick<Adapter["state"], "doc" | "layers">): Set<string> {
   if (!doc) return new Set();
-  const { drawing, hiddenMarkups = [], layerHidden = [] } = doc;
-  return new Set([...idsOnHiddenLayers(layers, drawing.store.all()), ...hiddenMarkups, ...layerHidden]);
+  const { drawing, hiddenMarkups, layerHidden = [] } = doc;
+  const markups = drawing.store.all();
+  const filteredOut = hiddenMarkups?.size ? markups.filter((markup) => isHiddenByPerson(doc, markup)) : [];
+  return new Set([...idsOnHiddenLayers(layers, markups), ...filteredOut.map(({ id }) => id), ...layerHidden]);
 }
 
 /** The ids of the markups on hidden layers. Answers are where the markup is that they answer. */

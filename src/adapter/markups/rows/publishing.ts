@@ -1,5 +1,6 @@
 import type { MarkupReaction, MarkupReply, MarkupRow } from "@app/model/markupRow";
 import { withRunTotals } from "@app/model/measuring/rules/measuredRuns";
+import { withMeasuredMembers } from "@app/model/measuring/rules/totals";
 import type { StatusSet } from "@app/model/review-statuses/statusSets";
 import { appStore } from "@app/state/app-store/appStore";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
@@ -15,7 +16,7 @@ import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { hubStore } from "../../models/hubStore";
 import { isStruckForReplacement } from "./markupKind";
-import { type Belongings, isoTime, markupRow } from "./rowOfMarkup";
+import { type Belongings, madeAt, markupRow } from "./rowOfMarkup";
 import { publishScaleRatios } from "./scaleTexts";
 
 /** Of one markup; more are left out. */
@@ -109,8 +110,9 @@ export async function publishInPieces(adapter: Adapter, pause: () => Promise<voi
 function showRows(adapter: Adapter, open: OpenDrawing, made: MadeRows): void {
   madeRows.set(open, made);
   const rows = Array.from(made.byId.values(), ({ row }) => row);
-  appStore.set({ markups: withRunTotals(rows) });
-  if (rows.some(({ run }) => run)) adapter.scheduleRunLabels(rows);
+  const measured = withMeasuredMembers(rows);
+  appStore.set({ markups: withRunTotals(rows, measured) });
+  if (measured.some(({ run }) => run)) adapter.scheduleRunLabels(measured);
 }
 
 function publishRows(adapter: Adapter, keepsOthers: boolean): void {
@@ -210,11 +212,13 @@ function inTheirOrder(replies: MarkupReply[]): MarkupReply[] {
     : replies;
 }
 
-function replyOf({ id, author, createdAt, contents, richContents }: Annotation): MarkupReply {
+function replyOf(reply: Annotation): MarkupReply {
+  const { id, author, contents, richContents } = reply;
   const rich = richRunsIfSame(contents, richContents);
-  return { id, author: author ?? "", date: isoTime(createdAt), text: contents, ...(rich?.length && { rich }) };
+  return { id, author: author ?? "", date: madeAt(reply), text: contents, ...(rich?.length && { rich }) };
 }
 
-function reactionOf({ id, author, createdAt, contents }: Annotation): MarkupReaction {
-  return { id, author: author ?? "", date: isoTime(createdAt), emoji: contents.trim() };
+function reactionOf(reaction: Annotation): MarkupReaction {
+  const { id, author, contents } = reaction;
+  return { id, author: author ?? "", date: madeAt(reaction), emoji: contents.trim() };
 }

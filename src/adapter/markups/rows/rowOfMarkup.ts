@@ -43,8 +43,13 @@ export interface Belongings {
 
 const NOTHING: Belongings = { replies: [], reactions: [], headsReplacement: false, members: [] };
 
-export function isoTime(time: number | null): string {
+function isoTime(time: number | null): string {
   return time === null ? "" : new Date(time).toISOString();
+}
+
+/** Some programs tell of a markup only when it was changed last. */
+export function madeAt({ createdAt, modifiedAt }: Annotation): string {
+  return isoTime(createdAt ?? modifiedAt);
 }
 
 export function markupRow(adapter: Adapter, markup: Annotation, belongings: Belongings): MarkupRow {
@@ -73,7 +78,7 @@ export function markupRow(adapter: Adapter, markup: Annotation, belongings: Belo
     subject: subjectOf(markup),
     page: markup.page + 1,
     author: markup.author ?? "",
-    created: isoTime(createdAt),
+    created: madeAt(markup),
     modified: isoTime(modifiedAt ?? createdAt),
     status: readReviewStatus(data[MARKUP_DATA_KEYS.status]),
     layer: readLayerName(data[MARKUP_DATA_KEYS.layer]),

@@ -105,6 +105,9 @@ test("replies stand in the order in which they were written, in whichever they a
       .row("a")
       ?.replies.map(({ id }) => id);
   expect(orderOf(reply("late", 9000), reply("early", 1000), reply("same", 9000))).toEqual(["early", "late", "same"]);
+  // Some programs tell only when something was changed last.
+  const theirs = { ...reply("theirs", 5000), createdAt: null };
+  expect(orderOf(reply("late", 9000), theirs, reply("early", 1000))).toEqual(["early", "theirs", "late"]);
 });
 
 test.each<[string, Annotation, object]>([

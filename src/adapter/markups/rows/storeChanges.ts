@@ -37,6 +37,8 @@ export function followChange(adapter: Adapter, change: StoreChange): void {
   givePictures(adapter, open, change);
   followWithLinks(open.mk.store, change);
   const { added, modified, removed } = change;
+  // Measurements keep their scale when they are dragged to another sheet.
+  if (change.source === "move") adapter.askAboutScale(carriedToOtherPages(open, modified));
   const canWait = !isPageMove && added.length + modified.length > MANY_MARKUPS && removed.length === 0;
   if (!open.importHold) (canWait ? publishAfterPaint : publishChanged)(adapter);
   redraw(adapter, change, isPageMove);
@@ -53,6 +55,11 @@ export function followChange(adapter: Adapter, change: StoreChange): void {
     if (before.page !== after.page || before.type === "text") note(before); // no other kind is counted
   }
   adapter.markThumbs(touchesCounts ? new Set([...pages, ...renumbered(open)]) : pages);
+}
+
+function carriedToOtherPages({ drawing }: OpenDrawing, modified: StoreChange["modified"]): Annotation[] {
+  const carried = modified.filter(({ before, after }) => before.page !== after.page);
+  return carried.flatMap(({ after }) => drawing.store.get(after.id) ?? []);
 }
 
 /** The markups whose label, or its place, has to follow the change. */

@@ -18,6 +18,7 @@ import { rotatePoint } from "@quorvel/core/geometry/point";
 import { rectCentre, rectUnionAll } from "@quorvel/core/geometry/rect";
 import { rotateMarkups } from "@quorvel/tools/editing/markupOperations";
 import { canEditMarkup, groupHead, groupMembers, groupsOf } from "@quorvel/tools/selection/markupSelection";
+import { isMovableMarkup } from "@quorvel/tools/selection/movableMarkup";
 import { geometryUnder } from "../../documents/lifecycle/sheets";
 import type { Adapter } from "../../engine/adapter";
 import { MAX_TURNED } from "../../view/selection-and-search/mixedSelection";
@@ -126,7 +127,8 @@ function turnAbout(store: AnnotationStore, selected: readonly Annotation[], angl
   const symbols = groupsOf(store, idsOf(markers)).flat().filter(isCountMarker);
   const others = groupsOf(store, idsOf(selected.filter((markup) => !isCountMarker(markup))))
     .flat()
-    .filter((markup) => !isCountMarker(markup) && markup.type !== "unknown" && canEditMarkup(markup, rights));
+    .filter((markup) => !isCountMarker(markup) && markup.type !== "unknown" && canEditMarkup(markup, rights))
+    .filter(isMovableMarkup);
   for (const { id, position } of markers) {
     const to = rotatePoint(position, degToRad(angle), centre);
     store.update(id, (marker) => moveMarkup(marker, to.x - position.x, to.y - position.y));

@@ -9,7 +9,7 @@ import { sizeIn } from "@app/state/panel-stores/typedSizes";
 import { bulgesOf } from "@quorvel/annotations/geometry/paths/bulges";
 import { MARKUP_DATA_KEYS, RISE_KEY } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { labelInScaleUnits, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { setDefaultDisplayUnit } from "@quorvel/annotations/model/quantities/displayUnit";
 import type { LabelUnitChoice } from "@quorvel/measure/geometry/labels";
 import { isImperialUnit, type LengthUnit } from "@quorvel/measure/units/units";
@@ -19,7 +19,7 @@ import type { InnerLabelOperations } from "../../engine/innerOperations";
 import { relabelled } from "../../markups/relabelled";
 import { noScaleSettings } from "../page-scales/noScale";
 import { isSameScale } from "../page-scales/rescaling";
-import { relabel } from "./relabel";
+import { plainNumbers, relabel } from "./relabel";
 
 /** The labels of measurements: how they come about and what keeps them true. */
 export function labelOperations(adapter: Adapter): LabelOperations & InnerLabelOperations {
@@ -41,7 +41,11 @@ export function labelOperations(adapter: Adapter): LabelOperations & InnerLabelO
       const { measure, contents } = markup;
       if (!measure?.label) return markup;
       const label = relabelled(adapter, markup).measure?.label;
-      if (!label || !isShorterReformat(measure.label, label)) return markup;
+      if (!label || label === measure.label) return markup;
+      // What was moved or changed elsewhere has been measured by its scale alone.
+      const isMeasuredElsewhere =
+        markup.data[MARKUP_DATA_KEYS.units] !== undefined && measure.label === labelInScaleUnits(markup);
+      if (!isMeasuredElsewhere && !isShorterReformat(measure.label, label)) return markup;
       return { ...markup, measure: { ...measure, label }, contents: contents === measure.label ? label : contents };
     },
 
@@ -49,7 +53,8 @@ export function labelOperations(adapter: Adapter): LabelOperations & InnerLabelO
       const { measure } = draft;
       if (!measure) return draft;
       const choice = state.toolOptions.precision;
-      const { scale, precision } = adapter.chestSettings() ?? adapter.settingsFor(draft) ?? noScaleSettings(choice);
+      const { scale, precision } =
+        adapter.chestSettings(draft.page) ?? adapter.settingsFor(draft) ?? noScaleSettings(choice);
       const { unit } = scale.world;
       const rises = adapter.risesFor(draft);
       const options = {
@@ -87,11 +92,4 @@ export function labelOperations(adapter: Adapter): LabelOperations & InnerLabelO
 /** Both texts hold the same numbers, and the new one needs fewer characters for them. */
 export function isShorterReformat(before: string, after: string): boolean {
   return after.length < before.length && plainNumbers(before) === plainNumbers(after);
-}
-
-/** With every number in its shortest form: "1,234.50 m" gives "1234.5 m". */
-function plainNumbers(text: string): string {
-  return text.replace(/\d{1,3}(?:,\d{3})+(?:\.\d+)?(?!\d)|\d+(?:\.\d+)?/g, (number) =>
-    String(Number(number.replaceAll(",", ""))),
-  );
 }

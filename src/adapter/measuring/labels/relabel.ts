@@ -32,7 +32,7 @@ export function relabel(adapter: Adapter, markup: Annotation, before: Annotation
   const precision = labelPrecisionOf(markup.data[PRECISION], given, units);
   if (hasDerivedLabel(placed)) {
     const text = derivedLabelText(placed, units, precision);
-    return text === null ? (refreshDerivedLabel(placed) ?? placed) : withLabel(placed, text);
+    return text === null ? (refreshDerivedLabel(placed) ?? placed) : withLabel(placed, text, before);
   }
   const geometry = geometryToLabel(placed);
   if (!geometry || !placed.measure) return placed;
@@ -40,7 +40,7 @@ export function relabel(adapter: Adapter, markup: Annotation, before: Annotation
     const quantity = measureGeometry(geometry, placed.measure.settings);
     const text = quantityText(quantity, units, precision);
     const volume = quantity.quantity === "length" ? labelVolumeText(placed, quantity.value, quantity.unit, units) : "";
-    return withLabel(placed, volume ? `${text}, ${volume}` : text);
+    return withLabel(placed, volume ? `${text}, ${volume}` : text, before);
   } catch (error) {
     if (error instanceof RangeError) return markup; // it can't be measured
     throw error;
@@ -90,8 +90,18 @@ function geometryToLabel(markup: Annotation): MeasureGeometry | null {
   return { kind: "perimeter", points: [...points, points[0]], ...(bulges && { bulges }) };
 }
 
-export function withLabel(markup: Annotation, label: string): Annotation {
-  const { measure, contents } = markup;
+/** Another program's label that says the same in other decimals stays as it was `before`: "5.00 m" for 5.0 m. */
+export function withLabel(markup: Annotation, text: string, before: Annotation | null = null): Annotation {
+  const { measure, contents, data } = markup;
+  const former = data[PRECISION] === undefined ? before?.measure?.label : undefined;
+  const label = former && plainNumbers(former) === plainNumbers(text) ? former : text;
   if (contents === label && (!measure || measure.label === label)) return markup;
   return updateAnnotation(markup, { contents: label, ...(measure && { measure: { ...measure, label } }) });
+}
+
+/** With every number in its shortest form: "1,234.50 m" gives "1234.5 m". */
+export function plainNumbers(text: string): string {
+  return text.replace(/\d{1,3}(?:,\d{3})+(?:\.\d+)?(?!\d)|\d+(?:\.\d+)?/g, (number) =>
+    String(Number(number.replaceAll(",", ""))),
+  );
 }

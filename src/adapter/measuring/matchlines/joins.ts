@@ -8,7 +8,7 @@ import {
 import type { ContinueOffer } from "@app/state/panel-stores/measureStore";
 import { newId } from "@quorvel/annotations/model/markupRecord";
 import type { Point } from "@quorvel/core/geometry/geometry";
-import { midpoint } from "@quorvel/core/geometry/point";
+import { midpoint, pointBetween, pointDistance } from "@quorvel/core/geometry/point";
 import { distanceToSegment } from "@quorvel/core/geometry/polygon";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 
@@ -40,12 +40,15 @@ export interface JoinPoint {
   readonly point: Point;
 }
 
-/** Where a point of one sheet lies on the other. */
+/** Where a point of one sheet lies on the other, which may have another scale: both ends of the line meet. */
 export function mapAcrossJoin(join: MatchlineJoin, page: PageNumber, point: Point): JoinPoint | null {
   const side = matchlineSide(join, page);
   if (!side) return null;
-  const check = checkMatchline({ from: 1, to: 2, fromLine: side.line, toLine: side.otherLine }, ["1:1", "1:1"]);
-  return check.ok ? { page: side.otherPage, point: framePoint(check.map, point) } : null;
+  const { line, otherLine } = side;
+  const check = checkMatchline({ from: 1, to: 2, fromLine: line, toLine: otherLine }, ["1:1", "1:1"]);
+  if (!check.ok) return null;
+  const sized = pointBetween(line[0], point, pointDistance(...otherLine) / pointDistance(...line));
+  return { page: side.otherPage, point: framePoint(check.map, sized) };
 }
 
 /** What a marker on a sheet leads to. */

@@ -2,20 +2,21 @@ import type { Matchline, MatchlineJoin } from "@app/model/measuring/rules/matchl
 import type { MarkerPart, SheetName } from "@app/state/engine-access/operations/matchlines";
 import { markupOnSheet } from "@quorvel/annotations/geometry/bounds/carryMarkup";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
-import { type Annotation, newId, systemClock } from "@quorvel/annotations/model/markupRecord";
+import { type Annotation, type MarkupOf, newId, systemClock } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { formatPdfDate } from "@quorvel/annotations/xfdf/elements/dates";
 import { WHITE } from "@quorvel/core/geometry/colour";
 import type { Colour, Point, Rect } from "@quorvel/core/geometry/geometry";
 import { transformPoint } from "@quorvel/core/geometry/matrix";
 import { clamp, roundTo } from "@quorvel/core/geometry/numbers";
-import { midpoint } from "@quorvel/core/geometry/point";
+import { midpoint, pointsEqual } from "@quorvel/core/geometry/point";
 import type { ReaderSpace } from "@quorvel/core/geometry/readerSpace";
 import { transformRect } from "@quorvel/core/geometry/rect";
+import { groupBy } from "@quorvel/core/groupBy";
 import { attributeOf } from "@quorvel/core/guardedXml";
 import { linkToXfdf } from "@quorvel/core/links/linkRecord";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { joinTargetOf, matchlineSide } from "./joins";
+import { addJoin, joinTargetOf, mapAcrossJoin, matchlineSide } from "./joins";
 
 const COLOUR: Colour = { r: 10, g: 108, b: 255, a: 1 };
 const FONT_SIZE = 9;
@@ -40,6 +41,8 @@ const PART_OF_TYPE: { readonly [type in Annotation["type"]]?: MarkerPart } = {
 export function sheetLabelOf(name: string, page: PageNumber): string {
   return name.trim().slice(0, MAX_SHEET_NAME) || String(page);
 }
+
+const NUMBERED = /^to sheet \d+$/;
 
 export function sheetTargetLabel(name: string, page: PageNumber): string {
   const label = sheetLabelOf(name, page);
@@ -129,8 +132,36 @@ export function joinIdOf(markup: Annotation): string | null {
   return markup.type === "unknown" ? attributeOf(markup.element, LINK_ATTRIBUTE) : null;
 }
 
-/** Markers of joins that are gone, on other pages than theirs, or there twice. */
-export function staleMarkerIds(markups: readonly Annotation[], joins: readonly MatchlineJoin[]): string[] {
+/** The drawing's joins with those that colleagues made in a session, which only their markers tell of. */
+export function withMarkedJoins(
+  joins: readonly MatchlineJoin[],
+  markups: readonly Annotation[],
+): readonly MatchlineJoin[] {
+  const known = new Set(joins.map(({ id }) => id));
+  const lines = markups.flatMap((markup) => {
+    const id = markup.type === "line" ? joinIdOf(markup) : null;
+    return markup.type === "line" && id !== null && !known.has(id) ? [{ id, markup }] : [];
+  });
+  let all = joins;
+  for (const [id, ofJoin] of groupBy(lines, (line) => line.id)) {
+    // Copies come last. They can be all that is left, on copies of a sheet: there they lie in the same place.
+    const [from, ...others] = ofJoin.map(({ markup }) => markup);
+    const isCopy = ({ start, end }: MarkupOf<"line">) => pointsEqual(start, from.start) && pointsEqual(end, from.end);
+    const to = others.find((line) => line.page !== from.page && !isCopy(line));
+    if (!to) continue;
+    const ends = { fromLine: [from.start, from.end], toLine: [to.start, to.end] } as const;
+    const join = { id, from: from.page + 1, to: to.page + 1, ...ends };
+    if (mapAcrossJoin(join, join.from, from.start)) all = addJoin(all, join);
+  }
+  return all;
+}
+
+/** Markers of joins that are gone, on other pages than theirs, there twice, or with the number that a sheet had before. */
+export function staleMarkerIds(
+  markups: readonly Annotation[],
+  joins: readonly MatchlineJoin[],
+  sheetName: SheetName,
+): string[] {
   const byId = new Map(joins.map((join) => [join.id, join]));
   const seen = new Set<string>();
   return markups.flatMap((markup) => {
@@ -139,8 +170,11 @@ export function staleMarkerIds(markups: readonly Annotation[], joins: readonly M
     if (joinId === null || !part) return [];
     const join = byId.get(joinId);
     const key = JSON.stringify([joinId, markup.page, part]);
-    const isStale = !join || !matchlineSide(join, markup.page + 1) || seen.has(key);
-    seen.add(key);
+    const side = join && matchlineSide(join, markup.page + 1);
+    const label = side ? sheetTargetLabel(sheetName(side.otherPage), side.otherPage) : "";
+    const isRenumbered = part === "text" && NUMBERED.test(markup.contents) && markup.contents !== label;
+    const isStale = !side || seen.has(key) || isRenumbered;
+    if (!isStale) seen.add(key);
     return isStale ? [markup.id] : [];
   });
 }

@@ -18,6 +18,7 @@ import {
   missingMarkerParts,
   staleMarkerIds,
   viewCornerFor,
+  withMarkedJoins,
 } from "./markers";
 import { nextRunRef, shareLabelled } from "./runLabels";
 
@@ -28,6 +29,10 @@ const NEAR_UNITS = 10;
 /** The markers of sheets that join at a matchline, and the lengths that go on over them. */
 export function matchlineOperations(adapter: Adapter): MatchlineOperations & InnerMatchlineOperations {
   const { state } = adapter;
+
+  function presentJoins(): readonly MatchlineJoin[] {
+    return withMarkedJoins(measureStore.get().joins, adapter.needDoc().drawing.store.all());
+  }
 
   /** One step to undo. */
   function replaceMarkers(removedIds: readonly string[], added: readonly Annotation[]): void {
@@ -70,7 +75,7 @@ export function matchlineOperations(adapter: Adapter): MatchlineOperations & Inn
     },
     rebuildMatchlineMarkers(joins, sheetName) {
       const markups = adapter.mk(adapter.needDoc()).store.all();
-      const stale = new Set(staleMarkerIds(markups, joins));
+      const stale = new Set(staleMarkerIds(markups, joins, sheetName));
       const left = markups.filter(({ id }) => !stale.has(id));
       const missing = joins.flatMap((join) =>
         markersOf(join, sheetName, (page) => missingMarkerParts(left, join, page + 1)),
@@ -83,7 +88,7 @@ export function matchlineOperations(adapter: Adapter): MatchlineOperations & Inn
       const open = state.doc;
       const markup = selectedIds.length === 1 ? open?.drawing.store.get(selectedIds[0]) : undefined;
       const joinId = markup?.data[MARKUP_DATA_KEYS.matchline];
-      const join = measureStore.get().joins.find(({ id }) => id === joinId);
+      const join = presentJoins().find(({ id }) => id === joinId);
       const target = markup && join && joinTargetOf(join, markup.page + 1);
       if (!open || !target || !(target.page <= open.backend.pageCount)) return;
       // The tools are still busy with the click that selected it.
@@ -97,7 +102,7 @@ export function matchlineOperations(adapter: Adapter): MatchlineOperations & Inn
     },
 
     matchlineOffer(markup, isReversed) {
-      const { joins } = measureStore.get();
+      const joins = presentJoins();
       const geometry = joins.length > 0 ? measureGeometryOf(markup) : null;
       const path =
         geometry?.kind === "distance"

@@ -2,11 +2,14 @@ import type { MarkupRow } from "@app/model/markupRow";
 import type { MatchlineJoin } from "@app/model/measuring/rules/matchlines";
 import { measureStore } from "@app/state/panel-stores/measureStore";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { linkFromXfdf } from "@quorvel/core/links/linkRecord";
+import type { Tool } from "@quorvel/tools/drawing/base/tool";
 import { afterEach, expect, test } from "vitest";
+import { beforeAdd } from "../../markups/creation/beforeAdd";
 import { lengthAt, measuringDrawing, scaleOf } from "../testMeasuring";
-import { addJoin } from "./joins";
-import { markerLabelBox } from "./markers";
+import { addJoin, mapAcrossJoin } from "./joins";
+import { markerLabelBox, withMarkedJoins } from "./markers";
 
 const upright = (x: number) =>
   [
@@ -44,6 +47,10 @@ test("missing markers are made again, and stray ones go", () => {
   expect(adapter.rebuildMatchlineMarkers([join], sheetName)).toBe(2);
   expect([store.size, store.has("copy")]).toEqual([6, false]);
   expect(adapter.rebuildMatchlineMarkers([join], sheetName)).toBe(0);
+  const texts = () => store.all().flatMap(({ type, contents }) => (type === "freetext" ? [contents] : []));
+  // A cover sheet was put in front, and page labels count from 12 now.
+  expect(adapter.rebuildMatchlineMarkers([join], (page) => (page === 1 ? "12" : sheetName(page)))).toBe(2);
+  expect(texts().toSorted()).toEqual(["to A-101", "to sheet 12"]);
   expect(adapter.rebuildMatchlineMarkers([], sheetName)).toBe(6);
 });
 
@@ -93,6 +100,52 @@ test("runs go on over other pages only, and their parts tell their share", async
   adapter.scheduleRunLabels([row(0, 1)]);
   await settle();
   expect(labelOf("0")).toBe("1,000.0 mm");
+});
+
+test("a colleague knows of a join by its markers", () => {
+  const { adapter, store } = measuringDrawing();
+  adapter.placeMatchlineMarkers(join, sheetName, []);
+  const line = store.all().find(({ type }) => type === "line")!;
+  const copies = [line, line].map((copied, page) => ({ ...copied, id: `copy ${page}`, page }));
+  expect(withMarkedJoins([], [...store.all(), ...copies])).toEqual([join]);
+  const [found, ...others] = withMarkedJoins([], readXfdf(writeXfdf(store.all())).annotations);
+  expect([found, others]).toEqual([join, []]);
+  expect(adapter.rebuildMatchlineMarkers([found], sheetName)).toBe(0);
+  const length = lengthAt("a", scaleOf(10), { start: { x: 250, y: 90 }, end: { x: 495, y: 90 } });
+  expect(adapter.matchlineOffer(length, false)).toMatchObject({ toPage: 3, next: { x: 45, y: 90 } });
+  expect(withMarkedJoins([{ ...join, id: "former" }], store.all())).toEqual([join]);
+  store.remove(store.all().flatMap(({ id, page }) => (page === 2 ? [id] : [])));
+  expect(withMarkedJoins([], store.all())).toEqual([]);
+  expect(withMarkedJoins([], [...store.all(), ...copies])).toEqual([]); // a sheet doesn't join its copy
+});
+
+test("a length is a part of the last run only when the person says so", () => {
+  const { adapter, store } = measuringDrawing();
+  measureStore.set({ joins: [join] });
+  const tool = { name: "length" } as Tool;
+  const runOf = (id: string, page: number, x: number) => {
+    const ends = { start: { x: 250, y: 90 }, end: { x, y: 90 } };
+    const [added] = store.add(beforeAdd(adapter, lengthAt(id, scaleOf(10), { page, ...ends }), tool));
+    return String(added.data[MARKUP_DATA_KEYS.run]).split(":");
+  };
+  const [first] = runOf("a", 0, 495);
+  expect(runOf("b", 2, 55)).toEqual([expect.not.stringMatching(first), "1"]); // after "Not now"
+  const [second] = runOf("c", 0, 495);
+  measureStore.set({ joinRun: true });
+  expect(runOf("d", 2, 300)).toEqual([second, "2"]);
+});
+
+test("a run goes on at the same place of a sheet with half the scale", () => {
+  const [x, y] = [50, 100];
+  const half: MatchlineJoin = {
+    ...join,
+    toLine: [
+      { x, y },
+      { x, y: y + 400 },
+    ],
+  };
+  expect(mapAcrossJoin(half, 1, { x: 500, y: 600 })).toEqual({ page: 3, point: { x: 50, y: 400 } });
+  expect(mapAcrossJoin(half, 3, { x: 50, y: 400 })).toEqual({ page: 1, point: { x: 500, y: 600 } });
 });
 
 test("two sheets have one join; labels stay on their page", () => {

@@ -46,6 +46,9 @@ export function pageScaleOperations(adapter: Adapter): PageScaleOperations & Inn
     return viewport ?? pageScaleOf(markup.page) ?? (adapter.onGroundMap(markup) ? groundScaleOf(markup) : null);
   }
 
+  /** What is measured on the ground follows no other scale. */
+  const scaleToFollow = (markup: Annotation) => (adapter.onGroundMap(markup) ? null : scaleFor(markup));
+
   /** One step to undo. */
   function putRelabelled({ store, history }: MarkupEngine, markups: readonly Annotation[], source: string): number {
     if (markups.length === 0) return 0;
@@ -56,26 +59,26 @@ export function pageScaleOperations(adapter: Adapter): PageScaleOperations & Inn
     return markups.length;
   }
 
-  /** Where a choice for the labels of a page holds; null for a page without a scale. */
-  function relabelTarget(pageNumber: PageNumber): { readonly mk: MarkupEngine; readonly target: RelabelTarget } | null {
+  /** Where a choice for the labels of a page holds. One with viewports or a map needs no scale of its own. */
+  function relabelTarget(pageNumber: PageNumber): { readonly mk: MarkupEngine; readonly target: RelabelTarget } {
     adapter.requireEngine("measure");
     const scale = pageScaleOf(pageNumber - 1);
-    if (!scale) return null;
-    return { mk: adapter.mk(adapter.needDoc()), target: { page: pageNumber - 1, scaleKey: scaleKey(scale) } };
+    const target = { page: pageNumber - 1, scaleKey: scale && scaleKey(scale) };
+    return { mk: adapter.mk(adapter.needDoc()), target };
   }
 
   return {
-    chestSettings() {
-      const { activeSavedTool, page, scales } = appStore.get();
+    chestSettings(page) {
+      const { activeSavedTool, scales } = appStore.get();
       const scale = rememberedToolScale(activeSavedTool);
-      const present = scales[page];
+      const present = scales[page + 1];
       // A tool that was saved from a calibrated sheet has the rounded text of its scale.
       const isPresent =
         scale && present && Math.abs(metresPerPoint(scale) / metresPerPoint(present) - 1) < ROUNDED_SCALE;
       return scale && !isPresent ? settingsAt(toEngineScale(scale)) : null;
     },
     settingsForPage(page) {
-      const own = adapter.chestSettings();
+      const own = adapter.chestSettings(page);
       if (own) return own;
       const found = pageScaleOf(page) ?? state.doc?.mk?.takeoff.anyViewportScale(page);
       return settingsAt(found ?? (hasGroundMap(page) ? GROUND_SCALE : NO_SCALE));
@@ -130,9 +133,9 @@ export function pageScaleOperations(adapter: Adapter): PageScaleOperations & Inn
       putRelabelled(open.mk, scaled, "rescale");
     },
     askAboutScale(markups) {
-      const { page, scales } = appStore.get();
-      const scale = scales[page];
-      if (!scale || markupsToRescale(markups, page - 1, toEngineScale(scale), scaleFor).length === 0) return;
+      const page = (markups[0]?.page ?? 0) + 1; // beside the sheet in view one can draw on the next
+      const scale = appStore.get().scales[page];
+      if (!scale || markupsToRescale(markups, page - 1, toEngineScale(scale), scaleToFollow).length === 0) return;
       const count = adapter.rescaleMeasurements(page, scale, false);
       if (count > 0) measureStore.set({ rescaleOffer: { page, scale, count } });
     },
@@ -140,7 +143,7 @@ export function pageScaleOperations(adapter: Adapter): PageScaleOperations & Inn
       const mk = state.doc?.mk;
       if (!mk) return 0;
       const wanted = toEngineScale(scale);
-      const found = markupsToRescale(mk.store.all(), pageNumber - 1, wanted, scaleFor);
+      const found = markupsToRescale(mk.store.all(), pageNumber - 1, wanted, scaleToFollow);
       if (!apply) return found.length;
       const { precision } = state.toolOptions;
       return putRelabelled(
@@ -151,15 +154,11 @@ export function pageScaleOperations(adapter: Adapter): PageScaleOperations & Inn
     },
 
     relabelPrecision(precision, pageNumber) {
-      const place = relabelTarget(pageNumber);
-      if (!place) return 0;
-      const { mk, target } = place;
+      const { mk, target } = relabelTarget(pageNumber);
       return putRelabelled(mk, markupsWithPrecision(mk.store.all(), target, precision), "precision");
     },
     relabelUnits(units, pageNumber, precision) {
-      const place = relabelTarget(pageNumber);
-      if (!place) return 0;
-      const { mk, target } = place;
+      const { mk, target } = relabelTarget(pageNumber);
       const markups = mk.store.all();
       const changed = new Map(markupsWithLabelUnits(markups, target, units).map((markup) => [markup.id, markup]));
       if (precision !== undefined) {
@@ -177,7 +176,7 @@ export function pageScaleOperations(adapter: Adapter): PageScaleOperations & Inn
     const onPage = open.rawOnPage?.(pageNumber - 1) ?? open.drawing.store.onPage(pageNumber - 1);
     const followers = onPage.filter((markup) => !markup.flags.locked && waitsForScale(markup));
     const { precision } = appStore.get().measure;
-    return markupsToRescale(followers, pageNumber - 1, wanted, scaleFor).map((markup) =>
+    return markupsToRescale(followers, pageNumber - 1, wanted, scaleToFollow).map((markup) =>
       followerAt(markup, wanted, precision),
     );
   }

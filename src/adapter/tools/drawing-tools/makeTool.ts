@@ -81,7 +81,7 @@ export function makeTool(adapter: Adapter, name: ToolKind): Tool {
     case "replaceText":
       return new ReplaceTextTool({ name, style, text });
     case "eraser":
-      return makeEraserTool((markup) => markup.flags.locked || adapter.isHiddenOrLocked(markup));
+      return makeEraserTool((markup) => adapter.isHiddenOrLocked(markup));
     case "geoPoint":
     case "redact":
     case "contentEdit":

@@ -1,18 +1,12 @@
 import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
-import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import type { Tool, ToolContext } from "@quorvel/tools/drawing/base/tool";
 import { defaultDrawStyle } from "@quorvel/tools/drawing/defaults/drawStyle";
 import { pointerUnitsPerPixel } from "@quorvel/tools/drawing/defaults/pagePoints";
-import { deleteMarkups } from "@quorvel/tools/editing/markupOperations";
+import { deleteMarkups, handedOn } from "@quorvel/tools/editing/markupOperations";
 import { hitMarkups } from "@quorvel/tools/selection/markupHitTest";
-import {
-  canEditMarkup,
-  groupChildren,
-  isCommentReply,
-  withGroupParent,
-} from "@quorvel/tools/selection/markupSelection";
+import { canEditMarkup, isCommentReply } from "@quorvel/tools/selection/markupSelection";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 
 const REACH_PIXELS = 5;
@@ -72,7 +66,10 @@ class EraserTool implements Tool {
     if (!this.context || page === null || !pdf) return;
     const { store } = this.context;
     const unitsPerPixel = pointerUnitsPerPixel(pointer);
-    const candidates = store.onPage(page).filter((markup) => !isCommentReply(markup) && !this.spares(markup));
+    const rights = { user: store.currentUser };
+    const isErasable = (markup: Annotation) =>
+      !isCommentReply(markup) && canEditMarkup(markup, rights) && !this.spares(markup);
+    const candidates = store.onPage(page).filter(isErasable);
     const [top] = hitMarkups(candidates, page, pdf, {
       tolerance: REACH_PIXELS * unitsPerPixel,
       unitsPerPixel,
@@ -82,18 +79,12 @@ class EraserTool implements Tool {
   }
 }
 
-/** Markers that are counted together hang on the first of them, which is erased alone like any other. */
-function eraseOne(store: AnnotationStore, markup: Annotation): void {
-  const heir = isCountMarker(markup) ? groupChildren(store, markup.id).find(isCountMarker) : null;
-  if (!heir || !canEditMarkup(markup, { user: store.currentUser })) {
-    deleteMarkups(store, [markup.id]);
-    return;
-  }
-  const others = store.childrenOf(markup.id).filter((child) => child !== heir);
+/** Other members of its group stay, whoever made them. */
+function eraseOne(store: AnnotationStore, { id }: Annotation): void {
   store.transaction(
     () => {
-      store.put([withGroupParent(heir, null), ...others.map((child) => ({ ...child, inReplyTo: heir.id }))]);
-      deleteMarkups(store, [markup.id]);
+      store.put(handedOn(store, id, new Set()));
+      deleteMarkups(store, [id]);
     },
     { source: "delete", keepDates: true },
   );

@@ -12,6 +12,7 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import { pasteMarkups } from "@quorvel/tools/editing/markupOperations";
 import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
 import type { Adapter } from "../../engine/adapter";
+import { tellIfHidden } from "../../markups/creation/hiddenLayer";
 import { PLACING_TOOL, PlaceSavedTool } from "./placeSavedTool";
 import { shapeOnSheet, uprightShape } from "./rescaleMarkups";
 
@@ -81,6 +82,7 @@ export function placingOperations(adapter: Adapter): PlacingOperations {
       const pasted = pasteMarkups(store, shape, page, point, { geometry });
       selection.set(pasted.filter((markup) => !isCommentReply(markup)).map(({ id }) => id));
       if (!state.isOneHistoryStep) history.flush();
+      tellIfHidden(pasted);
       adapter.askAboutScale(pasted); // saved measurements keep their scale
       return pasted.map(({ id }) => id);
     },

@@ -153,13 +153,23 @@ function moveMeasuring(open: OpenDrawing, { oldToNew, newToOld }: PageMoves): vo
     const number = newNumber(page);
     if (number !== null) open.pageScales.set(number, scale);
   }
-  appStore.set({ scales: Object.fromEntries(open.pageScales) });
+  /** What the person is still asked about. */
+  const onItsPage = <Asked extends { readonly page: PageNumber }>(asked: Asked | null): Asked | null => {
+    const page = asked && newNumber(asked.page);
+    return asked && page !== null ? { ...asked, page } : null;
+  };
+  const { calibration } = appStore.get();
+  appStore.set({ scales: Object.fromEntries(open.pageScales), calibration: onItsPage(calibration) });
 
+  const { pendingViewport, rescaleOffer } = measureStore.get();
   const joins = measureStore.get().joins.flatMap((join) => {
     const [from, to] = [newNumber(join.from), newNumber(join.to)];
     return from === null || to === null ? [] : [{ ...join, from, to }];
   });
-  measureStore.set({ joins, continueOffer: null, continueMark: null, joinPick: null });
+  measureStore.set({
+    ...{ joins, continueOffer: null, continueMark: null, joinPick: null },
+    ...{ pendingViewport: onItsPage(pendingViewport), rescaleOffer: onItsPage(rescaleOffer) },
+  });
 
   const viewports = open.mk?.takeoff.viewports;
   if (viewports && viewports.size > 0) {

@@ -5,7 +5,6 @@ import type { Point } from "@quorvel/core/geometry/geometry";
 import { transformPoint } from "@quorvel/core/geometry/matrix";
 import { clamp } from "@quorvel/core/geometry/numbers";
 import { pageToView } from "@quorvel/core/geometry/page";
-import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import {
   rectCentre,
   rectContainsPoint,
@@ -46,14 +45,13 @@ export function pagingOperations(adapter: Adapter): PagingOperations {
     goTo: (page) => viewerOfDrawing().goToPage(page - 1),
     goToPoint(page, x, y) {
       const viewer = viewerOfDrawing();
-      const { backend } = adapter.needDoc();
       const isPlace = (x ?? null) !== null || (y ?? null) !== null;
-      const isThere = Number.isInteger(page) && page >= 1 && page <= backend.pageCount;
-      if (!isPlace || !isThere) {
+      const sheet = isPlace && Number.isInteger(page) ? adapter.readerSpace(page) : null;
+      if (!sheet) {
         viewer.goToPage(page - 1);
         return;
       }
-      const { height, toPage } = readerSpace(backend.geometry(page - 1));
+      const { height, toPage } = sheet;
       const corner = transformPoint(toPage, { x: 0, y: height });
       viewer.goToPage(page - 1, { at: { x: x ?? corner.x, y: y ?? corner.y } });
     },

@@ -31,20 +31,27 @@ export function addFilesToSet(set: SetFile, files: readonly CountedFile[]): { se
   return { set: { ...set, entries: [...set.entries, ...taken.map(entryOfFile)] }, added: taken.length };
 }
 
-/** For each entry the index of its file among the picked ones, or -1. No file serves two entries. */
+/**
+ * For each entry the index of its file among the picked ones, or -1. No file serves two entries. The size tells files of one
+ * name apart; one that was saved since the set was is no longer as long, and is known by its name where only one is missing.
+ */
 export function matchSetEntries(set: SetFile, files: readonly PickedSetFile[]): number[] {
   // An entry made from a file holds its name in a tidied form.
   const nameOf = (fileName: string) => setPathOfFile(fileName).toLowerCase();
   const names = files.map((file) => nameOf(file.name));
   const used = new Set<number>();
-  return set.entries.map(({ path, size }) => {
+  const find = ({ path }: SetEntry, isSize: (size: number) => boolean) => {
     const wanted = nameOf(fileNameOf(path));
-    const fits = (file: PickedSetFile, index: number) =>
-      !used.has(index) && names[index] === wanted && (size === undefined || size === file.size);
-    const found = files.findIndex(fits);
+    const found = files.findIndex(({ size }, index) => !used.has(index) && names[index] === wanted && isSize(size));
     if (found >= 0) used.add(found);
     return found;
-  });
+  };
+  const asSaved = set.entries.map((entry) => find(entry, (size) => size === (entry.size ?? size)));
+  const missing = set.entries.flatMap(({ path }, index) => (asSaved[index]! < 0 ? nameOf(fileNameOf(path)) : []));
+  const isOnlyOne = ({ path }: SetEntry) => missing.filter((name) => name === nameOf(fileNameOf(path))).length === 1;
+  return set.entries.map((entry, index) =>
+    asSaved[index]! < 0 && isOnlyOne(entry) ? find(entry, () => true) : asSaved[index]!,
+  );
 }
 
 /** Moves an entry to another place; one beyond the ends means the end. */

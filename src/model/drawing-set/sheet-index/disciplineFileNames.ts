@@ -37,7 +37,9 @@ export function disciplineFileNames(
   const taken = new Set<string>();
   return groups.map((group) => {
     const typed = renames.get(group.key);
-    const wanted = typed ? withoutPdf(typed) : `${base} - ${group.name}`;
+    // Of a long name the end tells the files apart.
+    const ending = ` - ${group.name}`;
+    const wanted = typed ? withoutPdf(typed) : base.slice(0, Math.max(0, MAX_NAME - ending.length)).trimEnd() + ending;
     const name = freeName(safeFileName(wanted, safeFileName(group.name)), taken);
     taken.add(name.toLowerCase());
     return `${name}.pdf`;

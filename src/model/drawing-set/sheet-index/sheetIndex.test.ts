@@ -94,6 +94,8 @@ test("groups sheets, gives every group a file and lists where each sheet went", 
     "tower - architectural (2).pdf",
     "Unsorted.pdf",
   ]);
+  const ofLongName = disciplineFileNames(`${"Riverside ".repeat(9)}.pdf`, GROUPS);
+  expect(ofLongName[1]).toMatch(/^Riverside .* - Fire protection\.pdf$/);
   const rows = sheetIndexRows(SHEETS, GROUPS, files);
   expect(rows.map((row) => [row.number, row.file, row.pageInFile, row.pageInOriginal]).slice(0, 3)).toEqual([
     ["A-2", "Tower - Architectural.pdf", 1, 4],

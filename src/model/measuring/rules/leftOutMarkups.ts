@@ -9,9 +9,8 @@ export const hideMarkupsNote =
 /** "leave-out-all" holds while the whole view hides its markups. */
 export type HideMode = "leave-out" | "leave-out-all";
 
-type HidableMarkup = Pick<Annotation, "id" | "inReplyTo" | "page"> & {
-  readonly flags: Pick<Annotation["flags"], "hidden">;
-};
+type HidableMarkup = Pick<Annotation, "id" | "inReplyTo" | "page"> &
+  Partial<Pick<Annotation, "replyType">> & { readonly flags: Pick<Annotation["flags"], "hidden"> };
 
 /** `unseen` are those that a layer or a filter keeps off the sheet. */
 export function markupsKept<Markup extends HidableMarkup>(
@@ -21,12 +20,29 @@ export function markupsKept<Markup extends HidableMarkup>(
 ): Markup[] {
   if (mode === "leave-out-all") return [];
   const hidden = hiddenIds(markups, unseen);
-  return markups.filter(({ id }) => !hidden.has(id));
+  return hidden.size === 0 ? [...markups] : withHeads(markups, hidden);
+}
+
+/** What is left of a group whose first member is hidden stays together. */
+function withHeads<Markup extends HidableMarkup>(markups: readonly Markup[], hidden: ReadonlySet<string>): Markup[] {
+  const heirs = new Map<string, string>();
+  return markups.flatMap((markup) => {
+    const { id, inReplyTo, replyType } = markup;
+    if (hidden.has(id)) return [];
+    if (replyType !== "group" || inReplyTo === null || !hidden.has(inReplyTo)) return markup;
+    const heir = heirs.get(inReplyTo);
+    if (heir !== undefined) return { ...markup, inReplyTo: heir };
+    heirs.set(inReplyTo, id);
+    return { ...markup, inReplyTo: null, replyType: null };
+  });
 }
 
 const NONE: ReadonlySet<string> = new Set();
 
-/** The markups that are hidden themselves or answer, over any number of answers, a hidden one. */
+/**
+ * The markups that are hidden themselves or answer, over any number of answers, a hidden one. Members of a group can be on
+ * other layers than its first: each is hidden by itself.
+ */
 function hiddenIds(markups: readonly HidableMarkup[], unseen: ReadonlySet<string>): Set<string> {
   const isUnseen = ({ id, flags }: HidableMarkup) => flags.hidden || unseen.has(id);
   const byId = new Map(markups.map((markup) => [markup.id, markup]));
@@ -37,7 +53,7 @@ function hiddenIds(markups: readonly HidableMarkup[], unseen: ReadonlySet<string
     // Answers in a file may go round in a circle.
     while (next && !isUnseen(next) && !known.has(next.id) && !chain.has(next.id)) {
       chain.add(next.id);
-      next = byId.get(next.inReplyTo ?? "");
+      next = next.replyType === "group" ? undefined : byId.get(next.inReplyTo ?? "");
     }
     const isHidden = next !== undefined && (isUnseen(next) || known.get(next.id) === true);
     if (next && isUnseen(next)) known.set(next.id, true);
@@ -79,15 +95,22 @@ export function leftOutIdsOrAll(
   return allHidden ? new Set(rows.map(({ id }) => id)) : ids;
 }
 
-/** The rows that are left, each with the replies that are left. */
-export function withoutIds<Row extends RowWithReplies>(rows: readonly Row[], ids: ReadonlySet<string>): Row[] {
+/**
+ * The rows that are left, each with the replies and the measured members of its group that are left. Members of a group
+ * whose first markup is hidden have rows of their own.
+ */
+export function withoutIds<Row extends RowWithReplies & { readonly measuredMembers?: readonly Row[] }>(
+  rows: readonly Row[],
+  ids: ReadonlySet<string>,
+): Row[] {
   if (ids.size === 0) return [...rows];
-  return rows
-    .filter(({ id }) => !ids.has(id))
-    .map((row) => {
-      const replies = row.replies.filter(({ id }) => !ids.has(id));
-      return replies.length === row.replies.length ? row : { ...row, replies };
-    });
+  return rows.flatMap((row) => {
+    const measuredMembers = row.measuredMembers?.filter(({ id }) => !ids.has(id));
+    if (ids.has(row.id)) return measuredMembers ?? [];
+    const replies = row.replies.filter(({ id }) => !ids.has(id));
+    const isWhole = replies.length === row.replies.length && measuredMembers?.length === row.measuredMembers?.length;
+    return isWhole ? row : { ...row, replies, ...(measuredMembers && { measuredMembers }) };
+  });
 }
 
 export function idsWithReplies(rows: readonly RowWithReplies[]): Set<string> {

@@ -63,11 +63,12 @@ export function runOfTotalText(value: number, total: number, unit: string, total
   return `${formatRunValue(value)} ${unit} of ${formatRunValue(total)} ${totalUnit}`;
 }
 
-/** The parts of each run say what share they have in it. */
+/** The parts of each run say what share they have in it. `all` has those, too, that are in groups and have no row. */
 export function withRunTotals<Row extends RunRow & { readonly measurement?: { readonly display: string } | null }>(
   rows: readonly Row[],
+  all: readonly RunRow[] = rows,
 ): readonly Row[] {
-  const runs = collectRuns(rows);
+  const runs = collectRuns(all);
   if (runs.size === 0) return rows;
   return rows.map((row) => {
     const { measurement } = row;

@@ -13,7 +13,7 @@ import {
   toImperialPrecision,
 } from "./precisionChoices";
 import { newRunId, readRunRef, runRefText } from "./runRef";
-import { fromGroupsText, measurementTotalsBySubject } from "./totals";
+import { fromGroupsText, measurementTotalsBySubject, withMeasuredMembers } from "./totals";
 
 describe("precisions", () => {
   test.each([
@@ -215,4 +215,25 @@ test("answers to hidden markups stay out with them, also where answers go round 
     { id: "hidden", replies: [] },
   ];
   expect(withoutIds(rows, leftOutIds(markups, false))).toEqual([{ id: "shown", replies: [{ id: "b" }] }]);
+});
+
+test("lists leave out the hidden rooms of a group alone", () => {
+  type Row = { id: string; replies: []; measuredMembers?: Row[] };
+  const row = (id: string, measuredMembers?: Row[]): Row => ({ id, replies: [], measuredMembers });
+  const rows = [row("head", [row("a"), row("b")]), row("hidden head", [row("c"), row("d")])];
+  const left = withoutIds(rows, new Set(["a", "hidden head", "d"]));
+  expect(withMeasuredMembers(left).map(({ id }) => id)).toEqual(["head", "b", "c"]);
+});
+
+test("what still shows of a group whose first member is hidden is kept, together", () => {
+  const markup = (id: string, inReplyTo: string | null, replyType: "group" | "reply" | null) => {
+    return { id, inReplyTo, replyType, page: 0, flags: { hidden: false } };
+  };
+  const markups = [markup("head", null, null), markup("a", "head", "group"), markup("b", "head", "group")];
+  const answers = [markup("to head", "head", "reply"), markup("to b", "b", "reply")];
+  expect(markupsKept([...markups, ...answers], "leave-out", new Set(["head"]))).toEqual([
+    markup("a", null, null),
+    markup("b", "a", "group"),
+    markup("to b", "b", "reply"),
+  ]);
 });

@@ -10,6 +10,7 @@ import { drawnDashes } from "../../geometry/paths/pathBudget";
 import type { FilledStamp } from "../../model/data-records/filledStamp";
 import type { DrawingItem, PathItem, StrokeStyle, TextItem } from "./drawingList";
 
+/** In points of paper, as all that follows. */
 const MIN_FONT_SIZE = 3;
 const MAX_FONT_SIZE = 24;
 /** The share of a line's height that its letters take. */
@@ -28,33 +29,35 @@ export function dynamicStampDrawing(
   colour: Colour,
   strokeWidth: number,
   opacity: number,
+  point = 1,
 ): DrawingItem[] {
-  const width = Math.max(1, strokeWidth);
-  return [
-    ...frameItems(box, rotation, stamp.frame, colour, width, opacity),
-    ...lineItems(box, rotation, stamp, colour, frameInset(stamp.frame, width), opacity),
-  ];
+  const look: StampLook = { colour, opacity, point, width: Math.max(point, strokeWidth) };
+  return [...frameItems(box, rotation, stamp.frame, look), ...lineItems(box, rotation, stamp, look)];
 }
 
-function innerFrameWidth(width: number): number {
-  return Math.max(0.5, width / 2);
+interface StampLook {
+  readonly colour: Colour;
+  readonly opacity: number;
+  /** How many units of its page a point of paper is. */
+  readonly point: number;
+  /** Of the frame's line. */
+  readonly width: number;
 }
 
-function frameInset(frame: FilledStamp["frame"], width: number): number {
-  if (frame === "none") return TEXT_MARGIN;
-  if (frame === "double") return width + FRAME_GAP + innerFrameWidth(width) / 2 + TEXT_MARGIN;
-  return width / 2 + TEXT_MARGIN;
+function innerFrameWidth({ width, point }: StampLook): number {
+  return Math.max(0.5 * point, width / 2);
 }
 
-function frameItems(
-  box: Rect,
-  rotation: number,
-  frame: FilledStamp["frame"],
-  colour: Colour,
-  width: number,
-  opacity: number,
-): PathItem[] {
-  const dashes = frame === "dashed" ? [Math.max(3, 3 * width), Math.max(2, 2 * width)] : null;
+function frameInset(frame: FilledStamp["frame"], look: StampLook): number {
+  const { width, point } = look;
+  if (frame === "none") return TEXT_MARGIN * point;
+  if (frame === "double") return width + innerFrameWidth(look) / 2 + (FRAME_GAP + TEXT_MARGIN) * point;
+  return width / 2 + TEXT_MARGIN * point;
+}
+
+function frameItems(box: Rect, rotation: number, frame: FilledStamp["frame"], look: StampLook): PathItem[] {
+  const { colour, opacity, point, width } = look;
+  const dashes = frame === "dashed" ? [3 * width, 2 * width] : null;
   const outline = (rect: Rect, lineWidth: number): PathItem => {
     const path = pathFromPoints(boxCorners(rect, rotation), true);
     const stroke: StrokeStyle = {
@@ -68,30 +71,25 @@ function frameItems(
   };
   if (frame === "none") return [];
   if (frame !== "double") return [outline(box, width)];
-  return [outline(box, width), outline(innerFrame(box, width + FRAME_GAP), innerFrameWidth(width))];
+  return [outline(box, width), outline(innerFrame(box, width + FRAME_GAP * point, point), innerFrameWidth(look))];
 }
 
 /** The box itself when it is too small to hold another. */
-function innerFrame(box: Rect, inset: number): Rect {
-  return Math.min(rectWidth(box), rectHeight(box)) <= 2 * inset + 1 ? box : inflateRect(box, -inset);
+function innerFrame(box: Rect, inset: number, point: number): Rect {
+  return Math.min(rectWidth(box), rectHeight(box)) <= 2 * inset + point ? box : inflateRect(box, -inset);
 }
 
 /** The lines share the height inside the frame; the widest one and the height decide the font size. */
-function lineItems(
-  box: Rect,
-  rotation: number,
-  { lines }: FilledStamp,
-  colour: Colour,
-  inset: number,
-  opacity: number,
-): TextItem[] {
+function lineItems(box: Rect, rotation: number, { lines, frame }: FilledStamp, look: StampLook): TextItem[] {
+  const { colour, opacity, point } = look;
+  const inset = frameInset(frame, look);
   // A frame can leave no room at all; the text then stays small and in the middle.
-  const roomWidth = Math.max(1, rectWidth(box) - 2 * inset);
-  const roomHeight = Math.max(1, rectHeight(box) - 2 * inset);
+  const roomWidth = Math.max(point, rectWidth(box) - 2 * inset);
+  const roomHeight = Math.max(point, rectHeight(box) - 2 * inset);
   const pitch = roomHeight / lines.length;
   const widthPerSize = Math.max(1, ...lines.map((line, index) => lineWidthPerSize(line, index === 0)));
-  const fitting = Math.min(pitch * LETTER_HEIGHT, roomWidth / widthPerSize, MAX_FONT_SIZE);
-  const font = { family: "Helvetica", size: Math.max(MIN_FONT_SIZE, fitting), colour };
+  const fitting = Math.min(pitch * LETTER_HEIGHT, roomWidth / widthPerSize, MAX_FONT_SIZE * point);
+  const font = { family: "Helvetica", size: Math.max(MIN_FONT_SIZE * point, fitting), colour };
   const centre = rectCentre(box);
   return lines.map((text, index) => {
     const above = roomHeight / 2 - pitch * (index + 0.5);

@@ -8,6 +8,7 @@ import { readDynamicStamp } from "../../model/data-records/filledStamp";
 import { legendTableOf } from "../../model/data-records/legendTable";
 import type { StampMarkup } from "../../model/markupRecord";
 import { canBeDecoded } from "../../model/moves-and-reactions/stampPictures";
+import { textPointOf } from "../free-text-layout/size";
 import { legendTableDrawing } from "../text-and-legends/legendTable";
 import type { DrawingItem } from "./drawingList";
 import { dynamicStampDrawing } from "./dynamicStamps";
@@ -24,7 +25,7 @@ export function stampDrawing(stamp: StampMarkup): (DrawingItem | null)[] {
   if (table) return legendTableDrawing(box, rotation, table, opacity);
   const colour = isTransparent(stamp.colour) ? STAMP_RED : stamp.colour;
   const filled = readDynamicStamp(data);
-  if (filled) return dynamicStampDrawing(box, rotation, filled, colour, strokeWidth, opacity);
+  if (filled) return dynamicStampDrawing(box, rotation, filled, colour, strokeWidth, opacity, textPointOf(stamp));
   return namedStamp(stamp, colour);
 }
 

@@ -44,6 +44,16 @@ describe("dynamic stamps", () => {
     expect([turned.x, turned.y]).toEqual([expect.closeTo(90), expect.closeTo(24)]);
   });
 
+  test("look the same on a sheet that counts in another unit", () => {
+    const filled = { ...stamp, frame: "double" } as const;
+    const [large, small] = [1, 0.5].map((point) =>
+      dynamicStampDrawing({ x1: 0, y1: 0, x2: 200 * point, y2: 48 * point }, 0, filled, BLUE, point, 1, point),
+    );
+    const sizes = (items: typeof large) =>
+      items.map((item) => (item.kind === "text" ? item.font.size : item.kind === "path" ? item.stroke!.width : 0));
+    expect(sizes(small)).toEqual(sizes(large).map((size) => expect.closeTo(size / 2)));
+  });
+
   test("keep upright text boxes in order where the frame leaves no room", () => {
     const [first, second]: readonly TextItem[] = texts({ x1: 0, y1: 0, x2: 6, y2: 6 }, 0, "double");
     expect(first.box.y2).toBeGreaterThan(first.box.y1);

@@ -2,7 +2,7 @@ import { hardLines } from "@quorvel/fonts/measuring/lineBreaking";
 import type { FontSpec } from "@quorvel/fonts/measuring/text-width/fontSpec";
 import { textWidth } from "@quorvel/fonts/measuring/text-width/installedMeasurer";
 import { TEXT_POINT_KEY } from "../../model/dataKeys";
-import type { FreeTextMarkup, MarkupBorder, MarkupFont } from "../../model/markupRecord";
+import type { Annotation, FreeTextMarkup, MarkupBorder, MarkupFont } from "../../model/markupRecord";
 import type { StyledRun } from "../../rich-text/styled/runStyle";
 import { lineSizes, runsOnLines, styledWidth } from "../../rich-text/styled/styledLines";
 import { clampStroke, cloudMargin, INK_BLACK } from "../borderStyles";
@@ -20,7 +20,7 @@ const EMPTY_WIDTH = 4;
 type Bordered = Pick<FreeTextMarkup, "strokeWidth" | "border" | "autoSize" | "data">;
 
 /** How many units of its page a point of paper is. */
-export function textPointOf({ data }: Pick<FreeTextMarkup, "data">): number {
+export function textPointOf({ data }: Pick<Annotation, "data">): number {
   const point = data[TEXT_POINT_KEY];
   return typeof point === "number" && point >= LEAST_POINT && point <= 1 / LEAST_POINT ? point : 1;
 }

@@ -1,14 +1,25 @@
 import type { Point } from "@quorvel/core/geometry/geometry";
+import { quadFromRect, rectFromQuad } from "@quorvel/core/geometry/quad";
+import { moveRect, rectUnionAll } from "@quorvel/core/geometry/rect";
+import { linkFromXfdf, linkToXfdf } from "@quorvel/core/links/linkRecord";
 import { type MeasureSettings, makeScale } from "@quorvel/measure/scales/scale";
 import { describe, expect, test } from "vitest";
 import { BULGE_KEY } from "../../model/dataKeys";
-import type { Annotation } from "../../model/markupRecord";
+import type { Annotation, UnknownMarkup } from "../../model/markupRecord";
 import { createAnnotation, updateAnnotation } from "../../model/operations/createAndUpdate";
 import { cutoutRings } from "../../model/operations/takeoff";
+import { markupOnNewSheet } from "./carryMarkup";
 import { boxFromFringe, fringeOf, fringeOrder, isSwappingProducer, swapFringe, unturnedBoxOf } from "./fringe";
 import { lineLeaderGeometry } from "./leaders";
 import { toolNameOf } from "./measured";
-import { handlePointsOf, moveAnnotationPoint, moverBy, rotateAnnotation, transformMarkup } from "./moveAndReshape";
+import {
+  handlePointsOf,
+  moveAnnotationPoint,
+  moverBy,
+  rotateAnnotation,
+  transformMarkup,
+  transformWithPage,
+} from "./moveAndReshape";
 import { annotationOutline } from "./outline";
 
 const at = (x: number, y: number): Point => ({ x, y });
@@ -160,8 +171,28 @@ describe("edits", () => {
   });
 });
 
+test("a link over two lines of text goes with its sheet", () => {
+  const lines = [
+    { x1: 10, y1: 20, x2: 50, y2: 30 },
+    { x1: 0, y1: 8, x2: 30, y2: 18 },
+  ];
+  const target = { kind: "named", name: "NextPage" } as const;
+  const link = { id: "a", page: 0, rect: rectUnionAll(lines), quads: lines.map(quadFromRect), target } as const;
+  const markup = createAnnotation("unknown", { page: 0, element: linkToXfdf({ ...link, source: "markup" }) });
+  const moved = transformWithPage({ ...markup, rect: link.rect }, [1, 0, 0, 1, 100, 5]) as UnknownMarkup;
+  expect(linkFromXfdf(moved.element)?.quads?.map(rectFromQuad)).toEqual(lines.map((line) => moveRect(line, 100, 5)));
+});
+
 test("outlines and tool names follow the kind", () => {
   expect(annotationOutline(rectangle)[0]).toHaveLength(5);
   expect(annotationOutline(callout)).toHaveLength(2);
   expect([line, rectangle, callout].map(toolNameOf)).toEqual(["line", "rectangle-area", "callout"]);
+});
+
+test("a measurement is as large and reads the same on a newer sheet that counts in another unit", () => {
+  const measure = { kind: "distance", settings, label: "12'-0\"" } as const;
+  const drawn = { ...line, measure, contents: "12'-0\"" };
+  const renewed = markupOnNewSheet(drawn, [0, 0.5, -0.5, 0, 100, 50]);
+  expect(renewed).toMatchObject({ start: at(100, 50), end: at(100, 55), strokeWidth: 1, contents: "12'-0\"" });
+  expect(renewed.measure).toMatchObject({ label: "12'-0\"", settings: { userUnit: 2 } });
 });

@@ -7,11 +7,11 @@ import { withUserUnit } from "@quorvel/measure/scales/scale";
 import { countStyleOf, isCountMarker } from "../../model/data-records/countStyle";
 import { hatchSettingsOf, setHatch } from "../../model/data-records/hatchSettings";
 import { legendTableOf, storedLegendTable } from "../../model/data-records/legendTable";
-import { LEGEND_TABLE_KEY, TAKEOFF_KEYS, TEXT_POINT_KEY } from "../../model/dataKeys";
+import { DYNAMIC_STAMP_KEY, LEGEND_TABLE_KEY, TAKEOFF_KEYS, TEXT_POINT_KEY } from "../../model/dataKeys";
 import type { Annotation } from "../../model/markupRecord";
 import { type MarkupPatch, updateAnnotation } from "../../model/operations/createAndUpdate";
 import { scaledBorder } from "../paths/clouds";
-import { transformMarkup } from "./moveAndReshape";
+import { transformMarkup, transformWithPage } from "./moveAndReshape";
 
 const SAME = 1e-9;
 
@@ -26,6 +26,20 @@ export function markupOnSheet(markup: Annotation, { toPage, userUnit }: ReaderSp
 /** The other way round: a markup of a sheet as the reader sees it. What is read off it needs no turn and no user unit. */
 export function markupAsSeen(markup: Annotation, { fromPage }: ReaderSpace): Annotation {
   return measuredInUnit(carryMarkup(markup, fromPage), 1);
+}
+
+/**
+ * Whatever lies on a sheet, on the one that has taken its place: `way` leads from the places of the old one to those of the
+ * new one, which may count them in another unit. It is as large on paper, and so a measurement reads the same.
+ */
+export function markupOnNewSheet(markup: Annotation, way: Matrix): Annotation {
+  if (markup.type === "unknown") return transformWithPage(markup, way);
+  const carried = carryMarkup(markup, way);
+  if (!markup.measure || !carried.measure) return carried;
+  const { label, settings } = markup.measure;
+  const userUnit = roundTo((settings.userUnit ?? 1) / matrixScale(way), 6);
+  const measure = { ...carried.measure, label, settings: withUserUnit(settings, userUnit) };
+  return { ...carried, contents: markup.contents, richContents: markup.richContents, measure };
 }
 
 function carryMarkup(markup: Annotation, matrix: Matrix): Annotation {
@@ -80,7 +94,7 @@ function scaledData(markup: Annotation, factor: number): MarkupPatch {
     const table = storedLegendTable({ ...legend, scale: (legend.scale ?? 1) * factor });
     return { data: { ...markup.data, [LEGEND_TABLE_KEY]: table } };
   }
-  if (markup.type === "freetext") {
+  if (markup.type === "freetext" || DYNAMIC_STAMP_KEY in markup.data) {
     const { [TEXT_POINT_KEY]: stored, ...data } = markup.data;
     const point = (typeof stored === "number" ? stored : 1) * factor;
     return { data: Math.abs(point - 1) < SAME ? data : { ...data, [TEXT_POINT_KEY]: point } };

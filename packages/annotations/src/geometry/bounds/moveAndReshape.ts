@@ -10,8 +10,10 @@ import {
   subtractPoints,
   unitVector,
 } from "@quorvel/core/geometry/point";
+import { quadsToQuadPoints } from "@quorvel/core/geometry/quad";
 import { moveRect, rectCentre, rectHeight, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import { withAttribute } from "@quorvel/core/guardedXml";
+import { linkFromXfdf } from "@quorvel/core/links/linkRecord";
 import { withoutAppearance, withoutEmptiness } from "../../model/data-records/hatchSettings";
 import { BULGE_KEY, TAKEOFF_KEYS } from "../../model/dataKeys";
 import { refreshKeptExtras } from "../../model/kept-extras/keptExtras";
@@ -65,7 +67,7 @@ function mappedShape(markup: Annotation, point: PointMap, box: BoxMap): MarkupPa
     case "strikeout":
     case "squiggly":
     case "redact":
-      return { quads: markup.quads.map(([a, b, c, d]): Quad => [point(a), point(b), point(c), point(d)]) };
+      return { quads: markup.quads.map((quad) => mapQuad(quad, point)) };
     case "unknown":
       return null;
   }
@@ -125,7 +127,15 @@ export function transformWithPage(markup: Annotation, matrix: Matrix): Annotatio
   if (markup.type !== "unknown") return transformMarkup(markup, matrix);
   const rect = transformRect(matrix, markup.rect);
   const corners = numberList([rect.x1, rect.y1, rect.x2, rect.y2]);
-  return { ...markup, rect, element: withAttribute(markup.element, "rect", corners) };
+  const element = withAttribute(markup.element, "rect", corners);
+  const lines = linkFromXfdf(element)?.quads; // of a link over text
+  if (!lines) return { ...markup, rect, element };
+  const placed = lines.map((line) => mapQuad(line, (point) => transformPoint(matrix, point)));
+  return { ...markup, rect, element: withAttribute(element, "coords", numberList(quadsToQuadPoints(placed))) };
+}
+
+function mapQuad([a, b, c, d]: Quad, point: PointMap): Quad {
+  return [point(a), point(b), point(c), point(d)];
 }
 
 function transformBox({ box, rotation }: TurnedBox, matrix: Matrix): TurnedBox {

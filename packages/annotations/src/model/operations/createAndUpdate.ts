@@ -157,6 +157,14 @@ function withAngle(before: Annotation, after: Annotation): Annotation {
   return { ...after, contents: label, richContents: null };
 }
 
+/** What a markup measures as its scale alone tells it, whatever units and precision its label has; null for any other. */
+export function labelInScaleUnits(markup: Annotation): string | null {
+  const { measure } = markup;
+  const geometry = measure && measureGeometryOf(markup);
+  if (!measure || !geometry) return null;
+  return derivedLabel(markup) ?? measuredLabel(() => measureGeometry(geometry, measure.settings).label);
+}
+
 /** What can't be measured under its scale has no label. */
 function measuredLabel(measure: () => string): string {
   try {

@@ -1,3 +1,7 @@
+import { base64ToBytes } from "@quorvel/core/bytes";
+import { IDENTITY_MATRIX } from "@quorvel/core/geometry/matrix";
+import { uprightWay } from "@quorvel/core/pictures/jpegOrientation";
+import { pictureType } from "@quorvel/core/pictures/pictureHeader";
 import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces/embeddedFace";
 import { toUnicodeMap } from "@quorvel/fonts/embedding/faces/faceParts";
 import {
@@ -82,12 +86,19 @@ function blankCodes(context: PDFContext): PDFRef {
   return map;
 }
 
-async function embedPicture(document: PDFDocument, { mimeType, dataBase64 }: MarkupPicture): Promise<PDFRef | null> {
+/** As the window shows it: by what the file itself is, and upright where it is a photo that was stored lying. */
+async function embedPicture(document: PDFDocument, { dataBase64 }: MarkupPicture): Promise<PDFRef | null> {
   try {
-    const image = await (mimeType === "image/png" ? document.embedPng(dataBase64) : document.embedJpg(dataBase64));
+    const bytes = base64ToBytes(dataBase64);
+    const image = await (pictureType(bytes) === "png" ? document.embedPng(bytes) : document.embedJpg(bytes));
     // Now, since the library would fail the whole save for a picture that it can't embed then.
     await image.embed();
-    return image.ref;
+    const way = uprightWay(bytes);
+    if (way === IDENTITY_MATRIX) return image.ref;
+    const { context } = document;
+    const Resources = { XObject: { Picture: image.ref } };
+    const entries = { Type: "XObject", Subtype: "Form", BBox: [0, 0, 1, 1], Resources };
+    return context.register(context.stream(`${way.join(" ")} cm /Picture Do`, entries));
   } catch {
     return null; // the markup is written without its picture
   }

@@ -17,6 +17,19 @@ export interface VisibilityExpression {
   readonly args: readonly (string | VisibilityExpression)[];
 }
 
+/** The same, with other layers in the place of its own. */
+export function withOtherLayers(
+  membership: OptionalContentMembership,
+  otherFor: (id: string) => string,
+): OptionalContentMembership {
+  if (membership.type === "OCG") return { ...membership, id: otherFor(membership.id) };
+  const { ids, expression } = membership;
+  const changed = ({ op, args }: VisibilityExpression): VisibilityExpression => {
+    return { op, args: args.map((arg) => (typeof arg === "string" ? otherFor(arg) : changed(arg))) };
+  };
+  return { ...membership, ids: ids.map(otherFor), expression: expression && changed(expression) };
+}
+
 /** The state of a layer by its id; nothing for a layer that isn't known. */
 export type LayerLookup = (id: string) => boolean | null | undefined;
 

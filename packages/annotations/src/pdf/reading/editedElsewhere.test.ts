@@ -150,6 +150,12 @@ test.each<[name: string, markup: Annotation, edit: Edit, expected: object]>([
     ({ Rect }) => ({ Rect: by(10, Rect) }),
     { box: { x1: 424, y1: 104, x2: 496, y2: 146 }, rotation: 30 },
   ],
+  [
+    "a moved note with a smaller icon",
+    note,
+    ({ Rect: [x1, , , y2] }) => ({ Rect: [x1 + 10, y2 - 10, x1 + 30, y2 + 10] }),
+    { position: { x: note.position.x + 10, y: note.position.y + 10 } },
+  ],
   ["a coloured note", note, () => ({ C: [0, 1, 0] }), { colour: green }],
   // Programs give notes icons of their own size.
   [

@@ -29,7 +29,7 @@ export function withXfdfEdits(markup: Annotation, read: Annotation): Annotation 
     margins: [[], []],
     shown: null,
   });
-  const worded = carriesLabel(markup) ? withTextElsewhere(merged, read.contents) : merged;
+  const worded = carriesLabel(markup) ? withTextElsewhere(merged, read.contents, contents) : merged;
   const data = withDecisions(worded.data, decisionsIn(read.data));
   if (worded === markup && data === markup.data) return markup;
   return { ...worded, data, modifiedAt: read.modifiedAt ?? worded.modifiedAt };

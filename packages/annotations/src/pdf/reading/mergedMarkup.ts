@@ -1,4 +1,4 @@
-import type { Rect } from "@quorvel/core/geometry/geometry";
+import type { Rect, Size } from "@quorvel/core/geometry/geometry";
 import { pointDistance } from "@quorvel/core/geometry/point";
 import { rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { localName, serializeXml } from "@quorvel/core/guardedXml";
@@ -7,6 +7,7 @@ import { worldMetresPerPoint } from "@quorvel/measure/scales/scale";
 import { rectAbout } from "../../geometry/bounds/boxKinds";
 import { geometryBounds } from "../../geometry/bounds/markupBounds";
 import { transformMarkup } from "../../geometry/bounds/moveAndReshape";
+import { isCountMarker } from "../../model/data-records/countStyle";
 import { CUSTOM_DATA_CHILD } from "../../model/kept-extras/customData";
 import type { Annotation, MarkupExtras, MarkupMeasure } from "../../model/markupRecord";
 import { type MarkupPatch, updateAnnotation } from "../../model/operations/createAndUpdate";
@@ -85,12 +86,17 @@ function movedMarkup(
 }
 
 function fitted(markup: Annotation, from: Rect, to: Rect): Annotation {
-  // The icons of notes are as large as each program likes.
-  const target = markup.type === "text" ? rectAbout(rectCentre(to), rectWidth(from), rectHeight(from)) : to;
+  const target = markup.type === "text" ? iconIn(to, { width: rectWidth(from), height: rectHeight(from) }, markup) : to;
   if (alike(from, target)) return markup;
   const ratio = (size: (rect: Rect) => number) => (size(from) > 0 && size(target) > 0 ? size(target) / size(from) : 1);
   const [x, y] = [ratio(rectWidth), ratio(rectHeight)];
   return transformMarkup(markup, [x, 0, 0, y, target.x1 - x * from.x1, target.y1 - y * from.y1]);
+}
+
+/** Notes hang on the upper left corner of their icons, which are as large as each program likes. */
+function iconIn(rect: Rect, { width, height }: Size, markup: Annotation): Rect {
+  if (isCountMarker(markup)) return rectAbout(rectCentre(rect), width, height);
+  return { x1: rect.x1, y1: rect.y2 - height, x2: rect.x1 + width, y2: rect.y2 };
 }
 
 /** A value with the changes between two others, member by member. */

@@ -108,9 +108,7 @@ async function makeUpdate(
   const target = reader?.isIndexWhole && !reader.encrypted ? await updateTarget(file, reader) : null;
   if (!reader || !target) return null;
   await pause();
-  const measuredPages = new Set(
-    [...(options.viewports ?? [])].flatMap(([page, list]) => (list.length > 0 ? [page] : [])),
-  );
+  const measuredPages = new Set(options.viewports?.keys());
   const { maxAnnotReads, maxPages, maxAppend } = MARKUP_UPDATE_LIMITS;
   const asRead = refsOf(markups, options);
   const { document, settled, intact } = await openMarkedPart(reader, target, {

@@ -97,6 +97,13 @@ test.each(["table", "stream"] as const)("40 saves touch little of a file that en
   expect(subtypesOf(document).slice(0, 3)).toEqual(["/Link", "/Highlight", "/Square"]);
   const viewports = String(document.getPage(0).node.get(PDFName.of("VP")));
   expect(viewports.match(/6 0 R|old|\/RL/g)).toEqual(["6 0 R", "/RL"]);
+
+  // The page lost its scale: other programs must not go on measuring by it.
+  const without = { ...options, viewports: new Map([[0, []]]) };
+  const { saved } = await save(bytes, markups, without);
+  const left = String((await loadPdfAsIs(saved)).getPage(0).node.get(PDFName.of("VP")));
+  expect(left.match(/6 0 R|\/RL/g)).toEqual(["6 0 R"]);
+  expect((await save(saved, markups, without)).update).toHaveLength(0);
 });
 
 test("markups that were deleted go with their popups and states, and all else stays in its order", async () => {

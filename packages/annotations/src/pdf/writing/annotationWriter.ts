@@ -2,7 +2,7 @@ import { toPdfMeasure } from "@quorvel/measure/scales/pdfMeasure";
 import { UNREAD_KEY } from "@quorvel/pdf/library/damagedObjects";
 import { PDFArray, PDFDict, type PDFDocument, PDFName, type PDFObject, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { type Annotation, FLAG_NAMES, type StampMarkup } from "../../model/markupRecord";
-import { decisionOn, decisionsOn } from "../../model/reviewData";
+import { decisionOn, decisionsIn, lastOfEach, type ReviewDecision } from "../../model/reviewData";
 import { writeXfdfElement } from "../../xfdf/elements/writeElement";
 import { readPdfDate } from "../../xfdf/reader/dates";
 import { OWN_APPEARANCE_KEY, OWN_XFDF_KEY } from "../ownKeys";
@@ -67,20 +67,33 @@ export class AnnotationWriter {
       this.#listOf(markup.page)?.markups.push(ref ?? annotation);
       return;
     }
-    const ref = this.add(markup.page, markup.id, await this.#annotation(markup));
-
-    const status = markup.inReplyTo === null ? this.options.status?.(markup) : undefined;
-    const decision = status && !this.former.tellsStatus(markup.id) ? decisionOn(markup, status) : null;
-    const isToldByNone = status === "open" && !this.former.hasOtherDecisions(markup.id);
-    if (!decision || isToldByNone) return;
-    // Where the file knows nothing of the markup yet, nor does it of what others decided before.
-    const earlier = this.former.get(markup.id)
-      ? []
-      : decisionsOn(markup).filter(({ author }) => author !== decision.author);
-    for (const told of [...earlier, decision]) {
+    const former = this.former.get(markup.id);
+    const annotation = await this.#annotation(markup);
+    const ref = this.add(markup.page, markup.id, annotation);
+    const ownXfdf = PDFName.of(OWN_XFDF_KEY);
+    const isChanged = !former || !sameValues(former.get(ownXfdf), annotation.get(ownXfdf));
+    for (const decision of this.#decisionsToNote(markup, isChanged)) {
       const id = this.#freeNoteId(markup);
-      this.add(markup.page, id, this.#dictionary(reviewNote(id, markup, ref, told)));
+      this.add(markup.page, id, this.#dictionary(reviewNote(id, markup, ref, decision)));
     }
+  }
+
+  /** What the file doesn't tell yet, the newest at the end: several people may have decided since it was saved. */
+  #decisionsToNote(markup: Annotation, isChanged: boolean): ReviewDecision[] {
+    const status = markup.inReplyTo === null ? this.options.status?.(markup) : undefined;
+    if (!status) return [];
+    const isTold = this.former.tellsStatus(markup.id);
+    const newest = isTold ? null : decisionOn(markup, status);
+    const known = isChanged ? lastOfEach(decisionsIn(markup.data)) : [];
+    // Readers take the newest one for the status.
+    if (isTold && known.at(-1)?.status !== status) return [];
+    if (!isTold && !newest) return [];
+    const others = known.filter(
+      (decision) => decision.author !== newest?.author && !this.former.tellsDecision(markup.id, decision),
+    );
+    const decisions = newest ? [...others, newest] : others;
+    const isToldByNone = !this.former.hasOtherDecisions(markup.id) && decisions.every((one) => one.status === "open");
+    return isToldByNone ? [] : decisions;
   }
 
   /** Another person's decision may have been noted from here, too. */

@@ -21,13 +21,14 @@ export function addOtherElements({ catalog }: PDFDocument, elements: readonly Xm
   catalog.set(PDFName.of(OTHER_XFDF_KEY), xmlValue(`${textIn(catalog, OTHER_XFDF_KEY) ?? ""}${text}`));
 }
 
-/** Gives a page its viewports in place of the measured ones that it had; its places on earth stay. */
+/** Gives a page its viewports, or none, in place of the measured ones that it had; its places on earth stay. */
 export function writeViewports(page: PDFDict, viewports: readonly ViewportEntry[]): void {
-  if (viewports.length === 0) return;
   const { context } = page;
   const key = PDFName.of("VP");
-  const former = page.lookup(key);
-  const kept = former instanceof PDFArray ? former.asArray().filter((entry) => !isMeasured(context.lookup(entry))) : [];
+  const list = page.lookup(key);
+  const former = list instanceof PDFArray ? list.asArray() : [];
+  const kept = former.filter((entry) => !isMeasured(context.lookup(entry)));
+  if (viewports.length === 0 && kept.length === former.length) return;
   page.set(key, context.obj([...kept, ...viewportDictionaries(context, viewports).asArray()]));
 }
 

@@ -1,5 +1,6 @@
 import { PDFDict, type PDFDocument, PDFName, type PDFObject, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation, ReviewStatus } from "../../model/markupRecord";
+import type { ReviewDecision } from "../../model/reviewData";
 import { OWN_APPEARANCE_KEY } from "../ownKeys";
 import { nameEntry, numberEntry } from "../page-measures/readEntries";
 import { isUnedited } from "../reading/editedElsewhere";
@@ -44,6 +45,8 @@ export class FormerAnnotations {
   /** Markups whose status they tell, and markups of which they tell another one. */
   readonly #told = new Set<string>();
   readonly #toldOtherwise = new Set<string>();
+  /** What the review notes that stay tell, by the ids of the markups. */
+  readonly #decisions = new Map<string, ReviewDecision[]>();
   readonly #takenRefs = new Set<PDFRef>();
 
   constructor(
@@ -76,6 +79,8 @@ export class FormerAnnotations {
       if (reviewed && isFree && staying && stays(entry, staying)) {
         this.#notes.set(entry.annotation, entry.page);
         (staying === "all" ? this.#told : this.#toldOtherwise).add(reviewed.id);
+        const decision = decisionIn(entry);
+        if (decision) this.#decisions.set(reviewed.id, [...(this.#decisions.get(reviewed.id) ?? []), decision]);
       } else if (!isUntouched(entry) && isReplaced(reviewed ?? entry)) {
         this.#replaced.add(entry.annotation);
         // A window refers to the object of its markup, which the new annotation takes over.
@@ -108,6 +113,13 @@ export class FormerAnnotations {
   /** The file has notes that still tell the status of a markup, with who set it and when. */
   tellsStatus(id: string): boolean {
     return this.#told.has(id);
+  }
+
+  /** Files know no parts of a second. */
+  tellsDecision(id: string, { author, status, date }: ReviewDecision): boolean {
+    const isSameTime = (told: number | null) => told === date || Math.abs((told ?? 0) - (date ?? 0)) < 1000;
+    const told = this.#decisions.get(id) ?? [];
+    return told.some((one) => one.author === author && one.status === status && isSameTime(one.date));
   }
 
   /** Somebody decided otherwise before. */

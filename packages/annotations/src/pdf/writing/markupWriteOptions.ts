@@ -43,7 +43,7 @@ export interface MarkupWriteOptions {
   readonly added?: readonly XmlElement[];
   /** The file says the same as `other` and `viewports` already, though in other words. */
   readonly leavesBeside?: boolean;
-  /** By page, counted from 0. */
+  /** By page, counted from 0. Pages that aren't among them keep theirs; those with an empty list lose their scales. */
   readonly viewports?: ReadonlyMap<number, readonly ViewportEntry[]>;
   /**
    * What the labels of measurements keep clear of, by page, counted from 0. On other pages labels stay where the file has

@@ -29,6 +29,7 @@ import { markupsAsUpdate } from "../save-update/markupUpdate";
 import { sampleMarkups } from "../testMarkups";
 import { sampleMeasures } from "../testMeasures";
 import type { MarkupWriteOptions } from "./markupWriteOptions";
+import { withMissingLooks } from "./missingLooks";
 import { dropUnreachableObjects } from "./objectGraph";
 import { pdfWithMarkups } from "./pdfWithMarkups";
 import { hasUnlisted } from "./unlisted";
@@ -284,6 +285,13 @@ describe("a file that has annotations", () => {
     expect(await save(eve, ann)).toEqual([false, "Eve Accepted", "Ann Rejected"]);
     expect(await save(eve)).toEqual([true, "Eve Accepted"]);
     expect(await save()).toEqual([true]);
+    // Colleagues have decided one after the other before anybody saved.
+    await save(eve);
+    const [otto, mia] = [change("completed", "Otto", 6), change("accepted", "Mia", 7)];
+    const all = ["Eve Accepted", "Ann Rejected", "Otto Completed"];
+    expect(await save(eve, ann, otto)).toEqual([true, ...all]);
+    expect(await save(eve, ann, otto, mia)).toEqual([true, ...all, "Mia Accepted"]);
+    expect(await save(eve, ann, otto, mia)).toEqual([false, ...all, "Mia Accepted"]);
   });
 
   test("keeps what another program tells of the status of an answer", async () => {
@@ -301,6 +309,17 @@ describe("a file that has annotations", () => {
     const [changed, , , , , ...added] = annotationsOf(document);
     const entries = [changed, ...added].map((a) => `${a.get(PDFName.of("F"))} ${a.get(PDFName.of("OC"))}`);
     expect(entries).toEqual(["34 6 0 R", "34 6 0 R", "4 undefined"]);
+  });
+
+  test("gets the looks that its markups lack, in the document that is at hand", async () => {
+    const circle = "<< /Subtype /Circle /NM (bare) /C [1 0 0] /Rect [0 0 9 9] >>";
+    const file = plainFile({ ...FOREIGN, 12: circle }, "/Root 1 0 R");
+    const document = await loadPdfAsIs(file);
+    const looks = () => annotationsOf(document).map((annotation) => annotation.has(PDFName.of("AP")));
+    expect(looks()).toEqual([true, false, false, false, false]);
+    expect(await withMissingLooks(file, document)).toBe(document);
+    expect(looks()).toEqual([true, false, true, false, false]);
+    expect(await withMissingLooks(file, document)).toBeNull();
   });
 
   test("isn't updated when it would go on holding what is left out", async () => {

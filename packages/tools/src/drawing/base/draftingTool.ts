@@ -224,7 +224,11 @@ export abstract class DraftingTool implements Tool {
     const extras = fields.extras === undefined ? newHatchExtras(type, this.styleOn(fields.page).hatch) : undefined;
     return createAnnotation(
       type,
-      { ...fields, ...(extras && { extras }), ...(type === "freetext" && this.#textPoint(fields)) },
+      {
+        ...fields,
+        ...(extras && { extras }),
+        ...((type === "freetext" || type === "stamp") && this.#textPoint(fields)),
+      },
       { idGenerator, clock, author: currentUser },
     );
   }

@@ -134,7 +134,9 @@ export class SelectionEditing {
     // Copying and moving are one step to undo.
     history?.flush();
     const release = history?.hold() ?? (() => {});
-    const copies = duplicateMarkups(store, originals, () => ORIGIN, { idGenerator, clock }).map(({ id }) => id);
+    const added = duplicateMarkups(store, originals, () => ORIGIN, { idGenerator, clock });
+    this.context.copied?.(originals, added);
+    const copies = added.map(({ id }) => id);
     selection.set(copies);
     const gesture = beginMove(store, copies, start, this.gestureOptions(pointer));
     this.#edit = {

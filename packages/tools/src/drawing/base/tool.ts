@@ -30,6 +30,8 @@ export interface ToolContext {
   /** Takes a CSS cursor name. */
   setCursor(cursor: string): void;
   scrollBy?(dx: number, dy: number): void;
+  /** Told of the copies of these markups, in the same order. */
+  copied?(originals: readonly string[], copies: readonly Annotation[]): void;
 
   /** The quads of a text markup once the end of its text range has moved to the point. */
   markupRange?(markup: Annotation, end: "start" | "end", point: Point): readonly Quad[] | null;

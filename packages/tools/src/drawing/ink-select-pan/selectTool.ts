@@ -2,7 +2,7 @@ import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/dra
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { makePageView } from "@quorvel/core/geometry/page";
-import { unitVector } from "@quorvel/core/geometry/point";
+import { scalePoint, unitVector } from "@quorvel/core/geometry/point";
 import { rectFromTwoPoints } from "@quorvel/core/geometry/rect";
 import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { areaSelectionItems } from "../../editing/editingOverlays";
@@ -148,16 +148,14 @@ export class SelectTool extends DrawingTool {
 
   #nudge(arrow: Point, step: number): void {
     const context = this.requireContext();
-    const markups = this.selectedMarkups();
-    if (markups.length === 0) return;
-    const page = context.page(markups[0].page);
-    const view = page && makePageView(page, { zoom: 1, viewerRotation: this.#viewerRotation });
-    const direction = unitVector(screenToPageDirection(view, arrow.x, arrow.y));
-    const units = step / (page?.userUnit ?? 1);
-    const ids = markups.map(({ id }) => id);
-    nudgeMarkups(context.store, ids, direction.x * units, direction.y * units, {
-      pages: (page) => context.page(page),
-    });
+    const stepOn = (index: number) => {
+      const page = context.page(index);
+      const view = page && makePageView(page, { zoom: 1, viewerRotation: this.#viewerRotation });
+      const direction = unitVector(screenToPageDirection(view, arrow.x, arrow.y));
+      return scalePoint(direction, step / (page?.userUnit ?? 1));
+    };
+    const ids = this.selectedMarkups().map(({ id }) => id);
+    nudgeMarkups(context.store, ids, stepOn, { pages: (page) => context.page(page) });
   }
 }
 

@@ -1,4 +1,3 @@
-import { annotationRect } from "@quorvel/annotations/geometry/bounds/markupBounds";
 import { moverBy } from "@quorvel/annotations/geometry/bounds/moveAndReshape";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
@@ -7,6 +6,7 @@ import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { pointDistance } from "@quorvel/core/geometry/point";
 import { rectsEqual } from "@quorvel/core/geometry/rect";
+import { isPlainObject } from "@quorvel/core/plainObject";
 import { canEditMarkup, isCommentReply, reachableMarkups, runStoreChange } from "../../selection/markupSelection";
 import { isSameRecord } from "../pendingChanges";
 import type { GestureModifiers, GestureOptions, OverPage } from "./gestureOptions";
@@ -165,12 +165,30 @@ export function storeEdits(
   });
 }
 
+/** These follow from what a drag changes. */
+const DERIVED: ReadonlySet<string> = new Set(["rect", "contents", "richContents", "extras", "modifiedAt"]);
+
 /** What others changed during the drag stays, as far as the drag left it alone. */
 function withEdits(stored: Annotation, original: Annotation, edited: Annotation): Annotation {
   if (stored === original) return edited;
-  const edits = Object.entries(edited).filter(([field, value]) => value !== original[field as keyof Annotation]);
-  const merged = { ...stored, ...Object.fromEntries(edits) } as Annotation;
-  return { ...merged, rect: annotationRect(merged) };
+  const isEdit = ([field, value]: [string, unknown]) =>
+    !DERIVED.has(field) && value !== original[field as keyof Annotation];
+  // One value of the data, or the scale of a measurement, may be somebody else's while the drag changed another.
+  return updateAnnotation(stored, {
+    ...Object.fromEntries(Object.entries(edited).filter(isEdit)),
+    data: withMemberEdits(stored.data, original.data, edited.data),
+    measure: withMemberEdits(stored.measure, original.measure, edited.measure),
+  });
+}
+
+function withMemberEdits<Value>(stored: Value, original: Value, edited: Value): Value {
+  if (original === edited) return stored;
+  if (!isPlainObject(stored) || !isPlainObject(original) || !isPlainObject(edited)) return edited;
+  const members = Object.keys({ ...stored, ...edited }).map((key) => [
+    key,
+    withMemberEdits(stored[key], original[key], edited[key]),
+  ]);
+  return Object.fromEntries(members.filter(([, value]) => value !== undefined)) as Value;
 }
 
 /** Puts markups that came to another page on top of it, and takes the answers to them there too. */

@@ -98,6 +98,22 @@ describe("moving", () => {
     expect(store.get("b")).toMatchObject({ box: { x1: 50 } });
   });
 
+  test("a segment that is bent while others decide on the run, and rescale it, keeps both", () => {
+    const measure = { kind: "perimeter", settings, label: "" } as const;
+    const run = markupOf("polyline", "a", { points: [at(20, 20), at(60, 20)], ...ends, measure });
+    const store = storeOf(run);
+    const handle = handleOf(run, "bulge", 0);
+    const gesture = dragHandle(store, handle, handle.position, { ...options, threshold: 0 });
+    gesture.update(at(handle.position.x, handle.position.y + 20), none);
+    const rescaled = { ...measure, settings: { ...settings, scale: makeScale(1, "pt", 2, "m") } };
+    store.update("a", { data: { status: "accepted" }, measure: rescaled }, { origin: "remote" });
+    gesture.commit();
+    expect(store.get("a")).toMatchObject({
+      data: { status: "accepted", [BULGE_KEY]: [expect.any(Number)] },
+      measure: { label: "126 m", settings: rescaled.settings },
+    });
+  });
+
   test("onto a page that is turned keeps the look on the screen, and takes the answers along", () => {
     const reply = { inReplyTo: "a", replyType: "reply" } as const;
     const store = storeOf(
@@ -147,11 +163,16 @@ describe("moving", () => {
     expect(gesture.preview).toMatchObject([{ page: 0, box: { x1: 50, y1: 44 } }]);
   });
 
-  test("by a step stops at the edge of the page", () => {
-    const store = storeOf(squareAt("a", 186, 40, { strokeWidth: 0 }));
-    expect(nudgeMarkups(store, ["a"], 10, 0, options)).toMatchObject({ source: "nudge" });
-    expect(store.get("a")).toMatchObject({ box: { x1: 188 } });
-    expect(nudgeMarkups(store, ["a"], 10, 0, options)).toBeNull();
+  test("by a step goes the way of each page, and stops at its edge", () => {
+    const store = storeOf(
+      squareAt("a", 186, 40, { strokeWidth: 0 }),
+      squareAt("b", 20, 86, { page: 1, strokeWidth: 0 }),
+    );
+    const nudge = () => nudgeMarkups(store, ["a", "b"], (page) => (page === 1 ? at(0, 5) : at(10, 0)), options);
+    const changes = changesOf(store);
+    expect(nudge()).toMatchObject({ source: "nudge" });
+    expect([store.get("a"), store.get("b")]).toMatchObject([{ box: { x1: 188, y1: 40 } }, { box: { x1: 20, y1: 88 } }]);
+    expect([nudge(), changes.length]).toEqual([null, 1]);
   });
 });
 

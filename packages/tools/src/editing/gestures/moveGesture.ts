@@ -16,6 +16,8 @@ import {
   rectUnionAll,
   rectWidth,
 } from "@quorvel/core/geometry/rect";
+import { groupBy } from "@quorvel/core/groupBy";
+import { runStoreChange } from "../../selection/markupSelection";
 import { isMovableMarkup } from "../../selection/movableMarkup";
 import { movedToPage } from "../markupOperations";
 import { EditGesture, editableMarkups, type Shift, storeShift } from "./editGesture";
@@ -33,16 +35,20 @@ export function beginMove(
   return new MoveGesture(store, movableMarkups(store, ids, options), "move", start, options);
 }
 
-/** Moves markups by a step, inside their pages. */
+/** Moves markups by a step, inside their pages. Pages can be turned, so the same way on the screen is another on each. */
 export function nudgeMarkups(
   store: AnnotationStore,
   ids: readonly string[],
-  dx: number,
-  dy: number,
+  stepOn: (page: number) => Point,
   options: MoveOptions,
 ): StoreChange | null {
-  const markups = movableMarkups(store, ids, options);
-  return storeShift(store, markups, clampPointToRect({ x: dx, y: dy }, reachOf(markups, options)), "nudge");
+  const pages = groupBy(movableMarkups(store, ids, options), ({ page }) => page);
+  return runStoreChange(store, { source: "nudge" }, () => ({
+    modified: Array.from(pages, ([page, markups]) => {
+      const step = clampPointToRect(stepOn(page), reachOf(markups, options));
+      return storeShift(store, markups, step, "nudge")?.modified ?? [];
+    }).flat(),
+  }));
 }
 
 function movableMarkups(store: AnnotationStore, ids: readonly string[], { admin }: MoveOptions): Annotation[] {
