@@ -8,7 +8,7 @@ import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { beforeEach, expect, test, vi } from "vitest";
 import { addLayer } from "./markup-and-view/layers";
-import { updateSelectedMarkups } from "./markup-and-view/markups";
+import { deleteSelection, updateSelectedMarkups } from "./markup-and-view/markups";
 import { promptAnchors, setNotesWide } from "./markup-and-view/panels";
 import { quickSearch, searchAndShowHit, searchText, stepSearchHit } from "./markup-and-view/search";
 import { chooseRibbonTab, chooseTool, setTextFont, setToolStyle } from "./tool-choice/chooseTool";
@@ -164,4 +164,21 @@ test.each([
   Object.assign(adapter, { updateMarkups });
   updateSelectedMarkups(edit);
   expect(updateMarkups.mock.calls).toEqual([[taken, edit]]);
+});
+
+test.each([
+  ["somebody else made it", { notMine: true }],
+  ["it is locked", { locked: true }],
+])("a markup that can't be deleted stays, and it is said why: %s", (why, row) => {
+  appStore.set({ markups: [{ id: "a", ...row }] as never, selection: ["a"] });
+  deleteSelection();
+  expect(state().toast?.text).toBe(`Not deleted: ${why}.`);
+});
+
+test("what the person has in a colleague's group can be deleted", () => {
+  appStore.set({ markups: [{ id: "theirs", notMine: true }] as never, selection: ["theirs", "mine"] });
+  const deleteSelected = vi.fn(() => 1);
+  Object.assign(adapter, { deleteSelected });
+  deleteSelection();
+  expect([deleteSelected.mock.calls.length, state().toast]).toEqual([1, null]);
 });

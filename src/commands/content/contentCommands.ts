@@ -1,3 +1,4 @@
+import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
 import { goTo } from "@app/state/engine-access/engineCommands";
@@ -50,6 +51,7 @@ export async function runContentCommand(
   { page, reselect = null, map = null, scales, refuse }: ContentCommandOptions = {},
 ): Promise<boolean> {
   const drawing = frontDrawing();
+  const { tool } = appStore.get();
   const isDone = await runBusy(label, async () => {
     if (!map) assertContentUnlocked();
     const document = await openContentForEdit();
@@ -72,18 +74,18 @@ export async function runContentCommand(
     return true;
   });
   if (!isDone) return false;
-  if (reselect && frontDrawing() === drawing) await selectObjectAt(reselect.page, reselect.at);
+  if (reselect && frontDrawing() === drawing) await selectObjectAt(reselect.page, reselect.at, tool);
   return true;
 }
 
 /** Room around an object that still counts as it, in page units. */
 const REACH = 1;
 
-/** Chooses the topmost text or picture at a point of a page. */
-export async function selectObjectAt(page: PageIndex, at: Point): Promise<void> {
+/** Chooses the topmost text or picture at a point of a page, unless the person has gone on to another tool. */
+export async function selectObjectAt(page: PageIndex, at: Point, tool: string): Promise<void> {
   const drawing = frontDrawing();
   await openContentHandle().catch(() => {}); // the list then tells why
-  if (frontDrawing() !== drawing) return;
+  if (frontDrawing() !== drawing || appStore.get().tool !== tool) return;
   const object = pageObjectsFor(page)?.findLast(({ bounds: { x1, y1, x2, y2 } }) =>
     rectContainsPoint({ x1: x1 - REACH, y1: y1 - REACH, x2: x2 + REACH, y2: y2 + REACH }, at),
   );

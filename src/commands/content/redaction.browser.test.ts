@@ -17,8 +17,9 @@ import { BIG_DRAWING_NOTE, checkRedaction } from "./redaction-check/checkRedacti
 import { findingSentence } from "./redaction-check/redactionFindings";
 import { lastCheckInputs, redactionCheckStore } from "./redaction-check/runRedactionCheck";
 import { applyRedactionMarks } from "./redaction-marks/applying";
-import { markPagesForRedaction, markTextForRedaction } from "./redaction-marks/marks";
+import { askToRedact, markPagesForRedaction, markTextForRedaction } from "./redaction-marks/marks";
 import { pageEditStore } from "./redaction-marks/pageEditStore";
+import { syncRedactionMarks } from "./redaction-marks/shownMarks";
 import { markSearchResults, runRedactionSearch, setRedactionSearch } from "./redactionSearch";
 import { watchMarkups } from "./tools/watchMarkups";
 
@@ -89,6 +90,26 @@ test("what was redacted is in no part of the saved file, and nothing brings it b
     expect(saved).toContain("Plot 100");
     expect(saved).toContain("Check the door");
   }
+  await end();
+});
+
+test("a page's old picture, which stays until it is drawn anew, never shows what was redacted", async () => {
+  const { adapter, host, end } = await openForCommands(plan());
+  let pictures = 0;
+  const watch = new MutationObserver((changes) => {
+    const added = changes.flatMap(({ addedNodes }) => [...addedNodes]);
+    pictures += added.filter((node) => (node as HTMLElement).className === "page-carry").length;
+  });
+  watch.observe(host, { childList: true, subtree: true });
+  await adapter.engineHandles()!.viewer.whenFirstPainted;
+  await runContentCommand("Change", () => {});
+  expect(pictures).toBe(1);
+  await vi.waitFor(() => expect(adapter.engineHandles()!.viewer.bitmapOf(0)?.main).toBeTruthy());
+  markTextForRedaction(0, [quadFromRect(NAME)], "Sommerfeld");
+  await applyRedactionMarks(null);
+  expect(pictures).toBe(1);
+  watch.disconnect();
+  await checked();
   await end();
 });
 
@@ -230,6 +251,14 @@ test("names in markups and form fields are found, and looked for wherever else t
   expect(results.map(({ quads }) => quads?.length ?? 0)).toEqual([0, 1, 1, 1]); // on the page, and on top of it
 
   setRedactionSearch({ picked: results.filter(({ quads }) => quads).map(({ key }) => key) });
+  const found = drawing.store.get("text box")!;
+  drawing.store.update("text box", { box: { ...box, x2: 240 } }); // by a colleague
+  await markSearchResults(false);
+  expect(appStore.get().toast?.text).toContain("the markups of page 1 have changed since the search");
+  expect(pageEditStore.get().marks).toEqual([]);
+  drawing.store.update("text box", found);
+  await runRedactionSearch();
+  setRedactionSearch({ picked: results.filter(({ quads }) => quads).map(({ key }) => key) });
   await markSearchResults(false);
   await applyRedactionMarks(null);
   expect(idsOf(drawing)).toEqual([]);
@@ -312,6 +341,17 @@ test.each([
   log.mockRestore();
   expect([drawing.bytes === bytes, idsOf(drawing)]).toEqual([true, expect.arrayContaining(["over", "beside"])]);
   expect(appStore.get().toast?.text).toBe("Redaction failed: marks were changed meanwhile, so nothing was redacted");
+  await end();
+});
+
+test("a mark that a colleague adds while the person is asked isn't applied with the others", async () => {
+  const { end } = await openForCommands(plan());
+  const mark = markTextForRedaction(0, [quadFromRect(NAME)], "Sommerfeld");
+  syncRedactionMarks();
+  askToRedact(null);
+  markPagesForRedaction([1]);
+  syncRedactionMarks();
+  expect(pageEditStore.get().confirm).toEqual([mark]);
   await end();
 });
 

@@ -1,9 +1,12 @@
 import { showToast } from "@app/state/app-store/toasts";
 import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { DETAIL_PATTERNS, findPatterns } from "@app/widgets/view-aids/findPatterns";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { groupBy } from "@quorvel/core/groupBy";
+import { isSameList } from "@quorvel/core/isSameList";
 import { messageOf } from "@quorvel/core/messageOf";
 import { rangeQuads } from "@quorvel/text/page-text/text-selection/rangeQuads";
-import { askToRedact, markTexts, type TextToRedact } from "./redaction-marks/marks";
+import { askToRedact, isRedactionMark, markTexts, type TextToRedact } from "./redaction-marks/marks";
 import { pageEditStore, type RedactionSearchState, type SearchResult } from "./redaction-marks/pageEditStore";
 import { textsOnTop } from "./wordsOnTop";
 
@@ -42,9 +45,11 @@ export async function runRedactionSearch(): Promise<void> {
       const matches = findPatterns(text, { patterns, terms, ...(regex && { regex }) });
       results.push(...matches.map((match) => ({ ...match, page, key: `${page}:${match.start}:${match.end}` })));
     }
+    const markups = groupBy(shownMarkups(), ({ page }) => page);
     for (const [index, { page, text, places }] of (await textsOnTop()).entries()) {
       const matches = findPatterns(text, { patterns, terms, ...(regex && { regex }) });
-      const found = matches.map((match) => ({ ...match, page, quads: places(match.start, match.end) }));
+      const onTop = { page, markups: markups.get(page) ?? [] };
+      const found = matches.map((match) => ({ ...match, ...onTop, quads: places(match.start, match.end) }));
       results.push(...found.map((match) => ({ ...match, key: `${page}:on top ${index}:${match.start}` })));
     }
     if (!isThere()) return;
@@ -56,6 +61,10 @@ export async function runRedactionSearch(): Promise<void> {
   } finally {
     setRedactionSearch({ busy: false });
   }
+}
+
+function shownMarkups(): readonly Annotation[] {
+  return (currentAdapter().annotationStore()?.all() ?? []).filter((markup) => !isRedactionMark(markup));
 }
 
 function isExpression(typed: string): boolean {
@@ -87,6 +96,11 @@ export async function markSearchResults(redactsNow: boolean): Promise<void> {
       places.push({ page, text, quads: rangeQuads(pageText, { page, start, end }) });
     }
     if (adapter.engineHandles()?.text !== texts) throw new Error("the pages have changed since the search");
+    const now = groupBy(shownMarkups(), ({ page }) => page);
+    for (const { key, page, quads, markups = [] } of results) {
+      if (!quads || !chosen.has(key) || isSameList(now.get(page) ?? [], markups)) continue;
+      throw new Error(`the markups of page ${page + 1} have changed since the search`);
+    }
     const marked = markTexts(places, "search");
     pageEditStore.set(({ search }) => ({ search: dropMarkedResults(search) }));
     return marked;

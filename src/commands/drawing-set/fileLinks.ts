@@ -1,4 +1,6 @@
 import { openPdfFile } from "@app/drawings/opening/openFiles";
+import { activate } from "@app/drawings/tabs/drawingTabs";
+import { findTabOf } from "@app/drawings/tabs/pickedFile";
 import { appStore } from "@app/state/app-store/appStore";
 import { recallFile } from "@app/state/app-store/drawingNames";
 import { showToast } from "@app/state/app-store/toasts";
@@ -20,15 +22,18 @@ const MAX_SHARED_BYTES = 512 * 2 ** 20;
 export async function followFileLink(): Promise<void> {
   const link = viewerStore.get().fileLink;
   if (!link) return;
+  if (await followBeside(link)) return;
   const name = nameOf(link);
-  // One of that name from elsewhere, which was opened before, isn't the one that is meant.
-  if (await openBeside(name, frontDrawing()?.token)) {
-    await goToLinkedPage(link);
-    return;
-  }
   const file = recallFile(name) ?? (await fileInReviewFolder(name));
   if (file) await openLinked(link, file);
   else if (viewerStore.get().fileLink === link) viewerStore.set({ fileLink: { ...link, missing: true } });
+}
+
+/** Where the shell finds the file beside the drawing, that is meant, and none of its name from elsewhere. */
+export async function followBeside(link: FileLink): Promise<boolean> {
+  if (!(await openBeside(nameOf(link), frontDrawing()?.token))) return false;
+  await goToLinkedPage(link);
+  return true;
 }
 
 /** Lets the person pick the file that wasn't found. */
@@ -43,7 +48,8 @@ export function pickLinkedFile(): void {
 
 async function openLinked(link: FileLink, file: File): Promise<void> {
   viewerStore.set({ fileLink: null });
-  if (await openPdfFile(file)) await goToLinkedPage(link);
+  const tab = await findTabOf(file).catch(() => null); // opening it tells what is wrong
+  if (await (tab ? activate(tab.id) : openPdfFile(file))) await goToLinkedPage(link);
 }
 
 /** The folder that the drawing in front is shared in can hold the file, too. */

@@ -2,6 +2,7 @@ import { keptAuthor } from "@app/model/hub/person";
 import { isFixed, type MarkupRow } from "@app/model/markupRow";
 import { rowsById } from "@app/model/rowsById";
 import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
 import { DEFAULT_AUTHOR } from "@app/state/authorName";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import type { MarkupEdit } from "@app/state/engine-access/operations/edits";
@@ -46,8 +47,16 @@ function takesEdit(row: MarkupRow, { status, locked }: MarkupEdit): boolean {
   return locked === undefined ? !isFixed(row) : !row.notMine;
 }
 
+/** Those that the person may not delete stay, which is said when nothing goes. */
 export function deleteSelection(): void {
-  callEngine("Deleting", (adapter) => adapter.deleteSelected());
+  const { markups, selection } = appStore.get();
+  const rows = rowsById(markups);
+  // A group has one row, that of its first markup: others in it may still be the person's own.
+  const fixed = selection.flatMap((id) => rows.get(id) ?? []).filter(isFixed);
+  const gone = callEngine("Deleting", (adapter) => adapter.deleteSelected());
+  if (gone !== 0 || fixed.length === 0) return;
+  const isLocked = fixed.some(({ notMine }) => !notMine);
+  showToast(isLocked ? "Not deleted: it is locked." : "Not deleted: somebody else made it.");
 }
 
 export function duplicateSelection(): void {

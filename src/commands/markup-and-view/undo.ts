@@ -16,6 +16,9 @@ export function redoCommand(): void {
   takeStep(redo);
 }
 
+/** For a change that comes after the steps which the person has asked for before, and before those asked for since. */
+export const inStepOrder = steps.run;
+
 function takeStep(step: () => Promise<boolean>): void {
   const drawing = frontDrawing();
   void steps.run(() => frontDrawing() === drawing && step());

@@ -14,9 +14,9 @@ import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
 import type { LengthUnit } from "@quorvel/measure/units/units";
 import { changePageScale } from "./pageScaleStep";
 
-/** The units of new measurements, and of those that share the scale of the page in view. */
-export function chooseUnits(units: LabelUnitChoice): void {
-  const { measure, scales, page, doc } = appStore.get();
+/** The units of new measurements, and of those on a page or with its scale. It is the one in view unless another is told. */
+export function chooseUnits(units: LabelUnitChoice, page: PageNumber = appStore.get().page): void {
+  const { measure, scales, doc } = appStore.get();
   const scale = scales[page];
   const keeps = !scale && units === "both";
   const precision = keeps ? measure.precision : precisionFor(units, measure.precision, scale?.worldUnit ?? "m");
@@ -39,8 +39,9 @@ function precisionFor(units: LabelUnitChoice, precision: number, worldUnit: Leng
   return next;
 }
 
-export function choosePrecision(precision: number): void {
-  const { page, doc } = appStore.get();
+/** As `chooseUnits`. */
+export function choosePrecision(precision: number, page: PageNumber = appStore.get().page): void {
+  const { doc } = appStore.get();
   setMeasure({ precision });
   if (doc.phase === "ready") {
     callEngine("Relabelling measurements", (adapter) => adapter.relabelPrecision(precision, page));
@@ -74,7 +75,7 @@ onFrontChange(({ drawing, before }) => {
   if (activeSavedTool !== null) return;
   if (before) choices.set(before, measure);
   const own = drawing && (choices.get(drawing) ?? withoutChoice(measure));
-  if (own && own !== measure) setMeasure(own);
+  if (own && own !== measure) setMeasure({ unitsChosen: false, ...own });
 });
 
 /** Drawings whose measurements were asked for their units. */

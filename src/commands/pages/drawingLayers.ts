@@ -1,11 +1,14 @@
 /** What changes the layers that the PDF itself has. */
 import { hiddenPdfLayers } from "@app/drawings/exporting/pdfCopies";
 import { presentFiles } from "@app/drawings/exporting/presentFiles";
+import type { DrawingContents } from "@app/drawings/undo-timeline/drawingMoment";
 import { countText, shortenName } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
+import type { OptionalContentMembership } from "@quorvel/annotations/pdf/optional-content/membership";
 import type { LayerConfiguration } from "@quorvel/editing/pages/layers/layerConfigs";
+import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
 import { bytesForEdit, sess } from "./command-frame/drawingBytes";
 import { op } from "./command-frame/op";
 import { reopenWith } from "./command-frame/reopening";
@@ -26,8 +29,10 @@ export function mergeDrawingLayers(ids: readonly string[], into: string): Promis
   return op("Merge layers", async () => {
     const { mergeLayers } = await import("@quorvel/editing/pages/layers/layerEdits");
     const { bytes } = await mergeLayers(await bytesForEdit(), ids, into);
+    const { withOtherLayers } = await import("@quorvel/annotations/pdf/optional-content/membership");
     const layers = countText(ids.length, "layer");
-    await reopenWith(`Merge ${layers}`, bytes);
+    const contents = contentsOnLayers((own) => withOtherLayers(own, (id) => (ids.includes(id) ? into : id)));
+    await reopenWith(`Merge ${layers}`, bytes, null, contents);
     showToast(`Merged ${layers}`);
   });
 }
@@ -38,9 +43,34 @@ export function flattenDrawingLayers(): Promise<boolean> {
     const { flattenLayers } = await import("@quorvel/editing/pages/layers/layerEdits");
     const hidden = hiddenPdfLayers();
     const { bytes } = await flattenLayers(await bytesForEdit(), hidden);
-    await reopenWith("Flatten layers", bytes);
+    await reopenWith("Flatten layers", bytes, null, contentsWithoutLayers());
     showToast("Flattened the layers");
   });
+}
+
+/**
+ * What lies on the pages of the drawing in front once its layers are flattened: markups on hidden ones went with these. A tool
+ * that took others away gives those that it left, as XFDF.
+ */
+export function contentsWithoutLayers(left?: string): DrawingContents {
+  const contents = contentsOnLayers(() => null);
+  const gone = sess().layerHiddenMarkups();
+  const staying = left === undefined ? contents.markups : sess().readXfdfForDocument(left).annotations;
+  const markups = staying.filter((markup) => {
+    return !gone.has(markup.id) && !(isCommentReply(markup) && gone.has(markup.inReplyTo ?? ""));
+  });
+  return { ...contents, markups };
+}
+
+/** What lies on the pages of the drawing in front, once its markups are on other layers. */
+function contentsOnLayers(
+  change: (own: OptionalContentMembership) => OptionalContentMembership | null,
+): DrawingContents {
+  const drawing = frontDrawing();
+  const looks = [...(drawing?.looks ?? [])].map(([id, look]) => {
+    return [id, { ...look, layers: look.layers && change(look.layers) }] as const;
+  });
+  return { markups: drawing?.store.all() ?? [], looks: new Map(looks), beside: sess().elementsBesideMarkups() };
 }
 
 export function applyDrawingLayerConfig(index: number, name: string): Promise<boolean> {

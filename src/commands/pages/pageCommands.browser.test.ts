@@ -21,6 +21,8 @@ import { importAsLayer } from "./drawingLayers";
 import { extractPages } from "./insert-replace-extract/extracting";
 import { clipboardImage, insertFiles, insertFromFile, replacePages } from "./insert-replace-extract/inserting";
 import { readSource, readSources } from "./insert-replace-extract/readSources";
+import { orderBySheetNumbers } from "./insert-replace-extract/sheetOrder";
+import { movePages } from "./pageOrder";
 import { openForCommands } from "./testCommands";
 import { trimToContent } from "./trimToContent";
 
@@ -155,6 +157,42 @@ test("a replaced page hands on what people put on it, or takes it along", async 
   expect([await marks(), pageCount()]).toEqual(["", 2]);
   await undo();
   expect([await marks(), pageCount()]).toEqual(["square2 stamp2", 3]);
+});
+
+/** A sheet for each number, which its title block tells. */
+function numbered(...sheets: readonly string[]): Uint8Array {
+  const file = new TestFile();
+  const pages = sheets.map((_, index) => 10 + 2 * index);
+  file.object(1, "<< /Type /Catalog /Pages 2 0 R >>");
+  const fonts = "/Resources << /Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Helvetica >> >> >>";
+  file.object(
+    2,
+    `<< /Type /Pages /Kids [${pages.map((page) => `${page} 0 R`).join(" ")}] /Count ${pages.length} ${fonts} >>`,
+  );
+  for (const [index, page] of pages.entries()) {
+    file.object(page, `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 842 595] /Contents ${page + 1} 0 R >>`);
+    file.stream(page + 1, "", `BT /F 9 Tf 700 40 Td (DRAWING NO.) Tj 0 -15 Td (${sheets[index]}) Tj ET`);
+  }
+  return file.table([...file.offsets.keys()], `/Size ${pages.at(-1)! + 2} /Root 1 0 R`).bytes();
+}
+
+test("sheets that stand in another order in a revision are told by their numbers", async () => {
+  await end();
+  ({ adapter, drawing, end } = await openForCommands(numbered("A-101", "A-102", "A-103", "A-104")));
+  const orderOf = async (replaced: readonly number[], ...sheets: readonly string[]) => {
+    const source = await readSource(new File([numbered(...sheets) as BlobPart], "new.pdf"));
+    return orderBySheetNumbers(
+      replaced,
+      source,
+      [...sheets.keys()].map((page) => page + 1),
+    );
+  };
+  expect(await orderOf([1, 2, 3], "A-103", "A-102", "A-101")).toEqual([3, 2, 1]);
+  expect(await orderOf([2, 3, 4], "A-104", "A-105", "A-102")).toEqual([3, 2, 1]);
+  expect(await orderOf([1, 2], "A-101", "A-102")).toBeNull();
+  expect(await orderOf([1, 2], "B-1", "B-2")).toBeNull();
+  expect(await movePages([1], 5)).toBe(true);
+  expect(await orderOf([1, 2], "A-103", "A-102")).toEqual([2, 1]);
 });
 
 test("a layer that is hidden stays so on the revision of its sheet", async () => {

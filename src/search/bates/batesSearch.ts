@@ -1,4 +1,5 @@
 import { settledBytes } from "@app/commands/document-tools/commands/changeDrawing";
+import { findTabOf } from "@app/drawings/tabs/pickedFile";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { Store } from "@app/state/store";
@@ -50,7 +51,11 @@ export async function findBatesNumbers(ignoresNames = false): Promise<void> {
   };
   show({ ...NOTHING_FOUND, busy: "Searching" });
   try {
-    const current = drawing && { bytes: await contentOf(drawing), name: drawing.name };
+    const current = drawing && {
+      bytes: await contentOf(drawing),
+      name: drawing.name,
+      isFrom: async (file: File) => (await findTabOf(file, (tab) => tab.drawing === drawing)) !== null,
+    };
     if (drawing !== frontDrawing()) throw new Error("Another drawing came to the front.");
     const onProgress = (name: string) => show({ busy: `Searching ${name}` });
     const options = { signal, ignoresNames };

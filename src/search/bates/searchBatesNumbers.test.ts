@@ -55,15 +55,16 @@ test("every file is searched, or named with the reason", async () => {
   expect((await search("A12", files, null, { ignoresNames: true })).found).toContain("2/1 A12");
 });
 
-test("the open drawing comes first, and is not searched twice", async () => {
-  const current = { bytes: new TextEncoder().encode("A12"), name: "Plan.pdf" };
-  const files = [added("Plan.pdf", "A12"), added("Other.pdf", "A12")];
+test("the open drawing comes first and is not searched twice, but another file of its name is", async () => {
+  const files = [added("Job/Plan.pdf", "A12"), added("Job/Other.pdf", "A12"), added("Former/Plan.pdf", "A12")];
+  const isFrom = async (file: File) => file === files[0]!.file;
+  const current = { bytes: new TextEncoder().encode("A12"), name: "Plan.pdf", isFrom };
   const names: string[] = [];
   const query = parseBatesQuery("A12")!;
   const { results } = await searchBatesNumbers(query, current, files, (name) => names.push(name), null);
   expect([names, results.map(({ file }) => file)]).toEqual([
-    ["Plan.pdf", "Other.pdf"],
-    [-1, 1],
+    ["Plan.pdf", "Other.pdf", "Plan.pdf"],
+    [-1, 1, 2],
   ]);
 });
 

@@ -35,6 +35,8 @@ export interface OpenDrawingFile {
   /** The file itself when the drawing is too big to be held. */
   readonly bytes: Uint8Array | BlobLike;
   readonly name: string;
+  /** Whether it was opened from this file: others may have its name. */
+  readonly isFrom: (file: File) => Promise<boolean>;
 }
 
 /** Where the text of the files is kept from one day to the next. */
@@ -108,7 +110,7 @@ export async function searchBatesNumbers(
     const { name, size } = added.file;
     if (position >= BATES_LIMITS.files) {
       stopped = STOPPED.files;
-    } else if (!hasPdfName(name) || name === current?.name) {
+    } else if (!hasPdfName(name) || (name === current?.name && (await current.isFrom(added.file)))) {
       // The open drawing was searched with all its changes.
     } else if (!ignoresNames && tellsOtherNumbers(name, query)) {
       skipped.push({ name, why: OTHER_NUMBERS });

@@ -224,6 +224,26 @@ describe("Word documents", () => {
     expect(labels).toEqual(["1. x", "1.a) x", "1.b) x", "2. x", "2.a) x", "• x", "7. x", "8. x", "x"]);
   });
 
+  test("have no numbers, rows and pictures of what is deleted or hidden", () => {
+    const level = '<w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="%1."/></w:lvl>';
+    const kind = `<w:abstractNum w:abstractNumId="0">${level}</w:abstractNum>`;
+    const lists = `<w:numbering xmlns:w="w">${kind}<w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>`;
+    const numPr = '<w:numPr><w:numId w:val="1"/></w:numPr>';
+    const gone = `<w:p><w:pPr>${numPr}<w:rPr><w:del/></w:rPr></w:pPr><w:del><w:r><w:delText>b</w:delText></w:r></w:del></w:p>`;
+    const row = (text: string, trPr = "") => `<w:tr><w:trPr>${trPr}</w:trPr>${cell(text)}</w:tr>`;
+    const tables = `<w:tbl>${row("d", "<w:del/>")}</w:tbl><w:tbl>${row("e")}${row("f", "<w:del/>")}</w:tbl>`;
+    const picture = '<w:drawing><wp:extent cx="9" cy="9"/><a:blip r:embed="p"/></w:drawing>';
+    const hidden = `${paragraph("note", `<w:pStyle w:val="Note"/>${numPr}`)}<w:p><w:pPr><w:rPr><w:vanish/></w:rPr></w:pPr><w:r><w:rPr><w:vanish/></w:rPr>${picture}</w:r></w:p>`;
+    const body = `${paragraph("a", numPr)}${gone}${hidden}${paragraph("c", numPr)}${tables}`;
+    const styles = '<w:style w:type="paragraph" w:styleId="Note"><w:rPr><w:vanish/></w:rPr></w:style>';
+    const pictures = { "word/_rels/document.xml.rels": relationsPart({ p: "p.png" }), "word/p.png": PIXEL };
+    const { blocks } = readDocx(docx(body, { styles, more: { "word/numbering.xml": lists, ...pictures } }));
+    const told = blocks.map((block) =>
+      block.kind === "p" ? block.runs.map(({ text }) => text).join("") : (block as WordTable).rows.length,
+    );
+    expect(told).toEqual(["1. a", "2. c", 1]);
+  });
+
   test("become pages that hold all of their text", async () => {
     const long = Array.from({ length: 400 }, (_, at) => `word${at}`).join(" ");
     const tall = Array.from({ length: 90 }, (_, at) => paragraph(`line${at}`)).join("");
@@ -298,6 +318,11 @@ test.each<readonly [value: number, code: string, shown: string]>([
   [5, '[>=1000]0,"k";0', "5"],
   [3, '0.0\\m" of ;"_-;@', "3.0m of ;"],
   [-1234.5, "#,##0.00\\ [$€-407];[Red]-#,##0.00\\ [$€-407]", "-1,234.50 €"],
+  [7, ";;;", ""],
+  [0, "0;-0;;@", ""],
+  [-3, "0;-0;;@", "-3"],
+  [0, '_-* #,##0.00\\ [$€-407]_-;-* #,##0.00_-;_-* "-"??_-;_-@_-', "-"],
+  [0, '0;-0;0.0" m"', "0.0 m"],
   [45_292, "dd/mm/yyyy", "01/01/2024"],
   [45_292.75, "h:mm AM/PM", "6:00 PM"],
   [1.5, "[h]:mm:ss", "36:00:00"],
@@ -334,6 +359,31 @@ describe("workbooks", () => {
         name: "S0",
         rows: [[], ["", "Wall", "TRUE", "", "#N/A"], ["01/01/2024"]],
         merges: [{ r0: 1, c0: 1, r1: 2, c1: 2 }],
+      },
+    ]);
+  });
+
+  test("show no hidden rows and columns, and durations whatever their first day is", () => {
+    const text = (place: string, shown: string) => `<c r="${place}" t="str"><v>${shown}</v></c>`;
+    const sheet = [
+      '<cols><col min="2" max="2" hidden="1"/><col min="3" max="3"/></cols>',
+      `<row r="1">${text("A1", "Wall")}${text("B1", "Rate")}${text("C1", "Price")}</row>`,
+      `<row r="2" hidden="1">${text("A2", "Margin")}</row><row r="9"><c t="str" s="2"><v>Own note</v></c></row>`,
+      `<row r="3">${text("B3", "Sum")}</row><row r="4"><c s="1"><v>1.5</v></c><c r="C4" s="1"><v>-0.5</v></c></row>`,
+      '<mergeCells><mergeCell ref="B3:D3"/><mergeCell ref="A2:C2"/><mergeCell ref="A4:B4"/></mergeCells>',
+    ].join("");
+    const formats = '<numFmts><numFmt numFmtId="170" formatCode=";;;"/></numFmts>';
+    const cellFormats = '<cellXfs><xf numFmtId="0"/><xf numFmtId="46"/><xf numFmtId="170"/></cellXfs>';
+    const styles = `<styleSheet>${formats}${cellFormats}</styleSheet>`;
+    expect(readXlsx(xlsx([sheet], { "xl/styles.xml": styles }))).toEqual([
+      {
+        name: "S0",
+        rows: [
+          ["Wall", "Price"],
+          ["", "Sum"],
+          ["36:00:00", "-12:00:00"],
+        ],
+        merges: [{ r0: 1, c0: 1, r1: 1, c1: 2 }],
       },
     ]);
   });
@@ -395,6 +445,14 @@ test("tell what they leave out", async () => {
   expect(await told((options) => pdfFromXlsx(book, options))).toEqual({
     ...{ cell: 1, "formula result": 1, "end of a text": 1, sheet: 1 },
   });
+
+  const drawn = xlsx(['<row/><drawing r:id="d"/>', '<row/><drawing r:id="d"/>'], {
+    "xl/_rels/s0.xml.rels": relationsPart({ d: "drawings/a.xml" }),
+    "xl/_rels/s1.xml.rels": relationsPart({ d: "drawings/b.xml" }),
+    "xl/drawings/a.xml": "<wsDr><pic/><pic/><graphicFrame/></wsDr>",
+    "xl/drawings/b.xml": "<wsDr>",
+  });
+  expect(await told((options) => pdfFromXlsx(drawn, options))).toEqual({ picture: 2, "embedded object": 2 });
 
   const slide = pptx("<p:pic/><p:graphicFrame/><p:sp><p:spPr/></p:sp>");
   expect(await told((options) => pdfFromPptx(slide, options))).toEqual({ picture: 1, "embedded object": 1 });

@@ -11,7 +11,8 @@ export const PICTURE_LIMITS = {
 } as const;
 
 export const POINTS_PER_INCH = 72;
-const MAX_RANGE_LENGTH = 200;
+/** Enough for as many single pages as can be saved. */
+const MAX_RANGE_LENGTH = 5000;
 const RANGE_ITEM = /^(\d{1,6})?\s*(?:(-)\s*(\d{1,6})?)?$/;
 const MAX_NAME_LENGTH = 100;
 
@@ -32,7 +33,8 @@ export function clampQuality(percents: number): number {
  * can be saved at once.
  */
 export function parsePictureRange(text: string, pageCount: number): PageNumber[] | null {
-  const range = text.trim().slice(0, MAX_RANGE_LENGTH);
+  const range = text.trim();
+  if (range.length > MAX_RANGE_LENGTH) return null;
   if (isWholeRange(range)) {
     return Array.from({ length: Math.min(pageCount, PICTURE_LIMITS.maxPages) }, (_, index) => index + 1);
   }
@@ -44,8 +46,9 @@ export function parsePictureRange(text: string, pageCount: number): PageNumber[]
     const end = dash ? Number(last ?? pageCount) : start;
     if (start < 1 || end < start || start > pageCount) return null;
     for (let page = start; page <= Math.min(end, pageCount); page++) pages.add(page);
+    if (pages.size > PICTURE_LIMITS.maxPages) return null;
   }
-  return pages.size > PICTURE_LIMITS.maxPages ? null : [...pages].sort((a, b) => a - b);
+  return [...pages].sort((a, b) => a - b);
 }
 
 function isWholeRange(range: string): boolean {

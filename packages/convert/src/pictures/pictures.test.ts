@@ -31,6 +31,8 @@ test("options stay within what can be drawn, and people are told", () => {
   expect(pageImageFileName("plan", 7, 120, "png")).toBe("plan-p007.png");
   expect(pageImageFileName(" a/b?.pdf", 7, 9, "jpeg")).toBe("a_b_-p07.jpg");
   expect(parsePictureRange("all", 700)).toHaveLength(500);
+  const odd = Array.from({ length: 100 }, (_, index) => 2 * index + 101);
+  expect(parsePictureRange(odd.join(", "), 700)).toEqual(odd);
   expect(leftOutPagesText("", 700)).toBe("Only the first 500 of the drawing's 700 pages were saved.");
 });
 

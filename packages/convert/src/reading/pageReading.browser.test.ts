@@ -49,6 +49,15 @@ test("ruled lines part texts that stand close together, those outside a clip don
   expect(rules).toHaveLength(1);
 });
 
+test.each([
+  ["up", "0 1 -1 0 50 20", "0 1 -1 0 61 20"],
+  ["down", "0 -1 1 0 61 80", "0 -1 1 0 50 80"],
+])("lines of a text that runs %s the page are words apart", async (_, first, second) => {
+  const content = `BT /F1 10 Tf ${first} Tm (Shelves) Tj ${second} Tm (Designs) Tj ET`;
+  const [{ lines }] = await readPagesForWriting(testDrawing([content], { pageEntries: BOLD }));
+  expect(lines.map(recordedLineText).join().split(" ").sort()).toEqual(["Designs", "Shelves"]);
+});
+
 test("pictures are as large as they may be", async () => {
   const [{ picture }] = await readPagesForWriting(drawing(), { text: false, looks: false, render: "jpeg" });
   expect([picture!.width, picture!.height, ...picture!.bytes.slice(0, 2)]).toEqual([417, 208, 0xff, 0xd8]);

@@ -129,7 +129,13 @@ function placeOf(
   const [dx, dy] = [end.x - x, end.y - top];
   if (Math.abs(dy) <= Math.abs(dx)) return { x: dx < 0 ? x - w : x, top, w, size };
   const down = Math.sign(dy);
-  return { x: x + down * MIDDLE * size - size / 2, top: top + (down * w) / 2 + MIDDLE * size, w: size, size };
+  // From the line that its letters stand on to their tops: so there is a blank to the next line of the text beside it.
+  return {
+    x: down > 0 ? x : x - 2 * MIDDLE * size,
+    top: top + (down * w) / 2 + MIDDLE * size,
+    w: 2 * MIDDLE * size,
+    size,
+  };
 }
 
 interface FontStyle {

@@ -1,3 +1,4 @@
+import { appStore } from "@app/state/app-store/appStore";
 import { rectCentre } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
@@ -36,6 +37,7 @@ export async function changeText(
   onTurn?: () => void,
 ): Promise<boolean> {
   const texts: (WrittenText | null)[] = [];
+  const { tool } = appStore.get();
   const refuse = (document: PDFDocument) => {
     onTurn?.();
     return prepare?.(document) ?? null;
@@ -47,7 +49,7 @@ export async function changeText(
   const [written] = texts;
   if (!isDone || !written) return isDone;
   announceFaceSubstitution(written);
-  await selectObjectAt(page, rectCentre(written.bounds));
+  await selectObjectAt(page, rectCentre(written.bounds), tool);
   return true;
 }
 

@@ -1,6 +1,7 @@
 import { drawingBaseName, keepFile } from "@app/drawings/exporting/downloads";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
+import { noteCopied } from "@app/state/copyText";
 import { frontDrawing } from "@app/state/drawing/front";
 import { currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
@@ -68,6 +69,7 @@ export async function copySnip(): Promise<void> {
   await whileBusy("Copy image", async () => {
     // The browser wants to be asked at once, while the press still counts: the picture follows.
     await navigator.clipboard.write([new ClipboardItem({ "image/png": snipImage("image/png") })]);
+    noteCopied();
     clearSnip();
     showToast("Snapshot copied.");
   });

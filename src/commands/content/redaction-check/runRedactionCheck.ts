@@ -38,6 +38,7 @@ interface CheckInputs {
 
 let last: CheckInputs | null = null;
 let runs = 0;
+const runsOfDrawings = new WeakMap<Drawing, number>();
 
 /** What was checked last, to check it again after a repair. */
 export function lastCheckInputs(): CheckInputs | null {
@@ -45,8 +46,8 @@ export function lastCheckInputs(): CheckInputs | null {
 }
 
 /**
- * Checks a file, and shows the result. Of several runs only the last one is shown. Who has gone on to another drawing, or
- * closed the dialog, is told in a sentence.
+ * Checks a file, and shows the result. Of several runs for a drawing only the last one counts. Who has gone on to another
+ * drawing and its check, or closed the dialog, is told in a sentence.
  */
 export async function runRedactionCheck(
   read: (drawing: Drawing) => Promise<Uint8Array | UpdatedFile>,
@@ -55,14 +56,19 @@ export async function runRedactionCheck(
 ): Promise<void> {
   last = inputs;
   const run = ++runs;
-  redactionCheckStore.set({ open: frontDrawing() === inputs.drawing, running: true, result: null, name });
+  const { drawing } = inputs;
+  runsOfDrawings.set(drawing, run);
+  redactionCheckStore.set({ open: frontDrawing() === drawing, running: true, result: null, name, fixed: null });
   const result = await check(read, inputs);
-  if (run !== runs) return;
-  redactionCheckStore.set({ running: false, result });
-  if (redactionCheckStore.get().open) return;
-  closeRedactionCheck();
+  if (runsOfDrawings.get(drawing) !== run) return;
+  if (run === runs) {
+    redactionCheckStore.set({ running: false, result });
+    if (redactionCheckStore.get().open) return;
+    closeRedactionCheck();
+  }
   const show = async () => {
-    if (!(await activate(inputs.drawing.id)) || run !== runs) return;
+    if (!(await activate(drawing.id)) || runsOfDrawings.get(drawing) !== run) return;
+    if (run !== runs) return runRedactionCheck(read, inputs, name); // another drawing's check has taken its place
     last = inputs;
     redactionCheckStore.set({ open: true, result });
   };

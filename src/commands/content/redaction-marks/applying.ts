@@ -152,7 +152,7 @@ async function redactDrawing(redaction: Redaction): Promise<RedactedFile> {
     const isTypedInFile = drawing.forms === forms;
     if (isTypedInFile) drawing.forms = null; // what was typed is in the file, as far as it was not redacted
     try {
-      await showChanged(drawing, { to, replaces, keepsBeside: true }, turn);
+      await showChanged(drawing, { to, replaces, keepsBeside: true, hidesFormerPages: true }, turn);
     } catch (error) {
       if (isTypedInFile) drawing.forms = forms;
       throw error;

@@ -106,10 +106,10 @@ export function goToMark(id: string): void {
   callEngine("Select", (adapter) => adapter.select([id], true));
 }
 
-/** Asks the person before these marks, or all, are applied. */
+/** Asks the person before these marks, or all, are applied. What a colleague marks while the question stands is not meant. */
 export function askToRedact(ids: readonly string[] | null): void {
-  const count = ids ? ids.length : pageEditStore.get().marks.length;
-  if (count > 0) pageEditStore.set({ confirm: { ids, count } });
+  const asked = ids ?? pageEditStore.get().marks.map(({ id }) => id);
+  if (asked.length > 0) pageEditStore.set({ confirm: asked });
 }
 
 /** Marks that are drawn from now on look like this. */

@@ -1,7 +1,7 @@
 import type { Turn } from "@app/state/drawing/turns";
 import { Store } from "@app/state/store";
 import type { DetailPattern, PatternMatch } from "@app/widgets/view-aids/findPatterns";
-import type { RedactMarkup } from "@quorvel/annotations/model/markupRecord";
+import type { Annotation, RedactMarkup } from "@quorvel/annotations/model/markupRecord";
 import type { Colour, Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PathObject, PictureObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
@@ -31,6 +31,8 @@ export interface SearchResult extends PatternMatch {
   readonly page: PageIndex;
   /** Where it stands, for what is no text of the page itself. */
   readonly quads?: readonly Quad[];
+  /** With `quads`, the markups of the page as they were searched. */
+  readonly markups?: readonly Annotation[];
 }
 
 /** The search for what has to go. */
@@ -92,8 +94,8 @@ export interface PageEditState {
   readonly previews: ReadonlyMap<string, string>;
   readonly overlay: OverlayLook;
   readonly pageDialog: boolean;
-  /** The question before marks are applied; without ids it is about all marks. */
-  readonly confirm: { readonly ids: readonly string[] | null; readonly count: number } | null;
+  /** The marks that the person is asked about before they are applied. */
+  readonly confirm: readonly string[] | null;
   readonly search: RedactionSearchState;
   /** The label of the work that runs. */
   readonly busy: string | null;

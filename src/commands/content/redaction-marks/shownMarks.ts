@@ -76,10 +76,14 @@ let lastCall = 0;
 function showRedactionPreview(marks: readonly RedactMarkup[]): void {
   clearTimeout(waiting);
   const call = ++lastCall;
-  const drawing = frontDrawing();
+  const engine = engineFor(frontDrawing());
+  // On a page that was just redacted the places of its letters would still tell what they were.
+  if (marks.length === 0) {
+    for (const layer of Object.keys(LAYERS)) engine.engineHandles()?.viewer.highlights.clear(layer);
+  }
   waiting = setTimeout(() => {
     // Without the letters the marks themselves still show.
-    lightLetters(marks, engineFor(drawing), () => call === lastCall).catch(() => {});
+    lightLetters(marks, engine, () => call === lastCall).catch(() => {});
   }, PREVIEW_WAIT_MS);
 }
 

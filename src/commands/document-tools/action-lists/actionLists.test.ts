@@ -106,17 +106,31 @@ test("what another window has added since stays when one is deleted, renamed or 
   }
 });
 
+test("a list that is on screen takes over what another window stores, so that no change here undoes it", async () => {
+  const window = new EventTarget();
+  vi.stubGlobal("addEventListener", window.addEventListener.bind(window));
+  vi.resetModules();
+  const here = await import("./actionLists");
+  const [plans, theirs] = [action("Plans"), action("Theirs")];
+  here.setActionLists([plans]);
+  stored.set("quorvel.batchActions.v1", JSON.stringify([plans, theirs]));
+  window.dispatchEvent(Object.assign(new Event("storage"), { key: "quorvel.batchActions.v1" }));
+  expect(here.actionLists()).toEqual([plans, theirs]);
+});
+
 test("what is recorded becomes a custom tool, and what a step can't hold is named", () => {
   recordStep("ocr", {}); // nobody records yet
   expect(saveRecordedTool("Issue")).toBe("No steps were recorded");
   startRecording();
   const margins = { top: 1, bottom: 1, left: 1, right: 1 };
-  const look = { font: "Courier", size: 12 };
+  const look = { font: "Courier", size: 12, colour: [1, 0, 0] } as const;
   recordStamp(
     { kind: "Header", margins, texts: { "top-centre": "A", "top-left": "B" }, look, pages: { range: "2" } },
     true,
   );
-  expect(appStore.get().toast?.text).toBe("Recorded Header and footer (not kept: page range, font, other positions)");
+  expect(appStore.get().toast?.text).toBe(
+    "Recorded Header and footer (not kept: page range, font, colour, other positions)",
+  );
   const numbers = { kind: "Bates", start: 1, digits: 6, position: "top-left", margins } as const;
   recordStamp({ ...numbers, look: { size: 14 } }, false);
   expect(appStore.get().toast?.text).toBe("Recorded Bates numbers (not kept: size)");

@@ -39,6 +39,7 @@ export function setActionLists(actions: readonly BatchAction[]): boolean {
 export function reloadActionLists(): void {
   if (!isUnstored) store.set({ actions: kept.get() });
 }
+kept.onSetElsewhere(reloadActionLists);
 
 export function useCustomTools(): readonly BatchAction[] {
   return useStore(store, actionLists);

@@ -3,7 +3,15 @@ import { showToast } from "@app/state/app-store/toasts";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
 import type { StampSpec } from "@quorvel/editing/pages/output/stamps/stampSpec";
-import { BATES_SIZE, type BatchStep, newStep, type StepKind, type StepOptions, toolByKind } from "../steps/stepTools";
+import {
+  BATES_SIZE,
+  type BatchStep,
+  newStep,
+  type StepKind,
+  type StepOptions,
+  toolByKind,
+  WATERMARK_GREY,
+} from "../steps/stepTools";
 import { actionLists, isActionNameTaken, reloadActionLists, storeActionLists } from "./actionLists";
 import { ACTION_LIMITS, checkAction, newActionId } from "./checkAction";
 
@@ -40,6 +48,8 @@ export function recordStamp(spec: StampSpec, allowSigned: boolean): void {
   const notKept: string[] = [];
   if (pages?.range?.trim() || (pages?.subset ?? "all") !== "all") notKept.push("page range");
   if (look?.font !== undefined && look.font !== "Helvetica") notKept.push("font");
+  const drawn = spec.kind === "Watermark" ? WATERMARK_GREY : 0;
+  if (look?.colour?.some((part) => Math.abs(part - drawn) > 0.01)) notKept.push("colour");
   const size: StepOptions = look?.size === undefined ? {} : { size: look.size };
   if (spec.kind === "Header") {
     const { "top-centre": headerText = "", "bottom-centre": footerText = "", ...others } = spec.texts;

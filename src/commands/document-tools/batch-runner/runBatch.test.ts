@@ -1,7 +1,9 @@
+import { countText } from "@app/model/wording";
 import { loadPdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { drawnContents } from "@quorvel/editing/pages/output/testContent";
 import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
 import { protectWithPasswords } from "@quorvel/pdf/security/password-protection/protectWithPasswords";
+import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test, vi } from "vitest";
 import { Cancelled } from "../steps/cancelled";
 import { PageOcrPool } from "../steps/ocrPool";
@@ -45,12 +47,29 @@ test("a file that fails is named, and the rest goes on", async () => {
   expect(batchSummary(records)).toBe("1 of 5 files finished, 4 failed");
 });
 
+test("markups that another program leaves to others to draw are drawn by the steps that need their looks", async () => {
+  const square = "/Type /Annot /Subtype /Square /Rect [10 10 60 60] /C [1 0 0]";
+  const unknown = "/Type /Annot /Subtype /TrapNet /Rect [10 10 60 60]";
+  const plan = testPdf({ 3: testPage(`/Annots [<< ${square} >> << ${square} /F 2 >> << ${unknown} >>]`) });
+  const [{ output, steps }] = await run([file("theirs.pdf", plan)], {}, [step("flatten")]);
+  expect(steps).toEqual([
+    { step: "Flatten", status: "done", note: expect.stringMatching("Flattened 1 item on 1 page; 1 item could") },
+  ]);
+  const [{ node }] = (await loadPdf(output!)).getPages();
+  expect(node.Annots()?.size()).toBe(2); // the hidden one, and one that nobody here can draw
+  const seen = testPdf({ 3: testPage(`/Annots [<< ${square} /F 4 >>]`) });
+  const [archived] = await run([file("theirs.pdf", seen)], {}, [step("pdfa")]);
+  expect(archived.steps).toEqual([{ step: "PDF/A", status: "done", note: "Converted to PDF/A-2b" }]);
+});
+
 test("a file that was cut off is told to be damaged, since pages may be missing", async () => {
   const whole = pages(3);
   const [record] = await run([file("cut.pdf", whole.slice(0, whole.length - 300))]);
   expect(record).toMatchObject({ status: "done", isDamaged: true });
   expect(record.steps[0].note).toMatch(/^The file is damaged: the result has what could be read, \d pages?$/);
   expect(batchSummary([record])).toBe("1 of 1 file finished, 1 damaged: check the result");
+  expect(faultsOf(record.output!)).toBe(""); // lost pages leave no places behind
+  expect(record.steps[0].note).toContain(countText((await loadPdf(record.output!)).getPageCount(), "page"));
 });
 
 test("files named after their numbers carry on where the last one ended", async () => {

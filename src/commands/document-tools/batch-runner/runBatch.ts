@@ -1,3 +1,4 @@
+import { readableBytes } from "@app/adapter/documents/lifecycle/fileBytes";
 import { uniqueName } from "@app/model/uniqueName";
 import { countText } from "@app/model/wording";
 import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
@@ -145,10 +146,13 @@ class BatchRun {
       const bytes = await this.files[index].load().catch((cause) => {
         throw new Error("Could not be read", { cause });
       });
-      const { pages, isDamaged } = await lookAtFile(bytes);
+      const { pages: known, isDamaged } = await lookAtFile(bytes);
+      if (!isDamaged) return { bytes, pages: known, isDamaged };
+      const readable = await readableBytes(bytes, this.files[index].name);
+      const { pages } = await lookAtFile(readable.bytes); // it may have found more, or fewer
       const note = `The file is damaged: the result has what could be read, ${countText(pages, "page")}`;
-      if (isDamaged) steps.push({ step: "Open", status: "done", note });
-      return { bytes, pages, isDamaged };
+      steps.push({ step: "Open", status: "done", note });
+      return { bytes: readable.bytes, pages, isDamaged };
     });
   }
 

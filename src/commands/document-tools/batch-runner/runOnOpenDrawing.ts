@@ -1,6 +1,9 @@
 import { allMarkupsHidden } from "@app/drawings/exporting/hiddenMarkups";
 import { countText } from "@app/model/wording";
 import { endOffer, showToast } from "@app/state/app-store/toasts";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { isInkOnly, type PdfXPart } from "@quorvel/editing/pages/standards/pdfXStandards";
 import { sess } from "../../pages/command-frame/drawingBytes";
 import { actionLists } from "../action-lists/actionLists";
 import { changeDrawing } from "../commands/changeDrawing";
@@ -10,8 +13,11 @@ import type { BatchProgress } from "./runBatch";
 /** The next save writes the whole file anew after these: what they took away or settled must not stay in it. */
 const AFRESH: ReadonlySet<StepKind> = new Set(["sanitise", "pdfa", "pdfx"]);
 
-/** Runs a custom tool on the drawing in front, as one step that can be undone. False when it didn't, which the person is told. */
-export async function runActionOnOpenDrawing(id: string): Promise<boolean> {
+/**
+ * Runs a custom tool on a drawing, the one that was in front when the person asked, as one step that can be undone. False
+ * when it didn't, which the person is told.
+ */
+export async function runActionOnOpenDrawing(id: string, of: Drawing | null = frontDrawing()): Promise<boolean> {
   const action = actionLists().find((candidate) => candidate.id === id);
   if (!action) return false;
   if (action.steps.length === 0) {
@@ -62,7 +68,9 @@ export async function runActionOnOpenDrawing(id: string): Promise<boolean> {
         const { withMarkupIds } = await import("../commands/remainingMarkups");
         return withMarkupIds(await sess().savePlainPdf({ hidesUnseen: true }));
       },
+      of,
       startsAfresh: steps.some(({ kind, options }) => AFRESH.has(kind) || options.allowSigned === true),
+      flattensLayers: steps.some(({ kind, options }) => kind === "pdfx" && isInkOnly(options.part as PdfXPart)),
     },
   );
   endOffer(cancel);

@@ -1,9 +1,12 @@
+import { withShownLayers } from "@app/drawings/exporting/pdfCopies";
+import { appStore } from "@app/state/app-store/appStore";
 import { assertInFront, frontDrawing } from "@app/state/drawing/front";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { isSignedFile } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { bytesForEdit, sess, wholeDrawingBytes } from "../../pages/command-frame/drawingBytes";
 import { type OpOptions, op } from "../../pages/command-frame/op";
 import { reopenWith } from "../../pages/command-frame/reopening";
+import { contentsWithoutLayers } from "../../pages/drawingLayers";
 
 /** What a tool made of a drawing's file: the very bytes that it was given, when there was nothing to change. */
 export interface ToolOutcome<Result> {
@@ -18,6 +21,8 @@ export interface ChangeOptions<Result> extends Pick<OpOptions, "of" | "within"> 
   readonly read?: () => Promise<Uint8Array>;
   /** The next save writes the file anew: added to a signed one, the change would leave all that was there before. */
   readonly startsAfresh?: boolean;
+  /** The tool makes the layers that are shown a part of the pages, and drops the others. */
+  readonly flattensLayers?: boolean;
   /** Looks at what a save writes of the changed drawing, and may correct its file and the result. */
   readonly review?: (outcome: ToolOutcome<Result>) => Promise<ToolOutcome<Result>>;
 }
@@ -29,21 +34,22 @@ export interface ChangeOptions<Result> extends Pick<OpOptions, "of" | "within"> 
 export async function changeDrawing<Result>(
   label: string,
   work: (bytes: Uint8Array) => Promise<ToolOutcome<Result>>,
-  { read = bytesForEdit, startsAfresh = false, review, of, within }: ChangeOptions<Result> = {},
+  { read = bytesForEdit, startsAfresh = false, flattensLayers = false, review, of, within }: ChangeOptions<Result> = {},
 ): Promise<Result | null> {
   if (sessionRefuses("saveCopy")) return null;
   const results: Result[] = [];
   const isDone = await op(
     label,
     async () => {
-      const before = await read();
+      const losesLayers = flattensLayers && appStore.get().pdfLayers.length > 0;
+      const before = losesLayers ? await withShownLayers(await read()) : await read();
       const outcome = await work(before);
       const { bytes, result, xfdf } = outcome;
       if (bytes === before) {
         results.push(result);
         return;
       }
-      await reopenWith(label, bytes, null, xfdf);
+      await reopenWith(label, bytes, null, losesLayers ? contentsWithoutLayers(xfdf) : xfdf);
       const drawing = frontDrawing();
       if (drawing && startsAfresh) drawing.disk = null;
       const reviewed = (await review?.(outcome)) ?? outcome;

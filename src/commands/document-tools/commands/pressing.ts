@@ -2,7 +2,7 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import type { PdfXCheck } from "@quorvel/editing/pages/standards/pdfXChecks/checkPdfX";
 import type { PdfXReport } from "@quorvel/editing/pages/standards/pdfXChecks/preflightX";
-import { type PdfXPart, standardName } from "@quorvel/editing/pages/standards/pdfXStandards";
+import { isInkOnly, type PdfXPart, standardName } from "@quorvel/editing/pages/standards/pdfXStandards";
 import { sess } from "../../pages/command-frame/drawingBytes";
 import { recordStep } from "../action-lists/recorder";
 import { inStandardsWorker } from "../standards/inStandardsWorker";
@@ -81,6 +81,7 @@ function convert(
       of,
       read: written,
       startsAfresh: true,
+      flattensLayers: isInkOnly(part),
       review: async ({ bytes, result }) => (result ? review({ bytes, result }, part) : { bytes, result }),
     },
   );

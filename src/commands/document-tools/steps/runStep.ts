@@ -11,7 +11,7 @@ import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { standardFonts } from "../commands/standardFonts";
 import type { Logo } from "./logo";
 import { MOST_OCR_PAGES, type OcrWatch, type PageOcrPool } from "./ocrPool";
-import { BATES_SIZE, type BatchStep, type StepKind, type StepTool, toolByKind } from "./stepTools";
+import { BATES_SIZE, type BatchStep, type StepKind, type StepTool, toolByKind, WATERMARK_GREY } from "./stepTools";
 
 export interface StepContext extends OcrWatch {
   readonly logo?: Logo | null;
@@ -78,11 +78,21 @@ function stampLook(choices: Choices, grey = 0, opacity = 1): StampLook {
   return { font: "Helvetica", size: choices.number("size"), colour: [grey, grey, grey], opacity };
 }
 
+/** The file with its markups drawn that other programs leave to whoever shows them. */
+async function withLooks(bytes: Uint8Array): Promise<Uint8Array> {
+  const { withMissingLooks } = await import("@quorvel/annotations/pdf/writing/missingLooks");
+  const drawn = await withMissingLooks(bytes, await loadPdf(bytes));
+  return drawn ? savePdf(drawn) : bytes;
+}
+
 const flatten: Run = async (before, choices) => {
   const { flattenPdf } = await import("@quorvel/editing/pages/output/flatten/flatten");
   const { allowSigned } = choices;
   const options = { markups: choices.flag("markups"), fields: choices.flag("fields"), allowSigned, keepsHidden: true };
-  const { bytes, drawn, dropped, pages, left } = await flattenPdf(before, options);
+  let flat = await flattenPdf(before, options);
+  const seen = flat.left > 0 ? await withLooks(before) : before;
+  if (seen !== before) flat = await flattenPdf(seen, options);
+  const { bytes, drawn, dropped, pages, left } = flat;
   const unseen = left > 0 ? `; ${countText(left, "item")} could not be drawn and stayed` : "";
   if (drawn === 0 && dropped === 0) return { bytes: before, status: "skipped", note: `Nothing to flatten${unseen}` };
   return {
@@ -134,7 +144,7 @@ const header: Run = async (before, choices, { logo }) => {
 const watermark: Run = async (before, choices) => {
   const text = choices.text("text");
   if (!text) return { bytes: before, status: "skipped", note: "No Watermark text set" };
-  const look = stampLook(choices, 0.5, choices.number("opacity"));
+  const look = stampLook(choices, WATERMARK_GREY, choices.number("opacity"));
   const placed = { rotation: choices.number("rotation"), behind: choices.flag("behind") };
   const bytes = await addStamps(before, { kind: "Watermark", text, look, ...placed }, choices);
   return { bytes, status: "done", note: "Watermark added" };
@@ -207,7 +217,8 @@ const pdfa: Run = async (before, choices) => {
   const { PdfAError, toPdfA } = await import("@quorvel/editing/pages/standards/pdfA");
   const part = choices.text<PdfAPart>("part");
   try {
-    const { bytes } = await toPdfA(before, { part, allowSigned: choices.allowSigned, fonts: await standardFonts() });
+    const options = { part, allowSigned: choices.allowSigned, fonts: await standardFonts() };
+    const { bytes } = await toPdfA(await withLooks(before), options);
     return { bytes, status: "done", note: `Converted to PDF/A-${part}` };
   } catch (error) {
     if (!(error instanceof PdfAError)) throw error;
@@ -224,7 +235,7 @@ const pdfx: Run = async (before, choices) => {
   const profile = part === "e1" ? undefined : await pressProfile();
   const { allowSigned } = choices;
   try {
-    const made = await toPdfX(before, { part, allowSigned, profile, fonts: await standardFonts() });
+    const made = await toPdfX(await withLooks(before), { part, allowSigned, profile, fonts: await standardFonts() });
     if (!made.report.pass) throw notMade(part, brokenPressRules(made));
     return { bytes: made.bytes, status: "done", note: `Converted to ${standardName(part)}` };
   } catch (error) {

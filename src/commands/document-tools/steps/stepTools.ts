@@ -46,6 +46,8 @@ const number = (key: string, label: string, [min, max]: readonly [number, number
 
 /** In points: the step has no field for it. */
 export const BATES_SIZE = 10;
+/** The part of each colour in a watermark. All other stamps are black: no step has a field for colours. */
+export const WATERMARK_GREY = 0.5;
 
 const ALLOW_SIGNED = bool("allowSigned", "Allow signed files (signatures become invalid)", false);
 

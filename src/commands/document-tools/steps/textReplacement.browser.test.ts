@@ -52,7 +52,7 @@ test.each([
   [
     "a word that a hyphen parts",
     "BT /A 10 Tf 20 50 Td (My to-) Tj 0 -12 Td (tal) Tj ET",
-    ["My", "Sum"],
+    ["My ", "Sum"],
     "Found 1, changed 1",
   ],
   [
@@ -79,6 +79,18 @@ test.each([
   expect([await textsOf(result.bytes), replacedText(result)]).toEqual([texts, note]);
   const shown = await findText(plan(content), change);
   expect(shown.reduce((sum, { count }) => sum + count, 0)).toBe(result.found);
+});
+
+test("a text that can't be written keeps back no others", async () => {
+  const show = (y: number) => `BT /A 10 Tf 20 ${y} Td (Total) Tj ET`;
+  const result = await replaceText(plan(`${show(150)} 0 0 50 100 re W n ${show(50)}`), {
+    ...change,
+    replace: "Sum of all",
+  });
+  expect(await textsOf(result.bytes)).toEqual(["Sum of all", "Total"]);
+  expect(replacedText(result)).toMatch(
+    /^Found 2, changed 1; skipped 1 \(page 1: could not be edited: It is drawn within/,
+  );
 });
 
 test("room between two words is a blank, within a text and between two", async () => {

@@ -191,7 +191,7 @@ async function changePage(document: PDFDocument, page: PageIndex, { hits, change
   }
   const outcome = { changed: 0, substituted: 0 };
   const state = readPageState(document, page);
-  const flowed: FlowedText[] = [];
+  const flowed: (TextToChange & { readonly text: string; readonly laidOut: FlowedText })[] = [];
   const others: (TextToChange & { readonly text: string })[] = [];
   for (const { block, ranges } of matches.texts()) {
     const text = replaced(block.text, ranges, change.replace);
@@ -199,7 +199,7 @@ async function changePage(document: PDFDocument, page: PageIndex, { hits, change
     const laidOut = flowText(state, block, text);
     const grows = laidOut !== null && laidOut.lines > block.lines.length;
     if (grows && !checkTextBlockFit(document, block, { text }).fits) for (const _ of ranges) skip(NO_ROOM);
-    else if (laidOut) flowed.push(laidOut);
+    else if (laidOut) flowed.push({ block, ranges, text, laidOut });
     else others.push({ block, ranges, text });
   }
   const tryTo = (ranges: readonly BlockRange[], edit: () => number) => {
@@ -210,12 +210,16 @@ async function changePage(document: PDFDocument, page: PageIndex, { hits, change
       for (const _ of ranges) skip(`could not be edited: ${(error as Error).message.slice(0, SHOWN_REASON)}`);
     }
   };
-  const laidOut = new Set(flowed.map(({ block }) => block));
-  const inFlowed = matches.texts().flatMap(({ block, ranges }) => (laidOut.has(block) ? ranges : []));
-  tryTo(inFlowed, () => {
-    writeFlowed(document, flowed);
-    return flowed.filter(({ face }) => face !== null).length;
-  });
+  try {
+    writeFlowed(
+      document,
+      flowed.map(({ laidOut }) => laidOut),
+    );
+    outcome.changed += flowed.reduce((sum, { ranges }) => sum + ranges.length, 0);
+    outcome.substituted += flowed.filter(({ laidOut }) => laidOut.face !== null).length;
+  } catch {
+    others.push(...flowed); // one that can't be written keeps back no others
+  }
   for (const { block, ranges, text } of others) {
     tryTo(ranges, () => {
       const now = listTextBlocks(document, page).find((object) => {

@@ -85,7 +85,7 @@ test("a link that can't lead to its sheet goes only when the person was told so"
       {
         name: "Set",
         entries: [
-          { path: "plans/a.pdf", pages: 2 },
+          { path: "plans/a.pdf", pages: 2, sheets: [{ page: 2, number: "Layout2" }] },
           { path: `${folder}/s.pdf`, pages: 1, sheets: [{ page: 1, number: "S-1" }] },
         ],
       },
@@ -97,7 +97,19 @@ test("a link that can't lead to its sheet goes only when the person was told so"
 
   showSet("plans");
   const near = await scan();
+  expect(near.candidates.map(({ text, target }) => [text, target])).toEqual([
+    ["3/A-102", 1],
+    ["A-102.", 1],
+    ["A-101", 0],
+  ]);
   expect(near.changes).toEqual([{ link: expect.objectContaining({ target: 1 }), target: 2 }]);
+  const toPageThatWent = { kind: "remote", file: "a.pdf", page: 7 } as const;
+  const [lost] = drawing.store.add([makeLinkMarkup(place, toPageThatWent, [[BATCH_ATTRIBUTE, "number|A-102"]])]);
+  expect((await scan()).changes[1]).toEqual({
+    link: expect.objectContaining({ id: lost!.id, target: null }),
+    target: 1,
+  });
+  drawing.store.remove([lost!.id]);
   showSet("details");
   const far = await scan();
   expect(far.changes).toEqual([{ ...near.changes[0], isOutOfReach: true }]);

@@ -6,7 +6,7 @@ import {
   reviewBatchLinks,
 } from "@app/model/sheets/batchMarks";
 import { buildTitleIndex, findDetailTitle, type TitleIndex } from "@app/model/sheets/detailTitles";
-import { buildSheetIndex, type SheetIndex } from "@app/model/sheets/title-blocks/sheetReferences";
+import { buildSheetIndex, type SheetIndex, sheetKey } from "@app/model/sheets/title-blocks/sheetReferences";
 import { labelAsTitle } from "@app/model/sheets/titleWords";
 import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
@@ -233,10 +233,20 @@ class ScanRun {
   #knownLinks(): BatchLink[] {
     return this.#marked.flatMap(({ from, link, mark }): BatchLink[] => {
       const [read, page] = [readBatchMark(mark), this.#placeOf(from)];
-      const target = this.#placeOf(sheetOfLink(from, link.target));
-      const leadsAway = target === null && link.target.kind === "remote";
+      const to = sheetOfLink(from, link.target);
+      const target = this.#placeOf(to);
+      const leadsAway = target === null && link.target.kind === "remote" && !this.#isPageGone(to);
       return read && page !== null && !leadsAway ? [{ id: link.id, page, mark: read, target }] : [];
     });
+  }
+
+  /** Of a drawing that wasn't read nobody knows how many pages it has. */
+  #isPageGone(sheet: LinkedSheet | null): boolean {
+    const { set, members } = drawingSetState();
+    const entry = sheet?.member && set?.entries[members.indexOf(sheet.member)];
+    return (
+      !!entry && sheet.page >= entry.pages && this.#sheets.some(({ member, text }) => text && member === sheet.member)
+    );
   }
 
   #referencesOn(
@@ -278,16 +288,20 @@ class ScanRun {
   }
 }
 
-/** What the set calls a sheet goes before what its title block seems to say. */
+/**
+ * What the set calls a sheet goes before what its title block seems to say, unless that is no number: other programs label
+ * pages "Layout1", or with number and title.
+ */
 function infoInSet({ member, page, text }: RunSheet) {
   const { set, members } = drawingSetState();
   const entry = member && set?.entries[members.indexOf(member)];
   const known = entry?.sheets?.find((sheet) => sheet.page === page + 1);
+  const number = known?.number !== undefined && sheetKey(known.number) !== null ? known.number : null;
   return {
-    number: known?.number ?? text?.number ?? null,
+    number: number ?? text?.number ?? null,
     title: text?.title ?? known?.name ?? null,
     label: text?.label ?? null,
-    named: known?.number !== undefined,
+    named: number !== null,
   };
 }
 

@@ -1,4 +1,5 @@
 import { openBytes } from "@app/drawings/opening/openBytes";
+import { openPdfFile } from "@app/drawings/opening/openFiles";
 import { close, installTabs } from "@app/drawings/tabs/drawingTabs";
 import { countPdfPages } from "@app/model/drawing-set/set-file/countPdfPages";
 import { appStore } from "@app/state/app-store/appStore";
@@ -7,16 +8,20 @@ import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { desktopHooks, documentHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { desktopHooks, documentHooks, liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { reviewHooks } from "@app/state/reviewFolder";
+import { removeTab } from "@app/state/viewer-store/tabList";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
+import { wait } from "@quorvel/core/events/wait";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { installDrawingSet } from "./installDrawingSet";
 import { closeDrawingSet, drawingSetState, isInSet, otherDrawingsOfSet } from "./openSet";
 import {
   addFilesToOpenSet,
   attachMissingSetFiles,
+  editSheetInfo,
   moveSetFile,
   openSetFileWithDrawings,
   removeSetFile,
@@ -26,6 +31,8 @@ import { saveSetFile, saveSetFiles } from "./saveSetFiles";
 import { afterOthers, followSetLink, goToSetPage, goToSheet } from "./visiting";
 
 const plain = fakeAdapter();
+/** What stands in the corner of each sheet. */
+let titleBlock = "";
 /** Drawings with as many pages as their bytes say. */
 const adapter = fakeAdapter({
   async open(bytes, name, turn, { token } = {}) {
@@ -37,6 +44,8 @@ const adapter = fakeAdapter({
     await adapter.showDrawing(drawing, turn);
     return drawing;
   },
+  pageBoxes: () => ({ crop: { x1: 0, y1: 0, x2: 9, y2: 9 }, rotation: 0 }) as ReturnType<typeof plain.pageBoxes>,
+  textInRect: async () => titleBlock,
   async showDrawing(drawing, turn) {
     await plain.showDrawing(drawing, turn);
     const pages = drawing.pageIds.map((_, index) => ({ number: index + 1, label: `Sheet ${index + 1}` }));
@@ -71,6 +80,8 @@ afterEach(async () => {
   }
   for (const end of ends) end();
   desktopHooks.save = undefined;
+  titleBlock = "";
+  pagePanelStore.reset();
   appStore.reset();
 });
 
@@ -104,6 +115,45 @@ test("three drawings stay open, and those with work that their files don't have"
   expect(names()).toEqual(["a.pdf*", "b.pdf", "f.pdf"]);
   expect(otherDrawingsOfSet()).toMatchObject({ stores: { length: 5 }, unknown: 0 });
   expect(await go(3)).toBe("c.pdf 1");
+});
+
+test("a drawing that people work on together stays open", async () => {
+  liveSessionHooks.savingOf = ({ name }) => (name === "a.pdf" ? { status: "open", pending: 0 } : null);
+  reviewHooks.isShared = ({ name }) => name === "b.pdf";
+  await startSetFromFiles("abcde".split("").map((name) => pdf(`${name}.pdf`)));
+  for (const page of [2, 3, 4, 5]) await go(page);
+  expect(names()).toEqual(["a.pdf", "b.pdf", "e.pdf"]);
+  liveSessionHooks.savingOf = undefined;
+  reviewHooks.isShared = undefined;
+});
+
+test("markups that were given up with their tab count no more", async () => {
+  await startSetFromFiles([pdf("a.pdf"), pdf("b.pdf")]);
+  await settled();
+  const { id } = frontDrawing()!;
+  await go(2);
+  expect(otherDrawingsOfSet()).toMatchObject({ stores: { length: 1 }, unknown: 0 });
+  noteChange(viewerStore.get().tabs.tabs[0]!.drawing);
+  viewerStore.set(({ tabs }) => ({ tabs: removeTab(tabs, id) }));
+  expect(otherDrawingsOfSet()).toEqual({ stores: [], unknown: 1 });
+});
+
+test("a drawing of the set that was opened by other ways belongs to it, and is saved with it", async () => {
+  const files = [pdf("a.pdf"), pdf("b.pdf")];
+  await startSetFromFiles(files);
+  await settled();
+  await openPdfFile(files[1]!);
+  await settled();
+  expect([names(), isInSet()]).toEqual([["a.pdf", "b.pdf"], true]);
+  closeDrawingSet();
+  noteChange(frontDrawing()!);
+  desktopHooks.save = async () => {
+    const drawing = frontDrawing()!;
+    noteSaved(drawing, drawing.changes);
+    return true;
+  };
+  await startSetFromFiles(files);
+  expect([await saveSetFiles(), toast()]).toEqual([1, "Saved 1 file of the set."]);
 });
 
 test("a drawing that is open already isn't opened twice", async () => {
@@ -211,6 +261,15 @@ test("saves the changed drawings and comes back, and stops at the first that isn
   ]);
 });
 
+test("the number in the title block counts more than a page label that is none", async () => {
+  titleBlock = "SHEET A-7";
+  await startSetFromFiles([pdf("a.pdf", 2)]);
+  await settled();
+  pagePanelStore.set({ facts: { labels: ["Layout1", "A-2"] } });
+  pagePanelStore.set({ facts: { labels: ["Layout1", "A-2"] } }); // read anew
+  await vi.waitFor(() => expect(drawingSetState().rows.map(({ number }) => number)).toEqual(["A-7", "A-2"]));
+});
+
 test("sheet numbers come from the drawing in front, and go along with its pages", async () => {
   const files = [pdf("a.pdf", 2), pdf("b.pdf")];
   await startSetFromFiles(files);
@@ -225,4 +284,37 @@ test("sheet numbers come from the drawing in front, and go along with its pages"
   drawing.pageIds = [...newPageIds(1), ...drawing.pageIds.toReversed()];
   pagePanelStore.set({ facts: { labels: ["1", "2", "3"] } });
   await vi.waitFor(() => expect(numbers()).toEqual(["", "A-2", "A-1", ""]));
+});
+
+test("what people typed for a sheet outlasts the deletion of its page, and the closing of its drawing", async () => {
+  await startSetFromFiles([pdf("a.pdf", 2), ...["b", "c", "d", "e"].map((name) => pdf(`${name}.pdf`))]);
+  await settled();
+  const facts = (...labels: string[]) => pagePanelStore.set({ facts: { labels } });
+  facts("1", "2");
+  await vi.waitFor(() => expect(drawingSetState().members[0]!.titles).toBe("read"));
+  const typed = () =>
+    drawingSetState()
+      .rows.slice(0, 2)
+      .map(({ number, name }) => `${number} ${name}`);
+  const [first, second] = drawingSetState().rows;
+  editSheetInfo(first!, { number: "S-1", name: first!.name });
+  editSheetInfo(second!, { number: "S-2", name: "Roof" });
+  const drawing = frontDrawing()!;
+  const { pageIds } = drawing;
+  const movePages = async (to: readonly string[]) => {
+    drawing.pageIds = to;
+    facts(...to.map((_, index) => String(index + 1)));
+    await wait(0);
+  };
+  await movePages([pageIds[1]!]);
+  expect(drawingSetState().rows.slice(0, 2)).toMatchObject([{ name: "Roof" }, { entry: 1 }]);
+  await movePages(pageIds);
+  expect(typed()).toEqual(["S-1 a p1", "S-2 Roof"]);
+  await movePages(pageIds.toReversed());
+  expect(typed()).toEqual(["S-2 Roof", "S-1 a p2"]);
+  drawing.drafts = [{ key: "a", pageIds }]; // nobody saves it
+  for (const page of [3, 4, 5, 6, 1]) await go(page);
+  facts("1", "2");
+  await wait(0);
+  expect([frontDrawing() === drawing, typed()]).toEqual([false, ["S-1 a p1", "S-2 Roof"]]);
 });

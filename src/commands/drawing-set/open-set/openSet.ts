@@ -1,4 +1,4 @@
-import type { SetFile, SetPage } from "@app/model/drawing-set/set-file/setFile";
+import type { SetFile, SetPage, SheetInfo } from "@app/model/drawing-set/set-file/setFile";
 import { pagesOfSet, setPageOf } from "@app/model/drawing-set/set-file/setPages";
 import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
@@ -15,15 +15,27 @@ import type { SetDrawing } from "./setDrawings";
 export class SetMember {
   /** The tab that it was opened in; the person may have closed that since. */
   tabId: string | null = null;
-  /** Its bookmarks and title blocks were read, or are being read. */
-  areSheetsRead = false;
+  /** What became of its bookmarks and title blocks. */
+  titles: "unread" | "being read" | "read" = "unread";
   /** As they were when somebody last asked for them. */
   markups: AnnotationStore | null = null;
+  /** It was changed since its last save. */
+  isUnsaved = false;
   /** Its pages as they were when its sheets were last looked at. */
-  pageIds: readonly string[] | null = null;
+  pages: MemberPages | null = null;
 
   /** Null while nobody has picked its file. */
   constructor(public file: SetDrawing | null) {}
+}
+
+interface MemberPages {
+  /** Each opening names the pages anew. */
+  readonly drawingId: string;
+  readonly pageIds: readonly string[];
+  /** Those of the file from which it would open again. */
+  savedPageIds: readonly string[];
+  /** By the page's name, with those of deleted pages, which an undo brings back. */
+  readonly sheets: ReadonlyMap<string, SheetInfo>;
 }
 
 /** The drawing set that is open; there is one at most. */
@@ -105,6 +117,17 @@ export function otherDrawingsOfSet(): OtherDrawings | null {
   const others = drawingSetState().members.filter((_, entry) => entry !== active);
   const stores = others.flatMap((member) => knownMarkups(member) ?? []);
   return { stores, unknown: others.length - stores.length };
+}
+
+/** What was given up with a closed tab is in no drawing. Gives the function that ends it. */
+export function forgetLostMarkups(): () => void {
+  return viewerStore.subscribe(() => {
+    for (const member of drawingSetState().members) {
+      const tab = tabOfMember(member);
+      if (!tab && member.isUnsaved) member.markups = null;
+      member.isUnsaved = tab?.dirty ?? false;
+    }
+  });
 }
 
 /** They are kept when the tab is closed. */

@@ -16,12 +16,14 @@ import { hasPdfName, isPdfFile } from "@app/model/pdfFiles";
 import { showToast } from "@app/state/app-store/toasts";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { showLeftPanel } from "@app/state/sidePanels";
+import { blobByteReader } from "@quorvel/pdf/files/byte-ranges/blobs";
+import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader/rangedPdfReader";
 import { pickFiles } from "../pickFiles";
 import { closeDrawingSet, drawingSetState, SetMember, showDrawingSet } from "./openSet";
 import { DrawingBesideSet } from "./setDrawings";
 import { goToSetPage } from "./visiting";
 
-/** The part of a picked drawing in which its pages are counted. */
+/** The part of a drawing in which its pages are looked for when its page tree can't be read. */
 const COUNTED_BYTES = 8 * 1024 * 1024;
 
 const PDFS = "application/pdf,.pdf";
@@ -75,11 +77,15 @@ export async function startSetFromFiles(files: readonly File[], name = "Set"): P
 /** One after the other: together they may be more than fits in memory. */
 async function withPageCounts(files: readonly File[]): Promise<CountedFile[]> {
   const counted: CountedFile[] = [];
-  for (const file of files) {
-    const start = new Uint8Array(await file.slice(0, COUNTED_BYTES).arrayBuffer());
-    counted.push({ name: file.name, size: file.size, pages: countPdfPages(start) || 1 });
-  }
+  for (const file of files) counted.push({ name: file.name, size: file.size, pages: await pageCountOf(file) });
   return counted;
+}
+
+/** Those of a damaged or protected file are guessed: they are known once it is open. */
+async function pageCountOf(file: File): Promise<number> {
+  const reader = await RangedPdfReader.open(blobByteReader(file));
+  const count = await reader?.pageCount().catch(() => null);
+  return count ?? (countPdfPages(new Uint8Array(await file.slice(0, COUNTED_BYTES).arrayBuffer())) || 1);
 }
 
 function tellOfLeftOut(count: number): void {
@@ -113,6 +119,10 @@ export async function openSetFileWithDrawings(setFile: File, drawings: readonly 
     }),
   );
   startSet(set, members);
+  tellOfMissing(members);
+}
+
+function tellOfMissing(members: readonly SetMember[]): void {
   const missing = members.filter(({ file }) => !file).length;
   if (missing > 0) {
     showToast(`${missing} of the set's files were not picked. They show greyed in the sheet list.`, "error");
@@ -133,18 +143,20 @@ export async function addFilesToOpenSet(files: readonly File[]): Promise<void> {
 export function attachMissingSetFiles(files: readonly File[]): void {
   const { set, members } = drawingSetState();
   if (!set) return;
-  const matches = matchSetEntries(set, files);
-  for (const [index, member] of members.entries()) member.file ??= files[matches[index]!] ?? null;
+  const isMissing = (_: unknown, index: number) => !members[index]!.file;
+  const matches = matchSetEntries({ ...set, entries: set.entries.filter(isMissing) }, files);
+  for (const [index, member] of members.filter(isMissing).entries()) member.file = files[matches[index]!] ?? null;
   showDrawingSet(set);
+  tellOfMissing(members);
 }
 
-/** Keeps the number and the name that the person typed for a sheet. */
+/** Keeps what the person typed for a sheet. A name that was left as it stood may only be that of the drawing. */
 export function editSheetInfo(
-  { entry, page }: SetPage,
-  info: { readonly number: string; readonly name: string },
+  { entry, page, ...before }: SetPage,
+  { number, name }: { readonly number: string; readonly name: string },
 ): void {
   const { set } = drawingSetState();
-  if (set) showDrawingSet(setSheetInfo(set, entry, page, info));
+  if (set) showDrawingSet(setSheetInfo(set, entry, page, { number, name: name === before.name ? undefined : name }));
 }
 
 export function moveSetFile(entry: number, step: -1 | 1): void {

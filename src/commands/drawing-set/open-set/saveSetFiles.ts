@@ -11,7 +11,7 @@ import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import type { DrawingTab } from "@app/state/viewer-store/tabList";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { activeEntry, drawingSetState, pathOfMember, tabOfMember } from "./openSet";
-import { afterOthers } from "./visiting";
+import { afterOthers, takeInTabs } from "./visiting";
 
 const SET_FILE_TYPE = "application/json";
 
@@ -38,6 +38,7 @@ export async function saveSetFiles(): Promise<number> {
 }
 
 async function saveChanged(onSaved: () => void): Promise<void> {
+  await takeInTabs();
   const { members } = drawingSetState();
   const tabs = members.map(tabOfMember);
   const changed = matchingIndexes(tabs, ({ drawing }) => isUnsaved(drawing), tabs[activeEntry()]);

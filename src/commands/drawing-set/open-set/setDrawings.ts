@@ -1,12 +1,13 @@
 import { openFile } from "@app/drawings/opening/openFiles";
 import { activate } from "@app/drawings/tabs/drawingTabs";
-import { findTabOf } from "@app/drawings/tabs/pickedFile";
+import { findTabOf, tabOfFile } from "@app/drawings/tabs/pickedFile";
 import { fileNameOf } from "@app/model/drawing-set/set-file/setPaths";
 import { appStore } from "@app/state/app-store/appStore";
 import { rememberFile } from "@app/state/app-store/drawingNames";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
 import type { DrawingTab } from "@app/state/viewer-store/tabList";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { FileToken } from "@quorvel/core/bridge/files";
 import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 
@@ -39,15 +40,27 @@ export class DrawingBesideSet {
     return isThere ? new DrawingBesideSet(desktop, setFile, path, size) : null;
   }
 
-  /** Has the shell open it. Gives the token by which it is known there; null when it is gone. */
+  /** By which the shell knows it; null when it is gone. */
+  async token(): Promise<FileToken | null> {
+    return this.desktop.tokenOf(this.setFile, this.path);
+  }
+
+  /** Has the shell open it, and gives its token. */
   async open(): Promise<FileToken | null> {
-    const token = await this.desktop.tokenOf(this.setFile, this.path);
+    const token = await this.token();
     if (token) this.desktop.setMembers.open(this.setFile, this.path);
     return token;
   }
 }
 
 type IsFree = (tab: Pick<DrawingTab, "id">) => boolean;
+
+/** The tab that has it open already. */
+export async function findTabOfSetDrawing(file: SetDrawing, isFree: IsFree): Promise<DrawingTab | null> {
+  if (!(file instanceof DrawingBesideSet)) return findTabOf(file, isFree);
+  const token = await file.token();
+  return token ? tabOfFile(token, () => true, viewerStore.get().tabs.tabs.filter(isFree)) : null;
+}
 
 /**
  * Opens it in a tab of its own, unless it is open already: then that drawing comes to the front. Null when that failed,

@@ -1,10 +1,10 @@
-import { pageWay } from "@app/drawings/drafts/pageWays";
-import type { SetFile, SheetInfo } from "@app/model/drawing-set/set-file/setFile";
+import type { SetEntry, SetFile, SheetInfo } from "@app/model/drawing-set/set-file/setFile";
 import { mergeSheetInfo } from "@app/model/drawing-set/set-file/sheetEditing";
 import { sheetNumberInText, sheetsFromPageLabels } from "@app/model/drawing-set/set-file/sheetGuesses";
 import { titleBlockCorner } from "@app/model/sheets/sheetNumbers";
+import { sheetKey } from "@app/model/sheets/title-blocks/sheetReferences";
 import type { Drawing } from "@app/state/drawing/drawing";
-import { frontDrawing } from "@app/state/drawing/front";
+import { type FrontChange, frontDrawing, onFrontChange } from "@app/state/drawing/front";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { PageNumber } from "@quorvel/core/pageCounting";
@@ -23,7 +23,7 @@ let seen: { readonly labels: readonly string[]; readonly member: SetMember } | n
 
 /** Gives the function that ends it. */
 export function followSheetNumbers(): () => void {
-  const offs = [pagePanelStore.subscribe(look), drawingSetStore.subscribe(look)];
+  const offs = [pagePanelStore.subscribe(look), drawingSetStore.subscribe(look), onFrontChange(noteSavedPages)];
   return () => {
     for (const off of offs) off();
   };
@@ -43,26 +43,48 @@ function look(): void {
   });
 }
 
-/** Numbers and names go along when pages of the drawing are moved, added or removed. */
+function noteSavedPages({ before }: FrontChange): void {
+  const pages = drawingSetState().members.find((member) => member.pages?.drawingId === before?.id)?.pages;
+  if (pages && before) pages.savedPageIds = before.drafts[0]?.pageIds ?? before.pageIds;
+}
+
+/** Numbers and names go along when pages of the drawing are moved, added or removed, and when it is opened again. */
 function followPages(member: SetMember, drawing: Drawing): void {
-  const before = member.pageIds;
-  member.pageIds = drawing.pageIds;
-  if (before && before !== drawing.pageIds) {
-    const way = pageWay(before, drawing.pageIds);
-    changeSheets(member, (sheets) =>
-      sheets.map((sheet) => ({ ...sheet, page: way(sheet.page - 1) + 1 })).filter(({ page }) => page > 0),
+  const { id: drawingId, pageIds } = drawing;
+  const { pages } = member;
+  const isReopened = pages?.drawingId !== drawingId;
+  const sheets = pages ? sheetsByPage(member, pages) : new Map<string, SheetInfo>();
+  const now = isReopened ? pages?.savedPageIds : pageIds;
+  if (now && now !== pages?.pageIds) {
+    setSheets(
+      member,
+      now.flatMap((name, index) => (sheets.has(name) ? [{ ...sheets.get(name)!, page: index + 1 }] : [])),
     );
   }
+  member.pages = { drawingId, pageIds, savedPageIds: pageIds, sheets: isReopened ? new Map() : sheets };
   correctPageCount(member, drawing);
 }
 
-function changeSheets(member: SetMember, change: (sheets: readonly SheetInfo[]) => readonly SheetInfo[]): void {
+function sheetsByPage(member: SetMember, { pageIds, sheets }: NonNullable<SetMember["pages"]>): Map<string, SheetInfo> {
+  const known = new Map(sheets);
+  for (const name of pageIds) known.delete(name);
+  for (const sheet of entryOf(member)?.sheets ?? []) {
+    const name = pageIds[sheet.page - 1];
+    if (name !== undefined) known.set(name, sheet);
+  }
+  return known;
+}
+
+function entryOf(member: SetMember): SetEntry | undefined {
   const { set, members } = drawingSetState();
-  const index = members.indexOf(member);
-  const entry = set?.entries[index];
-  if (!set || !entry?.sheets) return;
-  const sheets = change(entry.sheets).toSorted((a, b) => a.page - b.page);
-  showDrawingSet({ ...set, entries: set.entries.with(index, { ...entry, sheets }) });
+  return set?.entries[members.indexOf(member)];
+}
+
+function setSheets(member: SetMember, sheets: readonly SheetInfo[]): void {
+  const { set, members } = drawingSetState();
+  const entry = entryOf(member);
+  if (set && entry)
+    showDrawingSet({ ...set, entries: set.entries.with(members.indexOf(member), { ...entry, sheets }) });
 }
 
 async function readSheets(member: SetMember, drawing: Drawing, labels: readonly string[]): Promise<void> {
@@ -70,14 +92,24 @@ async function readSheets(member: SetMember, drawing: Drawing, labels: readonly 
   const isInFront = () =>
     frontDrawing() === drawing && drawing.pageIds === pageIds && drawingSetState().members.includes(member);
   const backend = currentAdapter().engineHandles()?.backend;
-  const bookmarks = backend && !member.areSheetsRead ? await readBookmarks(backend) : [];
+  const bookmarks = backend && member.titles === "unread" ? await readBookmarks(backend) : [];
   if (!isInFront()) return;
-  addSheets(member, sheetsFromPageLabels(pageIds.length, labels, bookmarks));
-  if (member.areSheetsRead) return;
-  member.areSheetsRead = true;
-  const found = await readTitleBlocks(member, pageIds.length, isInFront);
-  if (found) addSheets(member, found);
-  else member.areSheetsRead = false; // the next visit starts again
+  const labelled = sheetsFromPageLabels(pageIds.length, labels, bookmarks);
+  // Other programs label pages "Layout1": what the title block says is better.
+  addSheets(member, member.titles === "read" ? labelled : labelled.map(withProperNumber));
+  if (member.titles !== "unread") return;
+  member.titles = "being read";
+  let found: readonly SheetInfo[] | null = null;
+  try {
+    found = await readTitleBlocks(member, pageIds.length, isInFront);
+  } finally {
+    member.titles = found ? "read" : "unread"; // the next visit starts again
+  }
+  for (const sheets of found ? [found, labelled] : []) addSheets(member, sheets);
+}
+
+function withProperNumber({ number, ...sheet }: SheetInfo): SheetInfo {
+  return number !== undefined && sheetKey(number) !== null ? { ...sheet, number } : sheet;
 }
 
 function addSheets(member: SetMember, found: readonly SheetInfo[]): void {
@@ -112,7 +144,6 @@ async function readNumber(page: PageNumber): Promise<string | null> {
 }
 
 function hasNumber(member: SetMember, page: PageNumber): boolean {
-  const { set, members } = drawingSetState();
-  const sheets = set?.entries[members.indexOf(member)]?.sheets ?? [];
+  const sheets = entryOf(member)?.sheets ?? [];
   return sheets.some((sheet) => sheet.page === page && sheet.number);
 }

@@ -9,7 +9,9 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { goTo } from "@app/state/engine-access/engineCommands";
-import { desktopHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { desktopHooks, liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { reviewHooks } from "@app/state/reviewFolder";
+import type { DrawingTab } from "@app/state/viewer-store/tabList";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { WorkQueue } from "@quorvel/core/events/workQueue";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
@@ -25,7 +27,7 @@ import {
   tabOfMember,
   tellOfMembers,
 } from "./openSet";
-import { openSetDrawing } from "./setDrawings";
+import { findTabOfSetDrawing, openSetDrawing } from "./setDrawings";
 
 /** How many drawings of a set stay open, beside those with changes. */
 const MAX_OPEN = 3;
@@ -57,9 +59,37 @@ export async function showMember(member: SetMember): Promise<Drawing | null> {
   return frontDrawing() === drawing ? drawing : null;
 }
 
+/** Gives the function that ends it. */
+export function followTabs(): () => void {
+  let { active } = viewerStore.get().tabs;
+  return viewerStore.subscribe(() => {
+    const before = active;
+    ({ active } = viewerStore.get().tabs);
+    if (active === before) return;
+    // Nobody asked for it: at worst the set finds the drawing when somebody goes to one of its sheets.
+    afterOthers(takeInTabs).catch((error) => console.warn("The drawings of the set could not be looked for:", error));
+  });
+}
+
+/** Also what was opened by other ways than the set's belongs to it. */
+export async function takeInTabs(): Promise<void> {
+  for (const member of drawingSetState().members) {
+    const { file } = member;
+    const mayBeOpen = viewerStore.get().tabs.tabs.some((tab) => isFree(tab) && tab.name === file?.name);
+    const tab = file && mayBeOpen && !tabOfMember(member) ? await findTabOfSetDrawing(file, isFree) : null;
+    if (!tab) continue;
+    member.tabId = tab.id;
+    tellOfMembers();
+  }
+}
+
+/** Whether the tab is that of no drawing of the set. */
+function isFree({ id }: Pick<DrawingTab, "id">): boolean {
+  return !drawingSetState().members.some(({ tabId }) => tabId === id);
+}
+
 async function openMember(member: SetMember): Promise<Drawing | null> {
-  const { members } = drawingSetState();
-  if (member.file) return openSetDrawing(member.file, ({ id }) => !members.some(({ tabId }) => tabId === id));
+  if (member.file) return openSetDrawing(member.file, isFree);
   const name = pathOfMember(member) ?? "That file";
   showToast(`${name} was not picked. Use Find files in the sheet list.`, "error");
   return null;
@@ -120,6 +150,8 @@ function isNeeded(member: SetMember): boolean {
   const drawing = tabOfMember(member)?.drawing;
   if (!drawing) return false;
   if (member === startOfVisit || isUnsaved(drawing) || drawing.writing !== null) return true;
+  // Work with others would end with its tab.
+  if (reviewHooks.isShared?.(drawing) || liveSessionHooks.savingOf?.(drawing)) return true;
   // Elsewhere a save is a download: the file at hand, from which it would open again, is the one of before.
   const isSavedInPlace = desktopHooks.save !== undefined && drawing.token !== null;
   return drawing.changes > 0 && !isSavedInPlace;

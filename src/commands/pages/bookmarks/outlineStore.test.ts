@@ -1,4 +1,5 @@
 import { installTimeline } from "@app/drawings/undo-timeline/timeline";
+import { noteChange } from "@app/state/drawing/changes";
 import { type Drawing, makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import { setFrontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
@@ -55,6 +56,17 @@ test("saved bookmarks stand in the drawing, and the others stay what they were",
   await saveOutline(removeOutlineItems(outlineStore.get().items!, [walls!]), "Delete bookmark");
   expect(ids()![0]).toBe(roof);
   expect((await readOutline(drawing.bytes!)).items.map(({ title }) => title)).toEqual(["Roof", "Site"]);
+});
+
+test("a selected bookmark stays itself when undo brings others back before it", async () => {
+  const drawing = await show("Walls", "Roof");
+  await vi.waitFor(() => expect(titles()).toBe("Walls Roof"));
+  const [walls, roof] = ids()!;
+  const restored = ["Site", "Ground", "Roof"].map((name) => makeOutlineItem(name, null));
+  drawing.bytes = await writeOutline(drawing.bytes!, restored);
+  noteChange(drawing);
+  await vi.waitFor(() => expect(titles()).toBe("Site Ground Roof"));
+  expect([ids()!.indexOf(walls!), ids()!.indexOf(roof!)]).toEqual([0, 2]); // the first has another title now
 });
 
 test("bookmarks that lead to pages as they were are not saved", async () => {

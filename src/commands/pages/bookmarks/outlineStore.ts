@@ -1,3 +1,4 @@
+import { groupBy } from "@quorvel/core/groupBy";
 import type { OutlineItem } from "@quorvel/editing/pages/navigation/outlines/outlineItem";
 import { FileReading } from "../fileReading";
 
@@ -35,10 +36,17 @@ export async function withOutline(items: readonly OutlineItem[], work: () => Pro
   return outlineReading.during(items, work);
 }
 
-/** Every reading gives new ids. What stands where it stood keeps its own, so that it stays selected. */
+/**
+ * Every reading gives new ids. A bookmark keeps its own, so that it stays selected: it is known by its title, or by its
+ * place when it has got another title.
+ */
 function keepIds(before: readonly OutlineItem[], read: readonly OutlineItem[]): readonly OutlineItem[] {
+  const byTitle = groupBy(before.toReversed(), ({ title }) => title);
+  const sameTitles = read.map(({ title }) => byTitle.get(title)?.pop());
+  const known = new Set(sameTitles);
   return read.map((item, index) => {
-    const former = before[index];
+    const inPlace = known.has(before[index]) ? undefined : before[index];
+    const former = sameTitles[index] ?? inPlace;
     return former ? { ...item, id: former.id, children: keepIds(former.children, item.children) } : item;
   });
 }

@@ -42,7 +42,7 @@ export function reopenWithNewPages(what: string, bytes: Uint8Array, pages: NewPa
   return onPages((work) => reopen(work, { what, ...pages }, { bytes, file: null }));
 }
 
-type GivenContents = Pick<DrawingContents, "markups" | "beside">;
+type GivenContents = Pick<DrawingContents, "markups" | "beside"> & Partial<Pick<DrawingContents, "looks">>;
 
 interface Reopening {
   readonly what: string;
@@ -84,7 +84,7 @@ export function movedPageIds(pageIds: readonly string[], { newToOld, oldToNew }:
 }
 
 function givenContents({ looks }: Drawing, given: string | GivenContents): DrawingContents {
-  if (typeof given !== "string") return { ...given, looks: new Map(looks) };
+  if (typeof given !== "string") return { looks: new Map(looks), ...given };
   const { annotations, other } = sess().readXfdfForDocument(given);
   return { markups: annotations, looks: new Map(looks), beside: other };
 }

@@ -10,20 +10,32 @@ const PATIENCE = 3000;
 
 /** The file that pictures were last drawn of: they are asked for by the hundred. */
 let held: { readonly bytes: Uint8Array; readonly document: Promise<PdfDocument> } | null = null;
-let drawing = 0;
+let working = 0;
 let closing: ReturnType<typeof setTimeout> | undefined;
 
-/** Draws a page of a file that pages are taken from, so many pixels wide. */
-export async function renderSourceThumb(
+/** Reads or draws a file that pages are taken from. */
+export async function withSource<Result>(
   { bytes }: Pick<InsertSource, "bytes">,
+  work: (document: PdfDocument) => Promise<Result>,
+): Promise<Result> {
+  clearTimeout(closing);
+  working++;
+  try {
+    return await work(await documentOf(bytes));
+  } finally {
+    working--;
+    if (working === 0) closing = setTimeout(close, PATIENCE);
+  }
+}
+
+/** Draws a page of a file that pages are taken from, so many pixels wide. */
+export function renderSourceThumb(
+  source: Pick<InsertSource, "bytes">,
   page: PageNumber,
   canvas: HTMLCanvasElement,
   width: number,
 ): Promise<void> {
-  clearTimeout(closing);
-  drawing++;
-  try {
-    const document = await documentOf(bytes);
+  return withSource(source, async (document) => {
     const { cropBox, rotation } = document.geometry(page - 1);
     const size = rotatedSize({ width: rectWidth(cropBox), height: rectHeight(cropBox) }, rotation);
     const whole = { page: page - 1, rotation, region: null, devicePixelRatio: 1, role: "page" } as const;
@@ -34,10 +46,7 @@ export async function renderSourceThumb(
     if ("data" in picture.pixels) context?.putImageData(picture.pixels, 0, 0);
     else context?.drawImage(picture.pixels, 0, 0);
     freePixels(picture.pixels);
-  } finally {
-    drawing--;
-    if (drawing === 0) closing = setTimeout(close, PATIENCE);
-  }
+  });
 }
 
 function documentOf(bytes: Uint8Array): Promise<PdfDocument> {

@@ -29,8 +29,6 @@ export interface StackedPages {
   /** The long page is none of the old ones, and carries none. */
   readonly map: PageMap;
   readonly parts: ReadonlyMap<PageIndex, StackedPart>;
-  /** How many points one unit of the long page is. */
-  readonly userUnit: number;
 }
 
 /** Where an old page is on the long one. */
@@ -99,7 +97,7 @@ export async function stackPages(document: PDFDocument, chosen: readonly PageInd
     newToOld: newToOld.map((old) => (old === at ? null : old)),
   };
   const parts = placed.map(({ info, way }) => [info.index, { way, box: transformRect(way, info.cropBox) }] as const);
-  return { at, map, parts: new Map(parts), userUnit };
+  return { at, map, parts: new Map(parts) };
 }
 
 function unitOf({ node }: PDFPage): number {

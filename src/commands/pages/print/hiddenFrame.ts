@@ -5,14 +5,15 @@ const PICTURE = { dpi: 150, quality: 0.92 } as const;
 /** How long a frame stays at least. */
 const PATIENCE = 60_000;
 
-/** Prints each page on paper of its own size. False, and nothing printed, when all pages have the same. */
+/** Prints each page on paper of its own size. False, and nothing printed, when all have the same, or when they are too many. */
 export async function printOnOwnPaper(bytes: Uint8Array): Promise<boolean> {
   const addresses: string[] = [];
   const revoke = () => {
     for (const address of addresses) URL.revokeObjectURL(address);
   };
   const sheets = await PrintedFile.use(bytes, async (file) => {
-    const found = printSheets(await file.sizes(MOST_SHEET_PAGES));
+    if (file.pageCount > MOST_SHEET_PAGES) return null; // the last ones would be missing
+    const found = printSheets(await file.sizes());
     if (!found.mixed) return null;
     const count = found.pageSheet.length;
     await file.draw(count, PICTURE, (picture) => addresses.push(URL.createObjectURL(picture)));

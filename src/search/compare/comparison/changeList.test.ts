@@ -1,7 +1,7 @@
 import type { Matrix, Quad } from "@quorvel/core/geometry/geometry";
 import { expect, test } from "vitest";
 import type { WordChange } from "../word-difference/wordDiff";
-import { drawingChanges, listedSheets, sheetInfoOf, textChanges } from "./changeList";
+import { drawingChangeAsSeen, drawingChanges, listedSheets, sheetInfoOf, textChanges } from "./changeList";
 
 const named = (number: string | null, title: string | null = null) => ({ number, title, label: null });
 
@@ -19,10 +19,10 @@ test("sheets are called by their numbers, the revision's first", () => {
   const sheets = listedSheets(pairs, names);
   expect(sheets.map(({ label }) => label)).toEqual(["B-2", "A-1", "Roof", ""]);
   expect(sheets.map(sheetInfoOf)).toEqual([
-    { label: "B-2", kind: "matched" },
-    { label: "A-1", kind: "removed" },
-    { label: "Roof", kind: "added" },
-    { label: "4", kind: "matched" },
+    { label: "B-2", number: 1, kind: "matched" },
+    { label: "A-1", number: 1, kind: "removed" },
+    { label: "Roof", number: 2, kind: "added" },
+    { label: "3", number: 3, kind: "matched" },
   ]);
 });
 
@@ -51,4 +51,9 @@ test("all areas lie on the revision", () => {
   const found = drawingChanges(sheet!, { overlay, regions: new Array(201).fill(region), toRevised: null });
   expect(found).toHaveLength(200);
   expect(found[0]).toMatchObject({ id: "1-d0", area: { x1: 5, y1: 90, x2: 10, y2: 95 }, removed: 4, added: 0 });
+
+  // A report tells the place on the sheet as it is seen, here turned and with its corner elsewhere.
+  const turned = { cropBox: { x1: 5, y1: 0, x2: 105, y2: 200 }, rotation: 90, userUnit: 2 } as const;
+  const { area } = drawingChangeAsSeen(found[0]!, () => turned);
+  expect(area).toEqual({ x1: 180, y1: 190, x2: 190, y2: 200 });
 });

@@ -2,8 +2,9 @@ import type { IssuedSheet, SheetPair } from "@app/model/sheets/sheetPairs";
 import type { CompareChange, ComparedSheet } from "@app/state/viewer-store/compareState";
 import type { Matrix, Quad, Rect } from "@quorvel/core/geometry/geometry";
 import { viewToPageMatrix } from "@quorvel/core/geometry/page";
+import { readerSpace, type ShownPage } from "@quorvel/core/geometry/readerSpace";
 import { rectFromPoints, rectUnionAll, transformRect } from "@quorvel/core/geometry/rect";
-import { pageNumberOf } from "@quorvel/core/pageCounting";
+import { type PageIndex, pageNumberOf } from "@quorvel/core/pageCounting";
 import type { ComparedSheets } from "../raster/sheetOverlay";
 import type { WordChange } from "../word-difference/wordDiff";
 
@@ -36,7 +37,9 @@ export function listedSheets(pairs: readonly PagePair[], names: SheetNames | nul
 
 export function sheetInfoOf({ sheet, label, pair }: ListedSheet): ComparedSheet {
   const kind = pair.old === null ? "added" : pair.new === null ? "removed" : "matched";
-  return { label: label || String(sheet), kind };
+  const page = pair.new ?? pair.old;
+  const number = page === null ? sheet : pageNumberOf(page);
+  return { label: label || String(number), number, kind };
 }
 
 function changeOn({ sheet, label, pair }: ListedSheet, suffix: string) {
@@ -76,4 +79,11 @@ export function drawingChanges(sheet: ListedSheet, { overlay, regions }: Compare
     const area = transformRect(toPage, { x1: x, y1: y, x2: x + width, y2: y + height });
     return { ...changeOn(sheet, `d${index}`), kind: "drawing", area, removed, added };
   });
+}
+
+/** For reports, which tell where line work changed: the place on the revision as people have it before them. */
+export function drawingChangeAsSeen(change: CompareChange, geometryOf: (page: PageIndex) => ShownPage): CompareChange {
+  const { kind, area, newPage } = change;
+  if (kind !== "drawing" || !area || newPage === null) return change;
+  return { ...change, area: transformRect(readerSpace(geometryOf(newPage - 1)).fromPage, area) };
 }

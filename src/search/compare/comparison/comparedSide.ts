@@ -14,6 +14,8 @@ export interface ComparedSide {
   readonly backend: PdfDocument;
   readonly text: PageTextCache;
   readonly name: string;
+  /** Null for a file that isn't open. */
+  readonly drawing: Drawing | null;
   /** The drawing in front, which stays open when the comparison ends. */
   readonly current: boolean;
   /** Never encrypted. */
@@ -31,14 +33,18 @@ export function frontSide(): ComparedSide | null {
   if (!drawing || !handles || !content) return null;
   const { backend } = handles;
   const text = handles.text ?? new PageTextCache(backend);
-  return { backend, text, name: drawing.name, current: true, content, lock: drawing.lock, close() {} };
+  return { backend, text, name: drawing.name, drawing, current: true, content, lock: drawing.lock, close() {} };
 }
 
-/** Opens another drawing beside the one in front, asking for its password when needed. */
+/**
+ * Opens another drawing beside the one in front, asking for its password when needed. `drawing` is the open one that the
+ * content was taken from.
+ */
 export async function openSide(
   given: Uint8Array | BlobLike,
   name: string,
   signal?: AbortSignal,
+  drawing: Drawing | null = null,
 ): Promise<ComparedSide> {
   const readable = given instanceof Uint8Array ? await readableBytes(given, name, signal) : null;
   const content = readable?.bytes ?? given;
@@ -48,8 +54,8 @@ export async function openSide(
     source?.close();
     backend.destroy().catch((error) => console.warn(`${name} was not closed as it should:`, error));
   };
-  const lock = readable?.lock ?? null;
-  return { backend, text: new PageTextCache(backend), name, current: false, content, lock, close };
+  const lock = drawing?.lock ?? readable?.lock ?? null;
+  return { backend, text: new PageTextCache(backend), name, drawing, current: false, content, lock, close };
 }
 
 /** The file of the drawing in front, with what is filled into its form by now. */
@@ -63,18 +69,18 @@ async function withAnswers(drawing: Drawing, content: Uint8Array): Promise<Uint8
 export async function withFilledFields(side: ComparedSide, signal?: AbortSignal): Promise<ComparedSide> {
   const { backend, content, current, name, lock } = side;
   if (!(content instanceof Uint8Array)) return side;
-  const drawing = current ? frontDrawing() : null;
+  const front = current ? frontDrawing() : null;
   const isAnswered = current && needsFormValues();
   try {
     const hasFields = (await backend.fieldPages())?.length || isAnswered;
     if (!hasFields) return side;
     const { flattenPdf } = await import("@quorvel/editing/pages/output/flatten/flatten");
-    const file = drawing ? await withAnswers(drawing, content) : content;
+    const file = front ? await withAnswers(front, content) : content;
     const { bytes } = await flattenPdf(file, { markups: false, allowSigned: true });
     const filled = await openSide(bytes, name, signal);
     if (current) filled.backend.optionalContentConfig = backend.optionalContentConfig;
     side.close();
-    return { ...filled, current, content, lock };
+    return { ...filled, drawing: side.drawing, current, content, lock };
   } catch (error) {
     signal?.throwIfAborted();
     console.warn(`The fields of ${name} could not be drawn:`, error);

@@ -155,7 +155,7 @@ export class Comparison {
     return compared;
   }
 
-  /** Makes the list of changes, sheet after sheet. Another call ends this one. */
+  /** Makes the list of changes, sheet after sheet. One that fails is left out and named. Another call ends this one. */
   async build(): Promise<void> {
     stopWordDiff();
     this.#building.abort();
@@ -164,6 +164,8 @@ export class Comparison {
     const noChanges = (): CompareChange[] => [];
     const listed = { changes: noChanges(), heldChanges: noChanges(), outsideChanges: noChanges() };
     const coarseText: number[] = [];
+    const failedSheets: number[] = [];
+    let failure: unknown = null;
     const publish = (busy: boolean, comparedSheets: number) =>
       changeCompare({
         ...{ busy, comparedSheets },
@@ -173,11 +175,12 @@ export class Comparison {
         outsideChanges: [...listed.outsideChanges],
         outsideText: listed.outsideChanges.length,
         coarseText: [...coarseText],
+        failedSheets: [...failedSheets],
       });
     changeCompare({ error: null, wordByWord: null });
     publish(true, 0);
-    try {
-      for (const sheet of this.sheets) {
+    for (const sheet of this.sheets) {
+      try {
         const alone = this.#aloneOn(sheet);
         if (alone) {
           listed.changes.push(alone);
@@ -194,14 +197,17 @@ export class Comparison {
           listed.outsideChanges.push(...texts.o);
           if (found.coarse) coarseText.push(sheet.sheet);
         }
-        publish(true, sheet.sheet);
+      } catch (error) {
+        if (signal.aborted) return;
+        console.error(`Comparing sheet ${sheet.sheet} of the drawings:`, error);
+        failedSheets.push(sheet.sheet);
+        failure = error;
       }
-      publish(false, this.sheets.length);
-    } catch (error) {
-      if (signal.aborted) return;
-      console.error("Comparing the drawings:", error);
-      changeCompare({ busy: false, error: messageOf(error) });
+      publish(true, sheet.sheet);
     }
+    publish(false, this.sheets.length);
+    const isAllFailed = failedSheets.length > 0 && failedSheets.length === this.sheets.length;
+    if (isAllFailed) changeCompare({ error: messageOf(failure) });
   }
 
   #aloneOn(sheet: ListedSheet): CompareChange | null {

@@ -1,5 +1,6 @@
 import { matchSheets } from "@app/model/sheets/sheetMatching";
 import type { SheetPair } from "@app/model/sheets/sheetPairs";
+import type { Drawing } from "@app/state/drawing/drawing";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { parsePdfDate } from "../report/parsePdfDate";
@@ -18,6 +19,8 @@ export interface Issue {
 
 export interface ChosenIssue {
   readonly content: Uint8Array | BlobLike;
+  /** The open drawing that the content is of; null for a file from the disk. */
+  readonly drawing: Drawing | null;
   readonly chosen: Issue;
   /** The drawing in front. */
   readonly open: Issue;
@@ -29,6 +32,7 @@ export async function readIssues(
   name: string,
   onProgress: (done: number, total: number) => void,
   signal: AbortSignal,
+  drawing: Drawing | null = null,
 ): Promise<ChosenIssue | null> {
   let other: ComparedSide | null = null;
   try {
@@ -38,7 +42,7 @@ export async function readIssues(
     const total = front.backend.pageCount + other.backend.pageCount;
     const open = await readIssue(front, (done) => onProgress(done, total), signal);
     const chosen = await readIssue(other, (done) => onProgress(open.pageCount + done, total), signal);
-    return { content, chosen, open };
+    return { content, drawing, chosen, open };
   } catch (error) {
     if (!signal.aborted) reportEngineFailure(`Reading ${name}`, error);
     return null;

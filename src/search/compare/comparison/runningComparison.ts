@@ -14,6 +14,10 @@ import { ComparePanes } from "./comparePanes";
 import { Comparison, type ComparisonParts, changeCompare, type SideName } from "./comparison";
 
 export interface CompareOptions {
+  /** The drawing that was in front when the person asked. Without it the one in front now. */
+  readonly of?: Drawing | null;
+  /** The open drawing that the chosen content is of. */
+  readonly chosenDrawing?: Drawing | null;
   /** The chosen file is the revision, and the drawing in front the original. */
   readonly chosenRevised: boolean;
   /** Page by page, unless they are given. */
@@ -46,11 +50,11 @@ export async function startComparison(
   starting.abort();
   starting = new AbortController();
   const { signal } = starting;
-  const drawing = frontDrawing();
+  const { of: drawing = frontDrawing() } = options;
   let chosen: ComparedSide | null = null;
   let front: ComparedSide | null = null;
   try {
-    chosen = await openSide(content, name, signal);
+    chosen = await openSide(content, name, signal, options.chosenDrawing);
     chosen = await withFilledFields(chosen, signal);
     front = frontSide();
     if (front) front = await withFilledFields(front, signal);
@@ -101,7 +105,7 @@ function begin(parts: ComparisonParts, state: Partial<CompareState>): void {
       ...{ highlight: true, error: null, picks: null, linedUp: [] },
       ...{ showHeldText: false, heldText: 0, heldChanges: [] },
       ...{ showOutsideText: false, outsideText: 0, outsideChanges: [] },
-      ...{ coarseText: [], wordByWord: null, wordLimit: [], listView: "side", same: false },
+      ...{ coarseText: [], failedSheets: [], wordByWord: null, wordLimit: [], listView: "side", same: false },
       ...state,
     },
   });

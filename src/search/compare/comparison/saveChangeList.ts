@@ -6,10 +6,12 @@ import { showToast } from "@app/state/app-store/toasts";
 import { isUnsaved } from "@app/state/drawing/changes";
 import { frontDrawing } from "@app/state/drawing/front";
 import { currentAdapter, engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { buildReportPdf } from "../report/buildReport";
 import { type ChangeReport, changedSheets, changesCsv, reportFileName } from "../report/changeLines";
 import type { ReportSheet, ReportSide } from "../report/changeReportPdf";
 import { shortDate } from "../report/parsePdfDate";
+import { drawingChangeAsSeen } from "./changeList";
 import type { ComparedSide } from "./comparedSide";
 import type { Comparison, SideName } from "./comparison";
 import { runningComparison } from "./runningComparison";
@@ -22,10 +24,17 @@ export async function saveChangeList(kind: "csv" | "pdf"): Promise<void> {
   const comparison = runningComparison();
   const state = comparison?.state;
   if (!comparison || !state) return;
-  const { oldName, newName, changes, heldChanges, outsideChanges } = state;
+  const { oldName, newName, changes, heldChanges, outsideChanges, failedSheets, sheetInfo } = state;
+  const { sides } = comparison.parts;
+  const { backend } = sides.new;
+  const isForbidden = () =>
+    [sides.old, sides.new].some(({ drawing }) => drawing && sessionRefuses("saveCopy", drawing));
+  if (kind === "pdf" && isForbidden()) return; // it shows whole sheets of both
   const report: ChangeReport = {
     ...{ oldName, newName, madeOn: shortDate(new Date()) },
-    ...{ changes, held: heldChanges, outside: outsideChanges },
+    changes: changes.map((change) => drawingChangeAsSeen(change, (page) => backend.geometry(page))),
+    ...{ held: heldChanges, outside: outsideChanges },
+    failed: failedSheets.flatMap((sheet) => sheetInfo[sheet - 1] ?? []),
     sheetLabels: new Map(comparison.sheets.map(({ sheet, label }) => [sheet, label])),
   };
   const fileName = reportFileName(oldName, newName, kind);
@@ -42,7 +51,6 @@ export async function saveChangeList(kind: "csv" | "pdf"): Promise<void> {
     });
     const bytes = await buildReportPdf({ report, sheets });
     // It holds whole sheets: where one of the drawings needs a password, the report needs it, too.
-    const { sides } = comparison.parts;
     const lock = sides.new.lock ?? sides.old.lock;
     await keepFile(lock ? await currentAdapter().lockBytes(bytes, lock) : bytes, fileName, PDF_TYPE, drawing);
   } catch (error) {
@@ -54,18 +62,19 @@ async function reportSheets(comparison: Comparison, report: ChangeReport): Promi
   const { sides, markedOnly } = comparison.parts;
   const files = { old: await sourceOf(sides.old), new: await sourceOf(sides.new) };
   return changedSheets([...report.changes, ...report.held, ...report.outside], report.sheetLabels).map(
-    ({ sheet, name }) => {
+    ({ sheet, number, name }) => {
       const pair = comparison.sheets[sheet - 1]?.pair;
       const sideOf = (side: SideName): ReportSide | null => {
         const [page, file] = [pair?.[side] ?? null, files[side]];
         if (page === null || !file) return null;
         const { name: fileName, current } = sides[side];
+        const noMarkups = markedOnly && current;
         return {
           ...{ bytes: file.bytes, page, name: fileName },
-          ...{ unsaved: file.unsavedPages.includes(page), noMarkups: markedOnly && current },
+          ...{ unsaved: !noMarkups && file.unsavedPages.includes(page), noMarkups },
         };
       };
-      return { sheet, name, old: sideOf("old"), new: sideOf("new") };
+      return { number, name, old: sideOf("old"), new: sideOf("new") };
     },
   );
 }

@@ -1,5 +1,5 @@
 import { countText } from "@app/model/wording";
-import type { CompareChange } from "@app/state/viewer-store/compareState";
+import type { CompareChange, ComparedSheet } from "@app/state/viewer-store/compareState";
 import { type CsvColumn, csvTable } from "@quorvel/annotations/measuring/takeoff/csv";
 import { groupBy } from "@quorvel/core/groupBy";
 
@@ -15,6 +15,8 @@ export interface ChangeReport {
   /** Texts beyond the area that lined-up sheets share. */
   readonly outside: readonly CompareChange[];
   readonly sheetLabels?: ReadonlyMap<number, string>;
+  /** Sheets that could not be compared. */
+  readonly failed?: readonly Pick<ComparedSheet, "number" | "label">[];
 }
 
 export interface ReportLine {
@@ -63,7 +65,10 @@ function oneDecimal(value: number): number {
 }
 
 export interface ChangedSheet {
+  /** Its place among the compared pairs. */
   readonly sheet: number;
+  /** By which people know it: its page in the revision, or in the original where it was removed. */
+  readonly number: number;
   readonly name: string;
   readonly changes: readonly CompareChange[];
 }
@@ -77,17 +82,18 @@ export function changedSheets(
     .sort(([a], [b]) => a - b)
     .map(([sheet, own]) => {
       const name = own.find(({ label }) => label !== "")?.label ?? labels?.get(sheet) ?? "";
-      return { sheet, name, changes: own };
+      return { sheet, number: own[0].newPage || own[0].oldPage || sheet, name, changes: own };
     });
 }
 
-export function sheetHeading({ sheet, name }: Pick<ChangedSheet, "sheet" | "name">): string {
-  return name ? `Sheet ${sheet} - ${name}` : `Sheet ${sheet}`;
+export function sheetHeading({ number, name }: Pick<ChangedSheet, "number" | "name">): string {
+  return name ? `Sheet ${number} - ${name}` : `Sheet ${number}`;
 }
 
 export function reportLines(report: ChangeReport): ReportLine[] {
-  const { oldName, newName, madeOn, changes, held, outside, sheetLabels } = report;
+  const { oldName, newName, madeOn, changes, held, outside, sheetLabels, failed = [] } = report;
   const meta = [`Original: ${oldName}`, `Revised: ${newName}`, `Made on: ${madeOn}`, summaryOf(report)];
+  for (const { number, label } of failed) meta.push(`Could not be compared: ${sheetHeading({ number, name: label })}`);
   const left = "not in the list above";
   if (held.length > 0) {
     const texts = countText(held.length, "text change");
@@ -128,14 +134,21 @@ function summaryOf({ changes, held, outside }: ChangeReport): string {
 
 interface CsvRow extends CompareChange {
   readonly status: string;
+  readonly number: number;
   readonly name: string;
 }
 
+const FAILED = "Could not be compared";
+const NOTHING_LISTED: CompareChange = {
+  ...{ id: "", sheet: 0, label: "", before: "", after: "" },
+  ...{ kind: "sheet", oldPage: null, newPage: null, area: null },
+};
+
 const CSV_COLUMNS: readonly CsvColumn<CsvRow>[] = [
-  ["Sheet", ({ sheet }) => sheet],
+  ["Sheet", ({ number }) => number],
   ["Sheet name", ({ name }) => name],
   ["Kind", ({ kind }) => kind],
-  ["Change", titleOfChange],
+  ["Change", (row) => (row.status === FAILED ? "" : titleOfChange(row))],
   ["Before", ({ before }) => before],
   ["After", ({ after }) => after],
   ["Status", ({ status }) => status],
@@ -148,15 +161,16 @@ const CSV_COLUMNS: readonly CsvColumn<CsvRow>[] = [
   ["Pixels added", ({ added }) => added ?? ""],
 ];
 
-export function changesCsv({ changes, held, outside, sheetLabels }: ChangeReport): string {
+export function changesCsv({ changes, held, outside, sheetLabels, failed = [] }: ChangeReport): string {
   const rowsOf = (list: readonly CompareChange[], status: string): CsvRow[] =>
-    changedSheets(list, sheetLabels).flatMap(({ sheet, name, changes: own }) =>
-      own.map((change) => ({ ...change, sheet, name, status })),
+    changedSheets(list, sheetLabels).flatMap(({ number, name, changes: own }) =>
+      own.map((change) => ({ ...change, number, name, status })),
     );
   return csvTable(CSV_COLUMNS, [
     ...rowsOf(changes, "Listed"),
     ...rowsOf(held, "Held back (different drawings)"),
     ...rowsOf(outside, "Outside the shared area"),
+    ...failed.map(({ number, label }) => ({ ...NOTHING_LISTED, number, label, name: label, status: FAILED })),
   ]);
 }
 

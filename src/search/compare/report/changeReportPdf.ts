@@ -18,7 +18,7 @@ export interface ReportSide {
 
 /** The two issues of a sheet that changed; null where one of them lacks it. */
 export interface ReportSheet {
-  readonly sheet: number;
+  readonly number: number;
   readonly name: string;
   readonly old: ReportSide | null;
   readonly new: ReportSide | null;

@@ -29,7 +29,7 @@ test("says what changed, sheet by sheet", () => {
     "Made on: 24 Dec 2026",
     "No differences found.",
   ]);
-  const changes = [WALL, change({ sheet: 2, label: "A-201", before: "4000", after: "4200" })];
+  const changes = [WALL, change({ sheet: 2, newPage: 7, label: "A-201", before: "4000", after: "4200" })];
   const held = [change({ kind: "inserted", after: "Note" })];
   expect(
     reportLines(report({ changes, held }))
@@ -41,9 +41,12 @@ test("says what changed, sheet by sheet", () => {
     ...["", "Sheet 1 (1)", "Line work changed"],
     "Where: 1 to 30 across, 2 to 40 up (PDF units on the revised sheet)",
     "Pixels: 5 removed, 7 added",
-    ...["", "Sheet 2 - A-201 (1)", '"4000" to "4200"', "Before: 4000", "After: 4200"],
+    ...["", "Sheet 7 - A-201 (1)", '"4000" to "4200"', "Before: 4000", "After: 4200"],
     ...["", "Held back, different drawings: Sheet 1 (1)", 'Added "Note"', "After: Note"],
   ]);
+  const failed = [{ number: 3, label: "A-301" }];
+  expect(reportLines(report({ failed }))[5]?.text).toBe("Could not be compared: Sheet 3 - A-301");
+  expect(changesCsv(report({ failed }))).toContain("\r\n3,A-301,sheet,,,,Could not be compared,,,\r\n");
   expect(titleOfChange(change({ kind: "deleted", before: "x".repeat(49) }))).toBe(`Removed "${"x".repeat(47)}…"`);
   expect(titleOfChange(change({ kind: "sheet", newPage: null }))).toBe("Sheet removed");
 });
@@ -109,7 +112,7 @@ function pagesOf(pdf: Uint8Array): string[] {
 test.skipIf(!hasTools)("shows the changed sheets side by side", async () => {
   const [before, after] = [drawing("BEFORE", [SQUARE, ""]), drawing("AFTER", [""])];
   const sheet = (number: number, oldPage: number, newPage: number | null) => ({
-    ...{ sheet: number, name: "", old: { bytes: before, page: oldPage, name: "P1 \u0394.pdf" } },
+    ...{ number, name: "", old: { bytes: before, page: oldPage, name: "P1 \u0394.pdf" } },
     new: newPage === null ? null : { bytes: after, page: newPage, name: "P2.pdf", unsaved: true },
   });
   const pages = pagesOf(
@@ -120,6 +123,12 @@ test.skipIf(!hasTools)("shows the changed sheets side by side", async () => {
   expect(pages[1]).toMatch(/Sheet 1.*Original: P1 \?.pdf +Revised: P2.pdf.*BEFORE +AFTER.*since the last save/s);
   expect(pages[2]).toContain("Revised: (no sheet)");
   expect(pages[3]).toContain("This sheet could not be read.");
+
+  const field = (value: string) =>
+    `<< /Type /Annot /Subtype /Widget /FT /Tx /T (price) /V (${value}) /DA (/Helv 10 Tf 0 g) /Rect [10 10 90 30] >>`;
+  const side = { bytes: drawing("FORM", [`${field("12.50")} ${SQUARE}`]), page: 0, name: "form.pdf", noMarkups: true };
+  const filled = pagesOf(await buildChangeReport(report(), [{ number: 1, name: "", old: side, new: null }]));
+  expect(filled[1]).toContain("12.50");
 
   const many = Array.from({ length: 45 }, (_, index) => sheet(index + 1, 0, 0));
   const cut = pagesOf(await buildChangeReport(report(), many));

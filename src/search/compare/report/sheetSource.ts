@@ -1,9 +1,4 @@
-import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
-import { markupEntries } from "@quorvel/annotations/pdf/reading/markupEntries";
-import { type PdfAnnotations, readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
-import { writeMarkupAnnotations } from "@quorvel/annotations/pdf/writing/writeMarkupAnnotations";
-import { readXfdfTree } from "@quorvel/annotations/xfdf/documents";
-import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
+import { withMissingLooks } from "@quorvel/annotations/pdf/writing/missingLooks";
 import type { Matrix, Size } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { loadPdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
@@ -36,9 +31,10 @@ export class SheetSource {
     markups: boolean,
     target: PDFDocument,
   ): Promise<SheetSource> {
-    const document = markups ? await withAppearances(bytes, new Set(pages)) : await loadPdf(bytes);
+    const read = await loadPdf(bytes);
+    const document = (markups && (await withMissingLooks(bytes, read, new Set(pages)))) || read;
     const there = pages.filter((page) => page < document.getPageCount());
-    if (markups) await flattenDoc(document, { pages: there });
+    await flattenDoc(document, { pages: there, markups }); // what is filled in counts as printed
     await document.flush();
     // No page comes along as such: what leads to one ends there.
     return new SheetSource(document, new ObjectCopier(document, target, []), target, pageInfoOf(document));
@@ -50,19 +46,4 @@ export class SheetSource {
     const form = this.target.context.register(pageForm(this.target, this.copier, found, info));
     return { form, width: info.width, height: info.height, matrix: uprightMatrix(info) };
   }
-}
-
-/** Some programs leave it to others how their markups look: these are drawn as they would be here. */
-async function withAppearances(bytes: Uint8Array, pages: ReadonlySet<PageIndex>): Promise<PDFDocument> {
-  const document = await loadPdf(bytes);
-  const lacking = new Set(
-    markupEntries(document)
-      .filter(({ page, annotation }) => pages.has(page) && dictEntry(annotation, "AP") === null)
-      .map(({ id }) => id),
-  );
-  if (lacking.size === 0) return document;
-  const { tree }: PdfAnnotations = await readPdfAnnotations(bytes);
-  const { annotations } = tree ? await readXfdfTree(tree, {}, yieldToLoop) : { annotations: [] };
-  const markups = annotations.filter(({ id }) => lacking.has(id));
-  return writeMarkupAnnotations(bytes, markups, { heldIds: lacking });
 }

@@ -56,9 +56,10 @@ export function ChangesPanel({ compare }: { readonly compare: CompareState }) {
   );
 }
 
-function emptyListText({ changes, heldText, outsideText, sheets }: CompareState): string {
+function emptyListText({ changes, heldText, outsideText, sheets, failedSheets }: CompareState): string {
   if (changes.length > 0) return "No change has these words.";
   if (sheets === 0) return "No sheets were compared.";
+  if (failedSheets.length > 0) return "No changes in the list.";
   return heldText + outsideText > 0 ? "No changes in the list." : "No differences found.";
 }
 
@@ -113,10 +114,12 @@ function ComparedSheets({ compare }: { readonly compare: CompareState }) {
 }
 
 function StatusLines({ compare }: { readonly compare: CompareState }) {
-  const { busy, heldText, outsideText, wordByWord, coarseText, wordLimit } = compare;
+  const { busy, heldText, outsideText, wordByWord, coarseText, failedSheets, wordLimit, sheetInfo } = compare;
+  const numberOf = (sheet: number) => sheetInfo[sheet - 1]?.number ?? sheet;
   const coarse = coarseText.filter((sheet) => !wordLimit.includes(sheet));
   return (
     <div className="changes-status" role="status">
+      {failedSheets.length > 0 && <p>Could not be compared: {sheetList(failedSheets.map(numberOf))}</p>}
       {heldText > 0 && (
         <StatusLine
           text="Different drawings: text not listed"
@@ -133,18 +136,20 @@ function StatusLines({ compare }: { readonly compare: CompareState }) {
       )}
       {wordByWord && (
         <p>
-          Listing sheet {wordByWord.sheet} word by word
+          Listing sheet {numberOf(wordByWord.sheet)} word by word
           {wordByWord.total > 1 && ` (${wordByWord.done} of ${wordByWord.total})`}
         </p>
       )}
       {!busy && !wordByWord && coarse.length > 0 && (
         <StatusLine
-          text={`Too many word changes: text listed by line on ${sheetList(coarse)}`}
+          text={`Too many word changes: text listed by line on ${sheetList(coarse.map(numberOf))}`}
           action="List word by word"
           onAction={listWordByWord}
         />
       )}
-      {wordLimit.length > 0 && <p>Still too many word changes: text listed by line on {sheetList(wordLimit)}</p>}
+      {wordLimit.length > 0 && (
+        <p>Still too many word changes: text listed by line on {sheetList(wordLimit.map(numberOf))}</p>
+      )}
     </div>
   );
 }

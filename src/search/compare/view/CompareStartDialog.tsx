@@ -11,6 +11,8 @@ import {
 } from "@app/model/sheets/sheetPairs";
 import { readFileBytes } from "@app/state/app-store/fileReading";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
 import { tabDisplayNames } from "@app/state/viewer-store/tabList";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
@@ -57,14 +59,19 @@ function ChooseDialog({ onChoose }: { readonly onChoose: (issue: ChosenIssue) =>
   const names = tabDisplayNames(tabs);
   const isBusy = progress !== null;
 
-  const choose = async (chosenName: string, read: () => Promise<Uint8Array | BlobLike>) => {
+  const choose = async (
+    chosenName: string,
+    read: () => Promise<Uint8Array | BlobLike>,
+    drawing: Drawing | null = null,
+  ) => {
     reading.current = new AbortController();
     const { signal } = reading.current;
     setFailure(null);
     setProgress({ done: 0, total: 0 });
     try {
       const chosen = await read();
-      const issue = await readIssues(chosen, chosenName, (done, total) => setProgress({ done, total }), signal);
+      const onProgress = (done: number, total: number) => setProgress({ done, total });
+      const issue = await readIssues(chosen, chosenName, onProgress, signal, drawing);
       if (issue && !signal.aborted) onChoose(issue);
     } catch (error) {
       setFailure(`${chosenName} could not be read: ${messageOf(error)}`);
@@ -117,7 +124,7 @@ function ChooseDialog({ onChoose }: { readonly onChoose: (issue: ChosenIssue) =>
               <Button
                 disabled={isBusy}
                 label={`Compare with ${names.get(id)}`}
-                onClick={() => void choose(drawing.name, () => presentContent(drawing))}
+                onClick={() => void choose(drawing.name, () => presentContent(drawing), drawing)}
               >
                 Compare
               </Button>
@@ -156,6 +163,7 @@ function RolesDialog({ issue, onOther }: RolesDialogProps) {
     setPairs(pairs && reverseSheetPairs(pairs));
   };
   const compare = async () => {
+    const drawing = frontDrawing();
     setIsStarting(true);
     try {
       const read = content instanceof Uint8Array ? content : await readFileBytes(content);
@@ -166,7 +174,12 @@ function RolesDialog({ issue, onOther }: RolesDialogProps) {
       const names = old.sheets && revised.sheets ? { old: old.sheets, new: revised.sheets } : undefined;
       closeDialog();
       const chosenPairs = isPlain && !markedOnly ? {} : { pairs: wanted, names, markedOnly };
-      void startComparison(read, chosen.name, { chosenRevised, ...chosenPairs });
+      void startComparison(read, chosen.name, {
+        of: drawing,
+        chosenDrawing: issue.drawing,
+        chosenRevised,
+        ...chosenPairs,
+      });
     } catch (error) {
       setFailure(`${chosen.name} could not be read: ${(error as Error).message}`);
       setIsStarting(false);

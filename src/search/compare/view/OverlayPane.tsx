@@ -89,7 +89,10 @@ export function OverlayPane({ compare, zoom: chosenZoom, onZoom }: OverlayPanePr
       <div ref={pane} className="compare-overlay-pane" data-overlay-zoom={zoom}>
         {overlay && (
           <div ref={picture} className="compare-overlay" style={{ width: width * zoom, height: height * zoom }}>
-            <Picture overlay={overlay} />
+            <Picture
+              overlay={overlay}
+              label={`Changes on sheet ${sheetInfo[overlay.sheet - 1]?.number ?? overlay.sheet}`}
+            />
             {frame && highlight && (
               <i
                 className="compare-frame"
@@ -131,8 +134,8 @@ function useOverlay(sheet: number, ...reasons: readonly unknown[]): Shown {
   return shown;
 }
 
-function Picture({ overlay }: { readonly overlay: SheetOverlay }) {
+function Picture({ overlay, label }: { readonly overlay: SheetOverlay; readonly label: string }) {
   const host = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => host.current!.replaceChildren(overlay.canvas), [overlay]);
-  return <div ref={host} className="compare-picture" role="img" aria-label={`Changes on sheet ${overlay.sheet}`} />;
+  return <div ref={host} className="compare-picture" role="img" aria-label={label} />;
 }

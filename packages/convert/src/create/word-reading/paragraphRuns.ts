@@ -1,7 +1,7 @@
 import { roundTo } from "@quorvel/core/geometry/numbers";
 import { localName, type XmlElement } from "@quorvel/core/guardedXml";
 import type { WordRun } from "./model";
-import { merged, officeAttribute, officeChild } from "./officeValues";
+import { merged, officeAttribute, officeChild, switchOf } from "./officeValues";
 import type { RunProps, WordStyles } from "./styles";
 
 /** What was deleted or moved away, and what programs show that can't show the rest. */
@@ -15,16 +15,25 @@ export function* shownNamed(root: XmlElement, ...names: readonly string[]): Gene
   for (let node = pending.pop(); node !== undefined; node = pending.pop()) {
     if (typeof node === "string") continue;
     const name = nameOf(node);
-    if (HIDDEN.has(name)) continue;
+    if (HIDDEN.has(name) || (name === "r" && switchOf(officeChild(node, "rPr"), "vanish"))) continue;
     if (names.includes(name)) yield node;
     for (const child of node.children.toReversed()) pending.push(child);
   }
 }
 
+/** Whether a tracked change took the whole paragraph or table row away: it has no number, and leaves no gap. */
+export function isDeleted(element: XmlElement): boolean {
+  if (officeChild(officeChild(element, "trPr"), "del")) return true;
+  const mark = officeChild(officeChild(element, "pPr"), "rPr");
+  const isMarked = officeChild(mark, "del") !== null || officeChild(mark, "moveFrom") !== null;
+  return isMarked && shownNamed(element, "r").next().done === true;
+}
+
 /** The runs of a paragraph; `base` is what its styles make of them. */
 export function paragraphRuns(paragraph: XmlElement, base: RunProps, styles: WordStyles): WordRun[] {
   const runs: WordRun[] = [];
-  const label = styles.nextLabel(officeChild(paragraph, "pPr"));
+  const pPr = officeChild(paragraph, "pPr");
+  const label = styles.hidesEnd(pPr) ? "" : styles.nextLabel(pPr);
   if (label) {
     const { bold, italic, size, font, color } = base;
     runs.push({ ...runOf({ bold, italic, size, font, color }), text: `${label} ` });

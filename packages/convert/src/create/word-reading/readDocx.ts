@@ -19,7 +19,7 @@ import { ZipPackage } from "../source-files/zipPackage";
 import type { DocumentPicture, WordBlock, WordDocument, WordParagraph, WordRun } from "./model";
 import { WordNumbering } from "./numbering";
 import { contentNamed, merged, officeAttribute, officeChild, officeNumber, twipsOf } from "./officeValues";
-import { PAGE_BREAK, paragraphRuns, shownNamed, USUAL_WORD_SIZE } from "./paragraphRuns";
+import { isDeleted, PAGE_BREAK, paragraphRuns, shownNamed, USUAL_WORD_SIZE } from "./paragraphRuns";
 import { type RunProps, WordStyles } from "./styles";
 import { readWordTable } from "./tables";
 import { WordTheme } from "./wordTheme";
@@ -56,8 +56,10 @@ export function readDocx(bytes: Uint8Array, leftOut = noteNothing): WordDocument
   const pictures = new PictureReader(source);
   const blocks: WordBlock[] = [];
   for (const element of contentNamed(body, "p", "tbl")) {
+    if (isDeleted(element)) continue;
     if (element.name.endsWith("tbl")) {
-      blocks.push(readWordTable(element, styles, available, leftOut));
+      const table = readWordTable(element, styles, available, leftOut);
+      if (table.rows.length > 0) blocks.push(table);
       noteMissing(element, 0, leftOut);
       continue;
     }
@@ -68,7 +70,8 @@ export function readDocx(bytes: Uint8Array, leftOut = noteNothing): WordDocument
     const shown = drawings.flatMap((drawing) => pictures.read(drawing) ?? []);
     blocks.push(...shown.map((picture) => ({ ...picture, align })));
     noteMissing(element, shown.length, leftOut);
-    if (paragraph.runs.length > 0 || drawings.length === 0) blocks.push(...partsBetweenPages(paragraph));
+    const hasLine = drawings.length === 0 && !styles.hidesEnd(officeChild(element, "pPr"));
+    if (paragraph.runs.length > 0 || hasLine) blocks.push(...partsBetweenPages(paragraph));
     // A section says how the next one begins where that one is told, at its own end.
     const ended = officeChild(officeChild(element, "pPr"), "sectPr");
     const next = ended && sections[sections.indexOf(ended) + 1];

@@ -164,6 +164,12 @@ export class WordStyles {
     return merged<ParaFormat>(...(parts as ParaFormat[]));
   }
 
+  /** Whether the end of a paragraph is hidden text: then it has no number, and no line unless something else in it shows. */
+  hidesEnd(pPr: XmlElement | null): boolean {
+    const style = this.paragraphProps(officeAttribute(officeChild(pPr, "pStyle")));
+    return switchOf(officeChild(pPr, "rPr"), "vanish") ?? style.hidden ?? false;
+  }
+
   /** The number or bullet before a paragraph, which itself or its style makes part of a list. Ask once for each, in order. */
   nextLabel(pPr: XmlElement | null): string {
     const style = officeAttribute(officeChild(pPr, "pStyle"));

@@ -23,7 +23,7 @@ import {
   officeWidth,
   twipsOf,
 } from "./officeValues";
-import { PAGE_BREAK, paragraphRuns, USUAL_WORD_SIZE } from "./paragraphRuns";
+import { isDeleted, PAGE_BREAK, paragraphRuns, USUAL_WORD_SIZE } from "./paragraphRuns";
 import type { RunProps, WordStyles } from "./styles";
 import {
   type CondFormat,
@@ -63,7 +63,7 @@ export function readWordTable(
   const margins = merged<Margins>(style.margins, marginsOf(officeChild(tblPr, "tblCellMar")));
   const edges = merged<Edges>(style.edges, edgesOf(officeChild(tblPr, "tblBorders"), styles.theme));
 
-  const elements = [...contentNamed(table, "tr")];
+  const elements = [...contentNamed(table, "tr")].filter((row) => !isDeleted(row));
   if (elements.length > DOCX_TABLE.rows) leftOut("row", elements.length - DOCX_TABLE.rows);
   const kept = elements.slice(0, DOCX_TABLE.rows);
   const rows = kept.map(readCells);
@@ -283,6 +283,7 @@ class CellReader {
 /** A table in a cell gives its text alone. */
 function* cellParagraphs(cell: XmlElement): Generator<XmlElement> {
   for (const element of contentNamed(cell, "p", "tbl")) {
+    if (isDeleted(element)) continue;
     if (!element.name.endsWith("tbl")) yield element;
     else
       for (const row of contentNamed(element, "tr"))

@@ -10,12 +10,17 @@ export const BUILTIN_FORMATS: Readonly<Record<number, string>> = {
 export function formatCell(value: number, code: string): string {
   // Sections with conditions of their own aren't told apart.
   if (!Number.isFinite(value) || /\[[<>=]/.test(code)) return plainNumber(value);
-  const [positive = "", negative = ""] = sectionsOf(code);
+  const [positive = "", negative = "", zero] = sectionsOf(code);
   const hasOwnSign = value < 0 && negative.trim() !== "";
-  const section = hasOwnSign ? negative : positive;
+  const section = hasOwnSign ? negative : value === 0 && zero !== undefined ? withoutSpareDigits(zero) : positive;
+  // With a section for each kind of number, an empty one hides its kind.
+  if (zero !== undefined && (value < 0 ? negative : section).trim() === "") return "";
   const amount = hasOwnSign ? -value : value;
   if (section.trim() === "") return plainNumber(amount);
-  if (isDateFormat(section)) return amount < 0 ? plainNumber(value) : formatDateTime(amount, section);
+  if (isDateFormat(section)) {
+    if (amount >= 0) return formatDateTime(amount, section);
+    return isElapsedFormat(section) ? `-${formatDateTime(-amount, section)}` : plainNumber(value);
+  }
   return formatNumber(amount, section) ?? plainNumber(value);
 }
 
@@ -25,11 +30,27 @@ function plainNumber(value: number): string {
 }
 
 function sectionsOf(code: string): string[] {
-  return Array.from(code.matchAll(/(?:^|;)((?:"[^"]*"?|\\.|[^;"\\])*)/g), ([, section]) => section!);
+  return Array.from(`;${code}`.matchAll(/;((?:"[^"]*"?|\\.|[^;"\\])*)/g), ([, section]) => section!);
+}
+
+/** Whether cells with this code show no texts: the fourth section is for them. */
+export function hidesTexts(code: string): boolean {
+  return sectionsOf(code)[3]?.trim() === "";
+}
+
+/** A code for zero without the digits that zero doesn't have: accounts show a dash alone. */
+function withoutSpareDigits(zero: string): string {
+  const [texts, digits] = [/"[^"]*"?|\\.|[_*].|\[[^\]]*\]?/g, /("[^"]*"?|\\.|[_*].|\[[^\]]*\]?)|[#?,]/g];
+  return zero.replace(texts, "").includes("0") ? zero : zero.replace(digits, "$1");
 }
 
 export function isDateFormat(section: string): boolean {
   return /[dmyhs]/i.test(section.replace(/"[^"]*"?|\\.|[_*].|\[(?!(?:h+|m+|s+)\])[^\]]*\]?/gi, ""));
+}
+
+/** Whether it shows how long something took, and not when it was. */
+export function isElapsedFormat(section: string): boolean {
+  return /\[(?:h+|m+|s+)\]/i.test(section.replace(/"[^"]*"?|\\./g, ""));
 }
 
 /** Stands for a character that is text, whatever it would mean in a code. */

@@ -18,7 +18,7 @@ import {
 } from "../source-files/sourceFileLimits";
 import { ZipPackage } from "../source-files/zipPackage";
 import { officePlainText } from "../word-reading/paragraphRuns";
-import { BUILTIN_FORMATS, formatCell, isDateFormat } from "./numberFormats";
+import { BUILTIN_FORMATS, formatCell, hidesTexts, isDateFormat, isElapsedFormat } from "./numberFormats";
 
 /** Rows and columns from 0; the last ones belong to it. */
 export interface MergedRange {
@@ -39,6 +39,11 @@ const MAX_FORMATS = 65_536;
 /** Some programs count days from 1904. */
 const DAYS_TO_1904 = 1462;
 const GENERAL = "General";
+const DRAWN = [
+  ["pic", "picture"],
+  ["graphicFrame", "embedded object"],
+  ["sp", "shape"],
+] as const;
 
 interface CellRef {
   readonly row: number;
@@ -65,15 +70,36 @@ export function readXlsx(bytes: Uint8Array, leftOut = noteNothing): SheetModel[]
   const entries = firstNamed(workbook, "sheets");
   for (const [at, entry] of (entries ? childrenNamed(entries, "sheet") : []).entries()) {
     if (/hidden/i.test(attributeNamed(entry, "state") ?? "")) continue;
-    const part = at < SHEET_LIMITS.sheets ? source.read(relations.get(relationId(entry)) ?? "") : null;
+    const path = relations.get(relationId(entry)) ?? "";
+    const part = at < SHEET_LIMITS.sheets ? source.read(path) : null;
     if (!part) {
       leftOut("sheet");
       continue;
     }
     const name = attributeNamed(entry, "name") ?? `Sheet ${sheets.length + 1}`;
-    sheets.push({ name, ...reader.read(parseSourceXml(part)) });
+    const sheet = parseSourceXml(part);
+    sheets.push({ name, ...reader.read(sheet) });
+    noteDrawn(source, path, sheet, leftOut);
   }
   return sheets;
+}
+
+/** Tells what lies over the cells of a sheet: only their texts are read. */
+function noteDrawn(source: ZipPackage, path: string, sheet: XmlElement, leftOut: NoteLeftOut): void {
+  const drawing = firstNamed(sheet, "drawing");
+  if (!drawing) return;
+  const [folder, name] = [path.slice(0, path.lastIndexOf("/")), path.slice(path.lastIndexOf("/") + 1)];
+  try {
+    const relations = packageRelations(source, `${folder}/_rels/${name}.rels`, folder);
+    const part = source.read(relations.get(relationId(drawing)) ?? "");
+    const root = part && parseSourceXml(part);
+    for (const [element, kind] of DRAWN) {
+      const count = root ? [...elementsNamed(root, element)].length : 0;
+      if (count > 0) leftOut(kind, count);
+    }
+  } catch {
+    leftOut("embedded object"); // whatever it is, the cells can be read without it
+  }
 }
 
 class SheetReader {
@@ -101,10 +127,12 @@ class SheetReader {
 
   read(sheet: XmlElement): Omit<SheetModel, "name"> {
     const rows: string[][] = [];
+    const hidden = { rows: new Set<number>(), cols: hiddenColumns(sheet) };
     let row = -1;
     for (const element of elementsNamed(sheet, "row")) {
       // Rows and cells may leave out where they stand: then they follow the one before.
       row = (Number(attributeNamed(element, "r")) || row + 2) - 1;
+      if (isHidden(element)) hidden.rows.add(row);
       let col = -1;
       for (const cell of childrenNamed(element, "c")) {
         const told = attributeNamed(cell, "r");
@@ -114,7 +142,8 @@ class SheetReader {
         const text = this.#textOf(cell);
         if (text === "") {
           // The program that wrote the file has left the results to the next one.
-          if (childrenNamed(cell, "f").length > 0 && attributeNamed(cell, "t") !== "str")
+          const isOpen = childrenNamed(cell, "v").every((value) => officePlainText(value) === "");
+          if (isOpen && childrenNamed(cell, "f").length > 0 && attributeNamed(cell, "t") !== "str")
             this.leftOut("formula result");
           continue;
         }
@@ -123,17 +152,16 @@ class SheetReader {
           continue;
         }
         if (++this.#cells > SHEET_LIMITS.cells) throw new CreateError("The workbook has more than 200,000 cells.");
-        while (rows.length <= place.row) rows.push([]);
-        const texts = rows[place.row]!;
-        while (texts.length < col) texts.push("");
-        texts[col] = text;
+        putText(rows, place.row, col, text);
       }
     }
-    return { rows, merges: mergesOf(sheet) };
+    return withoutHidden({ rows, merges: mergesOf(sheet) }, hidden);
   }
 
   #textOf(cell: XmlElement): string {
     const type = attributeNamed(cell, "t") ?? "n";
+    const code = this.#formats[Number(attributeNamed(cell, "s") ?? 0)] ?? GENERAL;
+    if (["s", "str", "inlineStr"].includes(type) && hidesTexts(code)) return "";
     const [inline] = childrenNamed(cell, "is");
     if (type === "inlineStr") return inline ? stringOf(inline) : "";
     const [element] = childrenNamed(cell, "v");
@@ -142,9 +170,66 @@ class SheetReader {
     if (type === "b") return value === "1" ? "TRUE" : "FALSE";
     const number = Number(value);
     if (type !== "n" || value.trim() === "" || !Number.isFinite(number)) return value;
-    const code = this.#formats[Number(attributeNamed(cell, "s") ?? 0)] ?? GENERAL;
-    return formatCell(isDateFormat(code) && code !== GENERAL ? number + this.#firstDay : number, code);
+    const isDate = isDateFormat(code) && !isElapsedFormat(code) && number >= 0;
+    return formatCell(isDate ? number + this.#firstDay : number, code);
   }
+}
+
+function putText(rows: string[][], row: number, col: number, text: string): void {
+  while (rows.length <= row) rows.push([]);
+  const texts = rows[row]!;
+  while (texts.length < col) texts.push("");
+  texts[col] = text;
+}
+
+/** By their places on the sheet. */
+interface HiddenCells {
+  readonly rows: ReadonlySet<number>;
+  readonly cols: ReadonlySet<number>;
+}
+
+function isHidden(element: XmlElement): boolean {
+  return /^(1|true)$/.test(attributeNamed(element, "hidden") ?? "");
+}
+
+function hiddenColumns(sheet: XmlElement): Set<number> {
+  const hidden = new Set<number>();
+  for (const element of elementsNamed(sheet, "col")) {
+    if (!isHidden(element)) continue;
+    const last = Math.min(Number(attributeNamed(element, "max")), SHEET_LIMITS.cols);
+    for (let col = Math.max(1, Number(attributeNamed(element, "min"))); col <= last; col++) hidden.add(col - 1);
+  }
+  return hidden;
+}
+
+/** The sheet as its programs show and print it: people hide what others aren't to see, such as their rates. */
+function withoutHidden({ rows, merges }: Omit<SheetModel, "name">, hidden: HiddenCells): Omit<SheetModel, "name"> {
+  if (hidden.rows.size + hidden.cols.size === 0) return { rows, merges };
+  const shown = rows
+    .filter((_, row) => !hidden.rows.has(row))
+    .map((texts) => texts.filter((_, col) => !hidden.cols.has(col)));
+  const rowsBefore = countShown(hidden.rows, SHEET_LIMITS.rows);
+  const colsBefore = countShown(hidden.cols, SHEET_LIMITS.cols);
+  const left: MergedRange[] = [];
+  for (const { r0, c0, r1, c1 } of merges) {
+    const range = {
+      ...{ r0: rowsBefore[r0]!, c0: colsBefore[c0]! },
+      ...{ r1: rowsBefore[r1 + 1]! - 1, c1: colsBefore[c1 + 1]! - 1 },
+    };
+    if (range.r0 > range.r1 || range.c0 > range.c1) continue;
+    // What is left of the cells shows the text of the first one.
+    const text = rows[r0]?.[c0];
+    if (text) putText(shown, range.r0, range.c0, text);
+    if (range.r0 < range.r1 || range.c0 < range.c1) left.push(range);
+  }
+  return { rows: shown, merges: left };
+}
+
+/** For each place, and for the end, how many before it are shown. */
+function countShown(hidden: ReadonlySet<number>, length: number): number[] {
+  const counts = [0];
+  for (let at = 0; at < length; at++) counts.push(counts[at]! + (hidden.has(at) ? 0 : 1));
+  return counts;
 }
 
 /** Some strings have parts with looks of their own. How they are pronounced is no part of them. */

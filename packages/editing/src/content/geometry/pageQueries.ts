@@ -1,12 +1,12 @@
 /** What the tools ask of a page's content without changing it. */
-import type { Matrix, Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
+import type { Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
 import { rectContainsRect } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { ResourceScope } from "../fonts/font-metrics/resourceScope";
 import type { PathObject } from "../objects/page-objects/pageObject";
 import { glyphUnderAreas } from "../redaction/page-redaction/glyphsUnderAreas";
-import { interpretContent } from "../stream/interpreter";
+import { interpretContent, type PlacedForm } from "../stream/interpreter";
 import { parseContentStream } from "../stream/operations/parseContentStream";
 import { pageByIndex, pageContentBytes, pageResources, streamBytesOrEmpty } from "../stream/streamData";
 import { pathDistance, tileCopyAt } from "./pathHitTests";
@@ -21,13 +21,13 @@ export function pageGlyphQuads(document: PDFDocument, index: PageIndex): Quad[] 
   const page = pageByIndex(document, index);
   const quads: Quad[] = [];
   let readOps = 0;
-  const collect = (content: Uint8Array, scope: ResourceScope, depth: number, ctm?: Matrix) => {
+  const collect = (content: Uint8Array, scope: ResourceScope, depth: number, form?: PlacedForm) => {
     const ops = parseContentStream(content);
     readOps += ops.length;
-    for (const item of interpretContent(ops, scope, { ctm })) {
+    for (const item of interpretContent(ops, scope, { ctm: form?.ctm, inherited: form?.state })) {
       if (item.kind === "text") for (const { quad } of item.glyphs) quads.push(quad);
       if (item.kind !== "form" || depth === MAX_FORM_DEPTH || readOps > MAX_OPS) continue;
-      collect(streamBytesOrEmpty(item.stream), scope.child(item.stream), depth + 1, item.ctm);
+      collect(streamBytesOrEmpty(item.stream), scope.child(item.stream), depth + 1, item);
     }
   };
   collect(pageContentBytes(page), new ResourceScope(document, pageResources(page)), 0);

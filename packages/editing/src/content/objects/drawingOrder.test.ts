@@ -41,6 +41,15 @@ test.each([
   ).toBe(order);
 });
 
+test("a text keeps a font that a graphics state has chosen", async () => {
+  const state = "/ExtGState << /X << /Font [5 0 R 10] >> >>";
+  const font = "<< /Type /Font /Subtype /Type1 /BaseFont /Courier >>";
+  const document = await testDrawing("/X gs BT 20 20 Td (a) Tj ET 20 20 5 5 re f", state, { 5: font });
+  reorderPageObject(document, 0, "t3", "front");
+  expect(contentOf(document)).toMatch(/re f q .*\/X gs .*\(a\) Tj ET Q$/);
+  expect(contentOf(document)).not.toContain("Tf");
+});
+
 test("behind everything else no clip is left, and exact factors stay exact", async () => {
   const document = await testDrawing(
     "q 0 0 1 1 re W n q 0.01417323 0 0 0.01417323 0 0 cm BI /W 1 ID x EI 0 0 1 1 re f",

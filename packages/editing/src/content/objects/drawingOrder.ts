@@ -10,7 +10,7 @@ import { begunLayer, type ContentOp, finiteOr } from "../stream/operations/conte
 import { withBalancedStates } from "../stream/savedStates";
 import { checkContentIsWhole } from "../stream/streamData";
 import { RESTORE, type Replacements, SAVE, withReplacements } from "./object-edits/objectEdit";
-import { fontOperation, keepTextAdvance, plainShow, refuseClippingText } from "./object-edits/textShows";
+import { keepTextAdvance, plainShow, refuseClippingText } from "./object-edits/textShows";
 import { findTextOrPicture, type PageState, takePageState, writePageState } from "./page-objects/pageState";
 
 export type OrderStep = "front" | "back" | "forward" | "backward";
@@ -142,11 +142,11 @@ function standaloneObjectOps({ ops }: Pick<PageState, "ops">, item: PlacedText |
   const { state, stroke, lineWidth, tm } = item;
   return [
     ...place,
+    ...(state.fontChoice ? [state.fontChoice] : []),
     ...colourOps(item),
     ...colourOps(stroke).map(({ op, args }) => exactOperation(op.toUpperCase(), ...args)),
     exactOperation("w", lineWidth),
     { op: "BT", args: [] },
-    fontOperation(state.fontName, state.size),
     exactOperation("Tc", state.charSpacing),
     exactOperation("Tw", state.wordSpacing),
     exactOperation("Tz", state.scale * 100),

@@ -1,7 +1,8 @@
 import { rectFromCoords } from "@quorvel/core/geometry/rect";
-import { PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { type PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
 import { testStream } from "../../pages/testPdfs";
+import { deletePageObjects, movePageObjects } from "../objects/object-edits/changeObjects";
 import { listPageObjects } from "../objects/page-objects/listPageObjects";
 import { takePageState } from "../objects/page-objects/pageState";
 import { shownOn, testDrawing } from "../objects/testDrawings";
@@ -46,6 +47,22 @@ test("a picture is replaced in its box, and goes with its mask when nothing need
   ]);
   resizePicture(twice, 0, listPageObjects(twice, 0)[1].id, BOX);
   expect(boxes(twice)[1]).toEqual([10, 20, 50, 40]);
+});
+
+test("the box under a stencil goes along with it", async () => {
+  const content = "0 g 10 10 20 20 re f 1 g q 20.3 0 0 20 9.9 10 cm /Im Do Q 5 5 1 1 re f";
+  const stencil = { 5: image("x", "/ImageMask true") };
+  const open = () => testDrawing(content, "/XObject << /Im 5 0 R >>", stencil);
+  const ground = (document: PDFDocument) => takePageState(document, 0).items.find(({ kind }) => kind === "path");
+  const [moved, resized, replaced, deleted] = await Promise.all([open(), open(), open(), open()]);
+  const [{ id }] = listPageObjects(moved, 0);
+  movePageObjects(moved, 0, [id], { x: 30, y: 0 });
+  expect(ground(moved)).toMatchObject({ bounds: { x1: 40, x2: 60 } });
+  resizePicture(resized, 0, id, rectFromCoords(9.9, 10, 50.5, 30));
+  expect(ground(resized)).toMatchObject({ bounds: { x1: expect.closeTo(10.1, 3), x2: expect.closeTo(50.1, 3) } });
+  await replacePicture(replaced, 0, id, DOT);
+  deletePageObjects(deleted, 0, [id]);
+  for (const document of [replaced, deleted]) expect(ground(document)).toMatchObject({ bounds: { x1: 5, x2: 6 } });
 });
 
 test("a picture that is put back stands as it stood, stretched, turned and mirrored", async () => {

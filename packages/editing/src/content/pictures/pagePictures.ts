@@ -19,7 +19,9 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { filtersOf } from "../../pages/content/streams/storedStreams";
 import { drawOver, embedPicture, type PictureFile } from "../../pages/output/pageDrawing";
-import { pageChange, RESTORE, SAVE, withReplacements } from "../objects/object-edits/objectEdit";
+import { pageChange, RESTORE, type Replacements, SAVE, withReplacements } from "../objects/object-edits/objectEdit";
+import { editPath } from "../objects/object-edits/pathEdits";
+import { stencilGround } from "../objects/object-edits/stencilGround";
 import { findObject, type PageState, takePageState, writePageState } from "../objects/page-objects/pageState";
 import { matrixOperation } from "../stream/exactOperations";
 import type { ContentItem } from "../stream/interpreter";
@@ -119,7 +121,10 @@ export async function replacePicture(
   // A JPEG file has no transparency of its own: one of the same shape keeps that of the picture.
   if (picture.type === "jpg" && hasSameShape(before, now)) keepMask(document, old.stream, image.ref);
   const matrix = [way, fitted, fromUpright].reduce(multiplyMatrices);
-  const ops = withReplacements(state.ops, new Map([[old.index, imageOps(matrix, name)]]));
+  const edits: Replacements = new Map([[old.index, imageOps(matrix, name)]]);
+  const ground = stencilGround(state, old.index);
+  if (ground) editPath(state, ground.index, { kind: "delete" }, edits);
+  const ops = withReplacements(state.ops, edits);
   writePageState(state, ops);
   dropPictureName(document, state, old.name, ops);
   return transformRect(multiplyMatrices(matrix, old.ctm), rectFromCoords(0, 0, 1, 1));
@@ -208,7 +213,10 @@ export function resizePicture(document: PDFDocument, index: PageIndex, id: strin
   const up = rectHeight(rect) / Math.max(1e-9, rectHeight(bounds));
   const stretch: Matrix = [across, 0, 0, up, rect.x1 - bounds.x1 * across, rect.y1 - bounds.y1 * up];
   const resized = [SAVE, pageChange(ctm, stretch), state.ops[at], RESTORE];
-  writePageState(state, withReplacements(state.ops, new Map([[at, resized]])));
+  const edits: Replacements = new Map([[at, resized]]);
+  const ground = stencilGround(state, at);
+  if (ground) editPath(state, ground.index, { kind: "change", change: stretch }, edits);
+  writePageState(state, withReplacements(state.ops, edits));
 }
 
 /** A picture's own file where it has one that other programs show in the same colours, else its pixels. */

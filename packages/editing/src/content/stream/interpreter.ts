@@ -2,7 +2,7 @@ import { nameEntry, numberEntry, numbersEntry } from "@quorvel/annotations/pdf/p
 import type { Matrix, Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
 import { IDENTITY_MATRIX, multiplyMatrices, transformPoint, translationMatrix } from "@quorvel/core/geometry/matrix";
 import { rectFromPoints } from "@quorvel/core/geometry/rect";
-import { PDFName, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { PDFArray, PDFDict, PDFName, PDFNumber, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { matrixEntry } from "../../pages/content/pictures/appearancePlacement";
 import { FALLBACK_FONT } from "../fonts/font-metrics/fallbackFont";
 import type { FontInfo } from "../fonts/font-metrics/fontInfo";
@@ -16,12 +16,16 @@ import {
   type NameOperand,
   type Operand,
 } from "./operations/contentOp";
+import { lookupEntry } from "./streamData";
 
 /** Replaced as a whole when something changes, so that items keep the one they were drawn with. */
 export interface TextState {
   readonly font: FontInfo;
-  /** The font's name among the resources. */
+  readonly fontDict?: PDFDict;
+  /** The font's name among the resources; empty where a graphics state chose it. */
   readonly fontName: string;
+  /** The operation that chose the font: it does so again elsewhere in the same content. */
+  readonly fontChoice?: ContentOp;
   readonly size: number;
   readonly charSpacing: number;
   readonly wordSpacing: number;
@@ -123,6 +127,8 @@ export interface PlacedForm {
   readonly ctm: Matrix;
   /** Infinite for a form without a box. */
   readonly bounds: Rect;
+  /** What it is drawn with, unless it sets its own. */
+  readonly state: GraphicsState;
 }
 
 export interface PlacedShading {
@@ -136,6 +142,8 @@ export type ContentItem = PlacedPath | PlacedText | PlacedImage | PlacedForm | P
 export interface InterpretOptions {
   /** The matrix that the content starts with. */
   readonly ctm?: Matrix;
+  /** For a form, what was set where it is drawn: its texts can do without a font of their own. */
+  readonly inherited?: GraphicsState;
   /** The time (as `Date.now` counts it) at which reading stops with what it has. */
   readonly deadline?: number;
 }
@@ -178,9 +186,9 @@ const VERTICAL_DESCENT = -0.12;
 export function interpretContent(
   ops: readonly ContentOp[],
   scope: ResourceScope,
-  { ctm = IDENTITY_MATRIX, deadline }: InterpretOptions = {},
+  { ctm = IDENTITY_MATRIX, inherited, deadline }: InterpretOptions = {},
 ): ContentItem[] {
-  const interpreter = new ContentInterpreter(scope, ctm);
+  const interpreter = new ContentInterpreter(scope, ctm, inherited);
   for (const [index, op] of ops.entries()) {
     const isLook = deadline !== undefined && index % OPS_PER_LOOK === OPS_PER_LOOK - 1;
     if (isLook && Date.now() > deadline) break;
@@ -210,8 +218,9 @@ export class ContentInterpreter {
   constructor(
     private readonly scope: ResourceScope,
     ctm: Matrix = IDENTITY_MATRIX,
+    inherited: Omit<GraphicsState, "ctm"> = { lineWidth: 1, stroke: BLACK, text: START_TEXT, ...BLACK },
   ) {
-    this.#state = { ctm, lineWidth: 1, stroke: BLACK, text: START_TEXT, ...BLACK };
+    this.#state = { ...inherited, ctm };
   }
 
   run(operation: ContentOp, index: number): void {
@@ -235,6 +244,8 @@ export class ContentInterpreter {
         const look = this.scope.extGState(nameOf(args[0]) ?? "");
         const lineWidth = look && numberEntry(look, "LW");
         if (typeof lineWidth === "number") this.#set({ lineWidth });
+        const font = look && lookupEntry(look, "Font");
+        if (font instanceof PDFArray) this.#setText({ ...this.#namelessFont(font), fontChoice: operation });
         break;
       }
       case "g":
@@ -298,7 +309,9 @@ export class ContentInterpreter {
         break;
       case "Tf": {
         const fontName = nameOf(args[0]) ?? "";
-        this.#setText({ fontName, font: this.scope.font(fontName), size: number(1) });
+        const fontDict = this.scope.fontDict(fontName);
+        const font = this.scope.fonts.get(fontDict);
+        this.#setText({ fontName, fontDict, font, size: number(1), fontChoice: operation });
         break;
       }
       case "Tc":
@@ -368,6 +381,13 @@ export class ContentInterpreter {
 
   #setText(change: Partial<TextState>): void {
     this.#set({ text: { ...this.#state.text, ...change } });
+  }
+
+  /** A state names its font itself, and not among the resources. */
+  #namelessFont(entry: PDFArray): Partial<TextState> {
+    const [font, size] = [entry.lookup(0), entry.lookup(1)];
+    if (!(font instanceof PDFDict && size instanceof PDFNumber)) return {};
+    return { fontName: "", fontDict: font, font: this.scope.fonts.get(font), size: size.asNumber() };
   }
 
   #add(index: number, segment: Exclude<PathSegment, { op: "Z" }>): void {
@@ -453,7 +473,7 @@ export class ContentInterpreter {
     const ctm = multiplyMatrices(matrixEntry(stream.dict), this.#state.ctm);
     const box = numbersEntry(stream.dict, "BBox", 4);
     const bounds = box?.length === 4 ? rectFromPoints(cornersThrough(ctm, box)) : EVERYWHERE;
-    this.items.push({ kind: "form", index, name, stream, ctm, bounds });
+    this.items.push({ kind: "form", index, name, stream, ctm, bounds, state: this.#state });
   }
 
   #addImage(index: number, name: string | null, stream: PDFStream | null): void {

@@ -143,7 +143,9 @@ class LineFlow {
       if (row.length === 0 && passage.end !== null) continue;
       const { behind } = this.shape.lines[end ?? this.shape.lines.length - 1];
       const isWhole = rest.length === 0 && (end !== null || left.length === 0);
-      rows.push({ letters: isWhole ? [...row, ...behind] : row, line: place, isChanged: true, goesOn: goesOn() });
+      // What drew them before words of the next line came would reach over these, and readers would part the line.
+      const isBehindOwn = isWhole && (row.length === 0 || row.at(-1)!.source === behind[0]?.source);
+      rows.push({ letters: isBehindOwn ? [...row, ...behind] : row, line: place, isChanged: true, goesOn: goesOn() });
     }
     return rows;
   }

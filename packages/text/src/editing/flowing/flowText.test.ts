@@ -31,10 +31,28 @@ test.each([
   expect(blocksOn(document)[0].lines).toEqual(lines);
 });
 
+test("a line that took words of the next one is still one line where lines end in blanks", async () => {
+  const document = await drawn([10, "the hot and the "], [10, "cold water pipes "], [10, "are lagged"]);
+  change(document, "hot and ", "");
+  expect(blocksOn(document)[0].lines).toEqual(["the the cold", "water pipes are", "lagged"]);
+});
+
 test("a letter typed between two blanks is there", async () => {
   const document = await drawn([10, "cold  water"]);
   change(document, "  ", " a ");
   expect(blocksOn(document)[0].text).toBe("cold a water");
+});
+
+test("a text that outgrows the box that cuts it off is drawn behind that", async () => {
+  const boxed = "q 10 48 20 12 re W n 1 0 0 rg BT /F 10 Tf 10 50 Td (Re) Tj (v) Tj ET Q";
+  const document = await testDrawing(`${boxed} 0 0 1 rg`);
+  change(document, "Rev", "Rex");
+  expect(contentOf(document)).toBe(boxed.replace("(v)", "<78>").concat(" 0 0 1 rg"));
+  change(document, "Rex", "Revision B");
+  const [inside, behind] = contentOf(document).split("ET Q");
+  expect(inside).toMatch(/\(Re\) Tj \[-600\] TJ $/); // the pen goes on
+  expect(behind).toContain("1 0 0 rg");
+  expect(blocksOn(document).map(({ text, bounds }) => [text, bounds.x1])).toEqual([["Revision B", 10]]);
 });
 
 test("texts that stay are written as they were, within their marks and with their gaps", async () => {

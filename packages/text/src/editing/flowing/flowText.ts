@@ -1,6 +1,7 @@
 /** Changes letters of a paragraph in their place. Whatever needn't move stays as another program has set it. */
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { rectFromCoords, rectsEqual, rectUnionAll, transformRect } from "@quorvel/core/geometry/rect";
+import { drawBehindFrame, outgrownFrames } from "@quorvel/editing/content/objects/object-edits/frames";
 import { type Replacements, withReplacements } from "@quorvel/editing/content/objects/object-edits/objectEdit";
 import { editPath } from "@quorvel/editing/content/objects/object-edits/pathEdits";
 import {
@@ -10,8 +11,9 @@ import {
   writePageState,
 } from "@quorvel/editing/content/objects/page-objects/pageState";
 import { marksAround, withoutTexts } from "@quorvel/editing/content/redaction/page-redaction/markedTexts";
-import type { PlacedPath } from "@quorvel/editing/content/stream/interpreter";
+import type { PlacedPath, PlacedText } from "@quorvel/editing/content/stream/interpreter";
 import { checkContentIsWhole, editablePageResources } from "@quorvel/editing/content/stream/streamData";
+import { pageInfoAt } from "@quorvel/editing/pages/sequence/pageGeometry";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { PageFonts } from "../paragraphs/pageFonts";
 import { hasRightToLeftChars } from "../right-to-left/editDirection";
@@ -25,7 +27,7 @@ import { replaceLinks } from "../textWriter/uriLinks";
 import { type FlowedLine, flowLines } from "./flowLines";
 import { isBlank, type LetterSource, type ParagraphLetters, paragraphLetters, shownLetters } from "./paragraphLetters";
 import { type OtherFace, typedPassages } from "./typedText";
-import { showLetters, type WrittenLetter } from "./writeLetters";
+import { showLetters, showLettersFromLineStart, type WrittenLetter } from "./writeLetters";
 
 /** A paragraph with another text. Nothing is written yet. */
 export interface FlowedText {
@@ -89,10 +91,23 @@ export function writeFlowed(document: PDFDocument, texts: readonly FlowedText[])
     if (made.length === 0) made.push(new PageFonts(document, editablePageResources(page)));
     return made[0];
   };
+  const { cropBox: sheet } = pageInfoAt(page, texts[0].block.page);
   for (const { read, letters } of texts) {
-    for (const [source, written] of letters) {
-      if (!isChanged(read, source, written)) continue;
-      edits.set(source.item.index, showLetters(source, written, { ops, frame: read.frame, fonts }));
+    const changed = [...letters].filter(([source, written]) => isChanged(read, source, written));
+    const seen = changed.filter(([, written]) => written.some(({ letter }) => !isBlank(letter)));
+    const places = seen.map(([source, written]): [PlacedText, Rect] => {
+      return [source.item, boundsOf(read, new Map([[source, written]]))];
+    });
+    // Many programs cut each text off at its own box.
+    const outgrown = outgrownFrames(state, new Map(places), sheet);
+    const drawing = { ops, frame: read.frame, fonts };
+    for (const [source, written] of changed) {
+      const { item } = source;
+      const frame = outgrown.get(item);
+      edits.set(item.index, showLetters(source, frame ? [] : written, drawing));
+      if (!frame) continue;
+      const shows = showLettersFromLineStart(source, written, drawing);
+      drawBehindFrame(state, item, { frame, by: { x: 0, y: 0 }, shows }, edits);
     }
   }
   // What marks say in words would be the old text.

@@ -101,7 +101,7 @@ export function paragraphLetters(state: PageState, block: TextBlock): ParagraphL
     const item = items.get(run.run)!;
     const { tm, ctm, state: text } = item;
     const [a, b] = multiplyMatrices(tm, ctm);
-    const dict = state.scope.fontDict(text.fontName);
+    const dict = text.fontDict;
     const heights = item.glyphs[0].quad.map((corner) => transformPoint(frame.toFrame, corner).y);
     return {
       item,

@@ -7,7 +7,7 @@ import { transformPoint, transformVector } from "@quorvel/core/geometry/matrix";
 import { roundTo } from "@quorvel/core/geometry/numbers";
 import { addPoints } from "@quorvel/core/geometry/point";
 import { invertIfRegular } from "@quorvel/editing/content/geometry/pathCutting";
-import { fontOperation, keepTextAdvance } from "@quorvel/editing/content/objects/object-edits/textShows";
+import { keepTextAdvance } from "@quorvel/editing/content/objects/object-edits/textShows";
 import { linesBefore, shownParts } from "@quorvel/editing/content/redaction/page-redaction/textRewriting";
 import {
   type ContentOp,
@@ -50,6 +50,17 @@ export function showLetters(source: LetterSource, letters: readonly WrittenLette
   return [...linesBefore(operation), ...shows.finish()];
 }
 
+/** As `showLetters`, for drawing them elsewhere in the content, from the start of their line. */
+export function showLettersFromLineStart(
+  source: LetterSource,
+  letters: readonly WrittenLetter[],
+  drawing: Drawing,
+): ContentOp[] {
+  const shows = new Shows(source, drawing, lineStart(source, drawing.frame));
+  for (const written of letters) shows.show(written);
+  return shows.finish();
+}
+
 class Shows {
   readonly #operations: ContentOp[] = [];
   readonly #parts: readonly Operand[];
@@ -62,9 +73,10 @@ class Shows {
   constructor(
     private readonly source: LetterSource,
     private readonly drawing: Drawing,
+    pen = source.left,
   ) {
     this.#parts = shownParts(drawing.ops[source.item.index]);
-    this.#pen = source.left;
+    this.#pen = pen;
   }
 
   show({ letter, left, rise }: WrittenLetter): void {
@@ -117,7 +129,7 @@ class Shows {
     const fonts = this.drawing.fonts();
     const size = otherFaceSize(this.source);
     const shown = `${fonts.select(use, size)} ${fonts.show(use, text, size)}`;
-    this.#operations.push(...parseContentStream(contentBytes(shown)), fontOperation(state.fontName, state.size));
+    this.#operations.push(...parseContentStream(contentBytes(shown)), ...(state.fontChoice ? [state.fontChoice] : []));
   }
 
   #addBytes(bytes: Uint8Array): void {
@@ -142,6 +154,10 @@ class Shows {
 }
 
 const alongLine = ({ toFrame }: Frame, point: Point) => transformPoint(toFrame, point).x;
+
+function lineStart({ item: { tlm, ctm } }: LetterSource, frame: Frame): number {
+  return alongLine(frame, transformPoint(ctm, { x: tlm[4], y: tlm[5] }));
+}
 
 const stepOperation = ({ x, y }: Point): ContentOp => ({ op: "Td", args: [x, y] });
 

@@ -1,5 +1,5 @@
 import type { Rect } from "@quorvel/core/geometry/geometry";
-import { inflateRect, rectContainsRect, rectsIntersect } from "@quorvel/core/geometry/rect";
+import { inflateRect, rectsIntersect } from "@quorvel/core/geometry/rect";
 import { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics/resourceScope";
 import { pathTouchesRect } from "@quorvel/editing/content/geometry/pathHitTests";
 import { openPageObjects } from "@quorvel/editing/content/objects/page-objects/listPageObjects";
@@ -27,10 +27,12 @@ export interface BlockFit {
 
 /** Objects that touch don't cover one another. */
 const TOUCHING = 0.5;
-/** Boxes of the same letters differ by up to this share of their size, as their heights are told. */
-const LETTER_ROOM = 0.25;
+const NO_WALK = { paths: [], made: 0, opened: 0, unopened: 0, partial: false } as const;
 
-/** Looks whether an edited paragraph would cover what it doesn't cover yet. */
+/**
+ * Looks whether an edited paragraph would cover what it doesn't cover yet. Drawn lines are in the way of new lines of text
+ * alone: on a plan hardly a room's number or a dimension could get one more letter otherwise.
+ */
 export function checkTextBlockFit(document: PDFDocument, block: TextBlock, edit: BlockEdit): BlockFit {
   const { lines, bounds } = editedBox(document, block, edit);
   const was = block.lines.length;
@@ -42,15 +44,13 @@ export function checkTextBlockFit(document: PDFDocument, block: TextBlock, edit:
     return !own.has(object.id) && rectsIntersect(object.bounds, after) && !rectsIntersect(object.bounds, before);
   });
   const layer = { ops: opened.ops, items: opened.items, scope: new ResourceScope(document, pageResources(page)) };
-  const walk = walkPagePaths(page, block.page, layer, { region: after, annotations: false });
+  const walk = lines > was ? walkPagePaths(page, block.page, layer, { region: after, annotations: false }) : NO_WALK;
   const crossed = walk.paths.filter((path) => {
     return !own.has(path.id) && !path.clips && pathTouchesRect(path, after) && !pathTouchesRect(path, before);
   });
   const partial = walk.partial || walk.unopened > 0;
   const hits = [...covered, ...crossed].map(({ id }) => id);
-  const place = inflateRect(before, LETTER_ROOM * block.style.size);
-  // What stays within its old place covers nothing new, however much else the page has.
-  const fits = hits.length === 0 && (!partial || rectContainsRect(place, after));
+  const fits = hits.length === 0 && !partial;
   if (fits) opened.leave();
   return { fits, lines, was, bounds, hits, work: { paths: walk.made, forms: walk.opened, partial } };
 }

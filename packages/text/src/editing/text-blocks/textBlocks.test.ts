@@ -17,6 +17,11 @@ test.each([
     ["one two three four", "a b", "c d", "e f"],
     ["one two three four", "a b", "c d", "e f"],
   ],
+  [
+    "notes of two lines",
+    ["Check all the doors", "on site.", "Paint all the doors", "twice.", "Order all the doors", "in time."],
+    ["Check all the doors on site.", "Paint all the doors twice.", "Order all the doors in time."],
+  ],
 ])("%s", async (_, lines, blocks) => {
   const content = lines.map((line, index) => {
     const text = line.trimStart();
@@ -39,6 +44,11 @@ test.each([
     "text turned upwards",
     "BT /F 10 Tf 0 1 -1 0 50 10 Tm (one) Tj ET BT /F 10 Tf 0 1 -1 0 62 10 Tm (two 2) Tj ET",
     ["one two 2"],
+  ],
+  [
+    "lines indented by blanks and by their place",
+    testText(10, 50, "2. one two three") + testText(10, 38, "    four five") + testText(34, 26, "six"),
+    ["2. one two three four five six"],
   ],
   ["text that pictures show through", "BT 7 Tr /F 10 Tf 10 50 Td (one) Tj ET", []],
 ])("%s", async (_, content, blocks) => expect(await textsOn(content)).toEqual(blocks));
@@ -70,6 +80,19 @@ test("the rows of a table stay apart, and a text that goes on in its cell doesn'
     "Steel sheet, painted twice",
   ]);
   expect(shown).toHaveLength(9);
+});
+
+test("the fields of a title block stay apart, and one that has two lines doesn't", async () => {
+  const field = (y: number, label: string, value: string) => testText(10, y, label) + testText(90, y, value);
+  const fields = field(90, "Drawn", "A. Berger") + field(76, "Date", "04/12/2026") + field(62, "Scale", "As indicated");
+  expect(await textsOn(fields + testText(90, 48, "in the views"))).toEqual([
+    "Drawn",
+    "A. Berger",
+    "Date",
+    "04/12/2026",
+    "Scale",
+    "As indicated in the views",
+  ]);
 });
 
 test("a paragraph doesn't flow through words of another colour", async () => {
@@ -124,11 +147,18 @@ test.each([
 });
 
 test("on a page with too much to look at, only what grows has no room", async () => {
-  const content = `${testText(10, 90, "one two")}${"/X Do ".repeat(300)}`;
+  const content = `${testText(10, 90, "one two")}${testText(10, 78, "three")}${"/X Do ".repeat(300)}`;
   const document = await testDrawing(content, "/XObject << /X 5 0 R >>", { 5: testForm("0 0 m 9 9 l S") });
   const [block] = blocksOn(document);
   const fits = (text: string) => checkTextBlockFit(document, block, { text }).fits;
-  expect([fits("one"), fits("one two three")]).toEqual([true, false]);
+  expect([fits("one two four"), fits("one two three four")]).toEqual([true, false]);
+});
+
+test("a label may get longer across a drawn line, not across another text", async () => {
+  const document = await testDrawing(`${testText(10, 50, "1507")}40 0 m 40 100 l S ${testText(70, 50, "Hall")}`);
+  const [block] = blocksOn(document);
+  const fits = (text: string) => checkTextBlockFit(document, block, { text }).fits;
+  expect([fits("1507 A"), fits("1507 and 1508")]).toEqual([true, false]);
 });
 
 test("an empty page has no blocks", async () => expect(blocksOn(await testLines())).toEqual([]));

@@ -20,6 +20,8 @@ export interface TextBlockLine {
   readonly isCell: boolean;
   /** The columns that have text beside it, its own too. Empty outside of tables. */
   readonly columns: ReadonlySet<number>;
+  /** A short text in a column before it tells what it is, as in the fields of a title block. */
+  readonly isLabelled: boolean;
   /** Other text goes on beside it, such as a word in another colour: its paragraph can't flow through that. */
   readonly isInterrupted: boolean;
 }
@@ -41,6 +43,8 @@ const CELL_EDGE = 0.3;
 const LEAST_CELLS = 3;
 /** In font sizes: longer lines may be notes in columns. */
 const LONGEST_CELL = 20;
+/** In font sizes. */
+const LONGEST_LABEL = 6;
 const BESIDE = 1.2;
 
 export function isSameTextSize(
@@ -152,6 +156,7 @@ function closedLine(unordered: readonly FramedRun[]): TextBlockLine {
     bold: parseFontName(main.run.baseFont).bold,
     isCell: false,
     columns: new Set(),
+    isLabelled: false,
     isInterrupted: false,
   };
 }
@@ -160,6 +165,7 @@ function closedLine(unordered: readonly FramedRun[]): TextBlockLine {
 function withNeighbours(lines: readonly TextBlockLine[]): TextBlockLine[] {
   const interrupted = new Set<TextBlockLine>();
   const candidates: { readonly line: TextBlockLine; readonly row: number }[] = [];
+  const labels = new Map<TextBlockLine, TextBlockLine>();
   let [start, row] = [0, 0];
   while (start < lines.length) {
     let end = start + 1;
@@ -170,6 +176,8 @@ function withNeighbours(lines: readonly TextBlockLine[]): TextBlockLine[] {
       const after = (inRow[index + 1]?.left ?? Number.POSITIVE_INFINITY) - line.right;
       if (Math.min(before, after) < BESIDE * line.size) interrupted.add(line);
       if (inRow.length > 1 && Math.min(before, after) >= CELL_ROOM * line.size) candidates.push({ line, row });
+      const label = inRow[index - 1];
+      if (label && label.right - label.left <= LONGEST_LABEL * label.size) labels.set(line, label);
     });
     start = end;
     row++;
@@ -196,6 +204,7 @@ function withNeighbours(lines: readonly TextBlockLine[]): TextBlockLine[] {
     ...line,
     isCell: cells.has(line),
     columns: columns.get(line) ?? line.columns,
+    isLabelled: columns.has(line) && columns.has(labels.get(line)!),
     isInterrupted: interrupted.has(line),
   }));
 }

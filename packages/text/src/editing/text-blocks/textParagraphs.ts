@@ -77,6 +77,7 @@ function nextLine(
 
 /** Whether two cells belong to rows of a table. A text that goes on in its cell has few others beside it. */
 function isNextRow(upper: TextBlockLine, lower: TextBlockLine): boolean {
+  if (upper.isLabelled && lower.isLabelled) return true;
   return [...upper.columns].filter((column) => lower.columns.has(column)).length >= LEAST_SHARED_COLUMNS;
 }
 
@@ -84,11 +85,18 @@ function isAligned(upper: TextBlockLine, lower: TextBlockLine, frame: Frame): bo
   const room = SAME_EDGE * upper.size;
   const edges = [
     lower.left - upper.left,
+    inkLeft(lower, frame) - inkLeft(upper, frame),
     lower.inkRight - upper.inkRight,
     (lower.left + lower.inkRight - upper.left - upper.inkRight) / 2,
     lower.left - (itemLeft(upper, frame) ?? upper.left),
   ];
   return edges.some((distance) => Math.abs(distance) <= room);
+}
+
+/** Some programs indent lines by blanks, and others of the same paragraph by their place. */
+function inkLeft({ runs: [{ text, glyphs, left }] }: TextBlockLine, { toFrame }: Frame): number {
+  const first = /^\s/.test(text) && glyphs.find(({ unicode }) => unicode !== null && unicode.trim() !== "");
+  return first ? transformPoint(toFrame, first.quad[0]).x : left;
 }
 
 /** Where the text of a list item begins behind its marker: the lines that follow hang under it. */
@@ -134,13 +142,22 @@ function splitGroup(lines: readonly TextBlockLine[], rules: readonly Rect[]): Te
     const word = next.split(/\s/, 1)[0].length * character;
     return right - line.inkRight > word + 1.5 * character + 0.25 * size;
   });
+  const ends = endsEarly.map((_, index) => endsSentence(texts[index], texts[index + 1]));
   const breaks = endsEarly.filter(Boolean).length;
   if (lines.length >= 4 && lines.every(({ isCell }) => isCell)) {
     const pieces = splitAt(lines, (index) => endsEarly[index - 1]);
     if (pieces.length > 1 && pieces.filter((piece) => piece.length > 1).length > 1) return pieces;
   }
-  if (breaks >= 2 && breaks >= 0.4 * endsEarly.length) return everyLine();
-  return splitAt(lines, (index) => endsEarly[index - 1] && endsSentence(texts[index - 1], texts[index]));
+  if (breaks >= 2 && breaks >= 0.4 * endsEarly.length && !areShortNotes(endsEarly, ends)) return everyLine();
+  return splitAt(lines, (index) => endsEarly[index - 1] && ends[index - 1]);
+}
+
+/** Whether lines end early because whole notes of few lines end there, unlike in a list of names. */
+function areShortNotes(endsEarly: readonly boolean[], ends: readonly boolean[]): boolean {
+  const breaks = endsEarly.filter(Boolean).length;
+  const withinNotes = ends.filter((isEnd, index) => !isEnd && !endsEarly[index]).length;
+  const unexplained = ends.filter((isEnd, index) => !isEnd && endsEarly[index]).length;
+  return withinNotes >= Math.max(2, breaks) && unexplained <= 0.2 * withinNotes;
 }
 
 /** Paragraphs are often told apart only by the room between them. */

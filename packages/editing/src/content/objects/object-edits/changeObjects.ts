@@ -2,6 +2,7 @@ import type { Colour, Point } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { pageInfoAt } from "../../../pages/sequence/pageGeometry";
+import { marksAround, withoutTexts } from "../../redaction/page-redaction/markedTexts";
 import type { PlacedImage, PlacedText } from "../../stream/interpreter";
 import type { ContentOp } from "../../stream/operations/contentOp";
 import { checkContentIsWhole } from "../../stream/streamData";
@@ -18,6 +19,7 @@ import {
   withReplacements,
 } from "./objectEdit";
 import { editPath } from "./pathEdits";
+import { withStencilGrounds } from "./stencilGround";
 import { isolateTextShow, keepTextAdvance } from "./textShows";
 
 /** Gives the page's new operations. */
@@ -31,7 +33,7 @@ export function deletePageObjects(
 
 /** As `deletePageObjects`, on a page that was read already. */
 export function removeObjects(state: PageState, ids: readonly string[]): readonly ContentOp[] {
-  return editObjects(state, ids, { kind: "delete" }, (operation, item) =>
+  return editObjects(state, withStencilGrounds(state, ids), { kind: "delete" }, (operation, item) =>
     item.kind === "text" ? keepTextAdvance(operation, item) : [],
   );
 }
@@ -40,8 +42,9 @@ export function removeObjects(state: PageState, ids: readonly string[]): readonl
  * Shifts texts, pictures and paths. What would leave a frame that cuts it off is drawn behind that. Of what stands in forms only
  * paths can be moved, and only within their form.
  */
-export function movePageObjects(document: PDFDocument, index: PageIndex, ids: readonly string[], by: Point): void {
+export function movePageObjects(document: PDFDocument, index: PageIndex, named: readonly string[], by: Point): void {
   const state = takePageState(document, index);
+  const ids = withStencilGrounds(state, named);
   const { cropBox: sheet } = pageInfoAt(state.page, index);
   const objects = new Map(ids.map((id) => [id, ownObject(state, id)]));
   const leaving = leftFrames(
@@ -108,6 +111,12 @@ function editObjects(
     if (isInnerId(id)) continue;
     const item = findTextOrPicture(state, id);
     edits.set(item.index, replace(state.ops[item.index], item));
+  }
+  if (edit.kind === "delete") {
+    // What marks say in words would still tell of it.
+    for (const mark of marksAround(state.ops, (index) => edits.has(index))) {
+      edits.set(mark, [withoutTexts(state.ops[mark], state.scope).operation]);
+    }
   }
   const inner = ids.filter(isInnerId);
   const innerEdits = inner.length > 0 ? editPageContent(state, inner, edit) : [];

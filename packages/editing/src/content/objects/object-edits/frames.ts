@@ -43,27 +43,50 @@ export interface PageMove {
   readonly sheet: Rect;
 }
 
-/** Whether a frame would cut off more of an object after a move. What lies beside the sheet isn't seen anyway. */
+/** Whether a frame would cut off more of an object after a move. */
 export function leavesFrame(object: Rect, { by, sheet }: PageMove, frame: Rect): boolean {
+  return isCutOffMore(object, moveRect(object, by.x, by.y), { sheet, frame });
+}
+
+/** What lies beside the sheet isn't seen anyway. */
+function isCutOffMore(before: Rect, after: Rect, { sheet, frame }: { readonly sheet: Rect; readonly frame: Rect }) {
   const seen = (box: Rect) => {
     const isFlat = rectWidth(box) < LINE_ROOM || rectHeight(box) < LINE_ROOM;
     const area = rectIntersection(isFlat ? inflateRect(box, LINE_ROOM) : box, sheet);
     const inside = area && rectIntersection(area, frame);
     return area === null ? 1 : inside && rectArea(area) > 0 ? rectArea(inside) / rectArea(area) : 0;
   };
-  return seen(moveRect(object, by.x, by.y)) < seen(object) - UNSEEN_SHARE;
+  return seen(after) < seen(before) - UNSEEN_SHARE;
 }
 
 /** The frames that objects of the content would leave, the outermost of each. Those that stay in theirs are left out. */
-export function leftFrames(layer: ContentLayer, objects: readonly Framed[], move: PageMove): Map<Framed, Frame> {
-  const around = framesAround(layer, new Set(objects.map(({ index }) => index)));
-  const left = new Map<Framed, Frame>();
-  for (const object of objects) {
-    const bounds = object.kind === "text" ? rectFromPoints(object.glyphs.flatMap(({ quad }) => quad)) : object.bounds;
-    const frame = around.get(object.index)?.find((frame) => leavesFrame(bounds, move, frame.bounds));
+export function leftFrames(
+  layer: ContentLayer,
+  objects: readonly Framed[],
+  { by, sheet }: PageMove,
+): Map<Framed, Frame> {
+  return outgrownFrames(layer, new Map(objects.map((item) => [item, moveRect(boundsOf(item), by.x, by.y)])), sheet);
+}
+
+/** As `leftFrames`, for objects that get other bounds. */
+export function outgrownFrames<Item extends Framed>(
+  layer: ContentLayer,
+  objects: ReadonlyMap<Item, Rect>,
+  sheet: Rect,
+): Map<Item, Frame> {
+  const around = framesAround(layer, new Set(Array.from(objects.keys(), ({ index }) => index)));
+  const left = new Map<Item, Frame>();
+  for (const [object, after] of objects) {
+    const before = boundsOf(object);
+    const frames = around.get(object.index);
+    const frame = frames?.find(({ bounds }) => isCutOffMore(before, after, { sheet, frame: bounds }));
     if (frame) left.set(object, frame);
   }
   return left;
+}
+
+function boundsOf(object: Framed): Rect {
+  return object.kind === "text" ? rectFromPoints(object.glyphs.flatMap(({ quad }) => quad)) : object.bounds;
 }
 
 /** By the place of an operation what frames it draws in, the outermost first. */
@@ -86,11 +109,18 @@ export function framesAround({ ops, items }: ContentLayer, places: ReadonlySet<n
   return around;
 }
 
+interface PlaceBehindFrame {
+  readonly frame: Frame;
+  readonly by: Point;
+  /** For a text that is changed: what draws it from the start of its line. */
+  readonly shows?: readonly ContentOp[];
+}
+
 /** Notes that an object is drawn behind the end of a frame, moved. What draws it now is still to be taken away. */
 export function drawBehindFrame(
   { ops }: ContentLayer,
   item: Framed,
-  { frame: { start }, by }: { readonly frame: Frame; readonly by: Point },
+  { frame: { start }, by, shows }: PlaceBehindFrame,
   edits: Replacements,
 ): void {
   const end = start < 0 ? -1 : endOfState(ops, start);
@@ -99,7 +129,12 @@ export function drawBehindFrame(
   const { state, layers } = inForce(ops, start + 1, from);
   const drawing =
     item.kind === "text"
-      ? [{ op: "BT", args: [] }, matrixOperation("Tm", item.tm), plainShow(ops[item.index]), { op: "ET", args: [] }]
+      ? [
+          { op: "BT", args: [] },
+          matrixOperation("Tm", shows ? item.tlm : item.tm),
+          ...(shows ?? [plainShow(ops[item.index])]),
+          { op: "ET", args: [] },
+        ]
       : ops.slice(from, item.index + 1);
   const ends = layers.map((): ContentOp => ({ op: "EMC", args: [] }));
   const shown = [...layers, SAVE, ...state, pageMove(item.ctm, by), ...drawing, RESTORE, ...ends];

@@ -24,6 +24,14 @@ test.each(["t4", "t5", "t6", "t7", "t8", "t9"])("a text can go or move without t
   expect(shownOn(moved)).toEqual(before.with(index, moves(before[index])));
 });
 
+test("no mark says in words what was deleted", async () => {
+  const mark = (text: string) => `/Span << /MCID 0 /ActualText (${text}) >> BDC`;
+  const document = await testDrawing(`BT /F 10 Tf ${mark("ab")} (a) Tj (b) Tj EMC ${mark("c")} (c) Tj EMC ET`);
+  deletePageObjects(document, 0, ["t3"]);
+  expect(contentOf(document)).not.toContain("(ab)");
+  expect(contentOf(document)).toContain("/ActualText (c)");
+});
+
 test("paths and pictures go, move and change colour, while their clips stay", async () => {
   const content = "q 0 0 50 50 re W f Q 2 0 0 2 0 0 cm 1 1 m 2 2 l S 0.01417323 w 3 3 4 4 re f BI /W 1 ID x EI";
   const document = await testDrawing(content);

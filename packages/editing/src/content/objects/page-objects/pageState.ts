@@ -102,10 +102,24 @@ const itemsByIndex = new WeakMap<readonly ContentItem[], ReadonlyMap<number, Con
 
 /** What the operation at a place draws, if it is of the kind. */
 export function itemAt<Kind extends ContentItem["kind"]>(items: readonly ContentItem[], kind: Kind, index: number) {
+  const item = knownByIndex(items).get(index);
+  return item?.kind === kind ? (item as Extract<ContentItem, { kind: Kind }>) : null;
+}
+
+/** The last thing that is painted before an operation. */
+export function paintedBefore(items: readonly ContentItem[], index: number): ContentItem | null {
+  const known = knownByIndex(items);
+  for (let at = index - 1; at >= 0; at--) {
+    const item = known.get(at);
+    if (item && (item.kind !== "path" || item.paint !== "n")) return item;
+  }
+  return null;
+}
+
+function knownByIndex(items: readonly ContentItem[]): ReadonlyMap<number, ContentItem> {
   const known = itemsByIndex.get(items) ?? new Map(items.map((item) => [item.index, item]));
   itemsByIndex.set(items, known);
-  const item = known.get(index);
-  return item?.kind === kind ? (item as Extract<ContentItem, { kind: Kind }>) : null;
+  return known;
 }
 
 /** What an id of `listPageObjects` names. */

@@ -19,6 +19,7 @@ import type { ResourceScope } from "../../fonts/font-metrics/resourceScope";
 import {
   type ContentItem,
   FIRST_CLIPPING_MODE,
+  type GraphicsState,
   interpretContent,
   type PlacedForm,
   type PlacedText,
@@ -75,6 +76,8 @@ export interface DrawnContent {
   readonly scope: ResourceScope;
   /** What the content starts with. */
   readonly ctm: Matrix;
+  /** What else a form starts with. */
+  readonly inherited?: GraphicsState;
   readonly resources: OwnResources;
   readonly owner: PDFPageLeaf | PDFStream;
   /** What is being drawn around it: a form that draws itself has no end. */
@@ -95,8 +98,8 @@ const REPEATING_ENTRIES = ["Metadata", "PieceInfo", "OPI", "Ref", "AF", "PS"].ma
 
 /** The operations without what lies under the areas; null when nothing does. */
 export async function redactContent(context: RedactionContext, content: DrawnContent): Promise<ContentOp[] | null> {
-  const { ops, scope, ctm, owner } = content;
-  const items = interpretContent(ops, scope, { ctm });
+  const { ops, scope, ctm, inherited, owner } = content;
+  const items = interpretContent(ops, scope, { ctm, inherited });
   const edits: Edits = new Map();
   for (const item of items) await redactItem(context, content, item, edits);
   keepTextClips(ops, items, edits);
@@ -141,7 +144,7 @@ async function redactItem(
     }
     case "form": {
       if (!isFormTouched(context, scope, item)) return;
-      const copy = await redactedCopy(context, content, item.stream, item.ctm);
+      const copy = await redactedCopy(context, content, item.stream, item.ctm, item.state);
       if (copy === "unchanged") return;
       if (copy) context.tally.formsRewritten++;
       else context.tally.formsRemoved++;
@@ -161,7 +164,7 @@ function isFormTouched({ areas, reach }: RedactionContext, scope: ResourceScope,
 
 function removedGlyphs(context: RedactionContext, scope: ResourceScope, text: PlacedText): Set<number> {
   const removed = new Set<number>();
-  const font = scope.fontDict(text.state.fontName);
+  const font = text.state.fontDict;
   const isDrawn = font && nameEntry(font, "Subtype") === "Type3";
   for (const [index, glyph] of text.glyphs.entries()) {
     const { quad, unicode, code } = glyph;
@@ -226,6 +229,7 @@ async function redactedCopy(
   { scope, path }: Pick<DrawnContent, "scope" | "path">,
   stream: PDFStream,
   ctm: Matrix,
+  inherited?: GraphicsState,
 ): Promise<PDFRef | null | "unchanged"> {
   const { document, traces } = context;
   const bytes = path.includes(stream) || path.length >= MAX_DEPTH ? null : readStreamBytes(stream);
@@ -240,7 +244,7 @@ async function redactedCopy(
   const inner = scope.child(stream);
   const resources = new OwnResources(() => nearestResources(inner)?.clone() ?? document.context.obj({}));
   const ops = parseContentStream(bytes);
-  const drawn = { ops, scope: inner, ctm, resources, owner: stream, path: [...path, stream] };
+  const drawn = { ops, scope: inner, ctm, inherited, resources, owner: stream, path: [...path, stream] };
   const left = await redactContent(context, drawn);
   if (!left) return "unchanged";
   const copy = withContent(document, stream, serializeContent(left));

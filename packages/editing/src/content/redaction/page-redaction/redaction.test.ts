@@ -161,6 +161,18 @@ test.each<[string, string, string, Record<number, string>]>([
       21: testStream("1 0 d0 BT /F 1 Tf -14 -7 Td (SECRET) Tj ET"),
     },
   ],
+  [
+    "a form's text that is set in the font of the page around it",
+    "BT /F 10 Tf ET /X Do",
+    ">> /XObject << /X 20 0 R",
+    { 20: testStream("BT -9 10 Td (SECRET) Tj ET", "/Subtype /Form /BBox [-9 0 200 100]") },
+  ],
+  [
+    "a text whose font comes with a graphics state",
+    "/X gs BT -9 10 Td (SECRET) Tj ET",
+    ">> /ExtGState << /X << /Font [5 0 R 10] >>",
+    {},
+  ],
   ["a gradient of points", "/X sh", ">> /Shading << /X 20 0 R", { 20: testStream("SECRET", MESH) }],
   [
     "a gradient of samples",
@@ -214,6 +226,19 @@ test.each<[string, string, string, Record<number, string>]>([
   expect(saved).not.toContain("SECRET");
   expect(saved).toContain("stays");
   expect(saved).toContain("Courier");
+});
+
+test.each([
+  ["a graphics state", "/X gs BT 20 60 Td (kept) Tj ET"],
+  ["the page around a form", "/Form Do"],
+])("a font that %s chooses for other texts stays whole", async (_, kept) => {
+  const resources = "/Font << /F 5 0 R >> /ExtGState << /X << /Font [5 0 R 10] >> >> /XObject << /Form 6 0 R >>";
+  const content = testStream(`BT /F 10 Tf (gone) Tj ET ${kept}`);
+  const form = testStream("BT 20 60 Td (kept) Tj ET", "/Subtype /Form /BBox [0 0 200 100] /Resources << >>");
+  const page = testPage(`/Contents 4 0 R /Resources << ${resources} >>`);
+  const document = await loadPdf(testPdf({ 3: page, 4: content, 5: FONT, 6: form }));
+  await redactPage(document, 0, [{ rects: [rectFromCoords(0, 0, 200, 30)], fill: null }]);
+  expect(everything(document)).toContain("Courier");
 });
 
 test("a plain gradient is painted beside the areas only", async () => {

@@ -145,15 +145,16 @@ function emptyUnusedFonts(document: PDFDocument, removed: RedactionTraces["fonts
   for (const font of fontsAmong(shared).values()) unused.delete(font);
   const fonts = new FontCache(document);
   const { unread } = rewriteContent(document, (text, part) => {
-    if (unused.size === 0 || !/Tf\b/.test(text)) return null;
+    if (part.kind !== "page" && showsBeforeFont(text)) unused.clear(); // it is set in a font of whatever draws it
+    if (unused.size === 0 || !/(Tf|gs)\b/.test(text)) return null;
     const hasOwn =
       part.kind === "page" || (part.kind === "glyph" ? part.resources : dictEntry(part.stream.dict, "Resources"));
     if (!hasOwn) unused.clear(); // whatever draws it lends it fonts
-    const named = [...fontsAmong(part.resources ?? undefined)].filter(([, font]) => unused.has(font));
+    const named = chosenFonts(part.resources ?? undefined).filter(([, font]) => unused.has(font));
     if (!named.some(([key]) => text.includes(key.toString()) || key.toString().includes("#"))) return null;
     const scope = new ResourceScope(document, part.resources ?? undefined, fonts);
     for (const item of interpretContent(parseContentStream(contentBytes(text)), scope)) {
-      const font = item.kind === "text" && item.glyphs.length > 0 ? scope.fontDict(item.state.fontName) : undefined;
+      const font = item.kind === "text" && item.glyphs.length > 0 ? item.state.fontDict : undefined;
       if (font) unused.delete(font);
     }
     return null;
@@ -163,6 +164,11 @@ function emptyUnusedFonts(document: PDFDocument, removed: RedactionTraces["fonts
     for (const key of font.keys()) font.delete(key);
     for (const [key, value] of PLAIN_FONT) font.set(PDFName.of(key), PDFName.of(value));
   }
+}
+
+function showsBeforeFont(text: string): boolean {
+  const [show, font] = [/T[jJ]\b/, /Tf\b/].map((operator) => text.search(operator));
+  return show >= 0 && (font < 0 || show < font);
 }
 
 const PLAIN_FONT = [
@@ -177,6 +183,18 @@ function fontsAmong(resources: PDFObject | undefined): Map<PDFName, PDFDict> {
   return new Map(fonts.filter((entry): entry is readonly [PDFName, PDFDict] => entry[1] instanceof PDFDict));
 }
 
+/** The fonts that content can choose, by the name that it does so with: their own, or that of a graphics state. */
+function chosenFonts(resources: PDFDict | undefined): (readonly [PDFName, PDFDict])[] {
+  const states = lookupEntry(resources, "ExtGState");
+  const ofStates = (states instanceof PDFDict ? states.keys() : []).flatMap((key) => {
+    const state = (states as PDFDict).lookup(key);
+    const chosen = state instanceof PDFDict ? lookupEntry(state, "Font") : undefined;
+    const font = chosen instanceof PDFArray ? chosen.lookup(0) : undefined;
+    return font instanceof PDFDict ? [[key, font] as const] : [];
+  });
+  return [...fontsAmong(resources), ...ofStates];
+}
+
 /** A font's glyph can be a drawing: a signature, for instance. It goes when no text shows it any more. */
 function removeDrawnGlyphs(document: PDFDocument, removed: RedactionTraces["drawnGlyphs"]): void {
   if (removed.size === 0) return;
@@ -186,11 +204,9 @@ function removeDrawnGlyphs(document: PDFDocument, removed: RedactionTraces["draw
   const fonts = new FontCache(document);
   const { unread } = rewriteContent(document, (text, { resources }: ContentPart) => {
     const scope = new ResourceScope(document, resources ?? undefined, fonts);
-    const entries = lookupEntry(scope.dict, "Font");
-    const named = entries instanceof PDFDict ? entries.keys().map((key) => entries.lookup(key)) : [];
-    if (!named.some((font) => font instanceof PDFDict && drawings.has(glyphsOf(font)))) return null;
+    if (!chosenFonts(scope.dict).some(([, font]) => drawings.has(glyphsOf(font)))) return null;
     for (const item of interpretContent(parseContentStream(contentBytes(text)), scope)) {
-      const font = item.kind === "text" ? scope.fontDict(item.state.fontName) : undefined;
+      const font = item.kind === "text" ? item.state.fontDict : undefined;
       const glyphs = font && glyphsOf(font);
       if (item.kind !== "text" || !glyphs || !drawings.has(glyphs)) continue;
       const names = glyphNamesOf(document, font, null);

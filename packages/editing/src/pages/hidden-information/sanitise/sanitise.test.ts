@@ -1,6 +1,7 @@
 import { PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
+import { removeHiddenContent } from "../../../content/clean-up/hiddenContent";
 import { decodedStreamBytes, pageContentStreams } from "../../content/streams/storedStreams";
 import { contentText } from "../../content/streams/streamTokens";
 import { loadPdf } from "../../frame/loadAndSavePdf";
@@ -113,6 +114,32 @@ test("content is removed by its place with the function given, and what it left 
     unread: 1,
     partial: { pages: 1, judged: 5, left: 4 },
   });
+});
+
+test("no marks or tags repeat in words the texts that were taken out", async () => {
+  const show = (mark: string, text: string) => `/Span ${mark} BDC (${text}) Tj EMC`;
+  const content = [
+    `BT /F 10 Tf 10 10 Td ${show("<< /MCID 0 /ActualText (covered) >>", "A")} ET 1 g 0 0 50 50 re f`,
+    `BT /F 10 Tf 100 60 Td 3 Tr ${show("/Unseen", "B")} 0 Tr ${show("<< /MCID 2 /ActualText (shown) >>", "C")} ET`,
+  ];
+  const resources =
+    "/Font << /F << /Type /Font /Subtype /Type1 /BaseFont /Courier >> >> " +
+    "/Properties << /Unseen << /MCID 1 /ActualText (unseen) >> >>";
+  const element = (id: number, text: string) => `<< /S /P /Pg 3 0 R /K ${id} /ActualText (${text}) >>`;
+  const tags = [element(0, "covered, as tagged"), element(1, "unseen, as tagged"), element(2, "shown, as tagged")];
+  const file = testPdf(
+    { 3: testPage(`/Contents 4 0 R /Resources << ${resources} >>`), 4: testStream(content.join(" ")) },
+    `/StructTreeRoot << /K [${tags.join(" ")}] >>`,
+  );
+  const { bytes, removed } = await sanitise(file, {
+    ...only({ hiddenText: true, overlapping: true }),
+    geometry: removeHiddenContent,
+  });
+  expect(removed).toEqual({ hiddenText: 1, overlapping: 1 });
+  const text = await textOf(bytes);
+  expect(text).not.toMatch(/covered|unseen/);
+  expect(text).toMatch(/\(shown\)/);
+  expect(text).toMatch(/shown, as tagged/);
 });
 
 test("text that can't be taken out without moving what follows is left and told", async () => {

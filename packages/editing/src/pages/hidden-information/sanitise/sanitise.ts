@@ -7,6 +7,7 @@ import { loadPdfToChange, refuseLargeInput, savePdf } from "../../frame/loadAndS
 import { clearSignatures } from "../../frame/signatures";
 import { flattenNameTree } from "../../navigation/destinations/nameTree";
 import { removeAnnotations, removeThumbnails } from "../annotations";
+import { removeTextsOfNothing } from "../emptyMarks";
 import { removeHiddenLayers } from "../hiddenLayers";
 import { removeTextsOf } from "../structureTexts";
 import { removeInvisibleText } from "./invisibleText";
@@ -101,6 +102,8 @@ class Sanitiser {
     if (this.#isOn("layers")) this.#removeLayers();
     if (this.#isOn("hiddenText")) this.#removeInvisibleText();
     await this.#removeByPlace();
+    const takesContent = (["hiddenText", "overlapping", "outsidePage"] as const).some((one) => this.#isOn(one));
+    if (takesContent) removeTextsOfNothing(this.document);
     this.#removeAnnotations();
     if (this.#isOn("forms")) this.#deleteFromCatalog("AcroForm");
     if (this.#isOn("attachments")) this.#removeAttachments();

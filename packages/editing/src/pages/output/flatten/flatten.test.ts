@@ -111,6 +111,7 @@ test("fields without a look show their values", async () => {
   expect(own).toContain("/QvFlatHelv 5 Tf 1 0 0 1 22 23 Tm (ab) Tj");
   const outdated = drawingWith([field("/FT /Tx /V (new) /AP << /N 9 0 R >>")], "", "/NeedAppearances true");
   expect((await drawnContents((await flattenPdf(outdated)).bytes))[0]).toContain("(new) Tj");
+  expect(await flattenPdf(outdated, { forPrint: true })).toMatchObject({ drawn: 0, dropped: 1 });
   const boxless = field("/FT /Btn /V /Yes /AS /Yes /AP << /N << /Yes 11 0 R >> >>");
   const parts = [boxless, testStream("")];
   expect(await flattenPdf(drawingWith(parts, "", "/NeedAppearances true"))).toMatchObject({ drawn: 1, dropped: 0 });

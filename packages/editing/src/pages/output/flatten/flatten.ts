@@ -158,7 +158,7 @@ function fateOf(document: PDFDocument, entry: PDFObject, pageRotation: number, o
   }
   // Readers draw most markups without an appearance in their own way, so they would be lost. Replies go with their markup.
   if (!isField) return isDrawn && !annotation.has(PDFName.of("IRT")) ? "left" : "dropped";
-  const look = isSeen && rect ? flatFieldLook(annotation, rect, dictEntry(document.catalog, "AcroForm")) : null;
+  const look = isDrawn && rect ? flatFieldLook(annotation, rect, dictEntry(document.catalog, "AcroForm")) : null;
   return look ? { look } : "dropped";
 }
 

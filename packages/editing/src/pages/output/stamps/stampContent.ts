@@ -1,4 +1,6 @@
+import { multiplyMatrices } from "@quorvel/core/geometry/matrix";
 import type { ReaderSpace } from "@quorvel/core/geometry/readerSpace";
+import { turnedSize, uprightWay } from "@quorvel/core/pictures/jpegOrientation";
 import type { PDFImage, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { STAMP_TEXT_TAG } from "@quorvel/viewer/document/textRun";
 import type { LineFont } from "../lineFont";
@@ -78,14 +80,17 @@ export function stampStream({ kind }: StampSpec, names: StampNames, { toPage }: 
 }
 
 function pictureOperators(
-  { imageScale }: WatermarkSpec,
+  { imageScale, image = new Uint8Array() }: WatermarkSpec,
   picture: PDFImage,
   names: StampNames,
   page: ReaderSpace,
 ): string {
   const width = page.width * clamped(imageScale, 0.05, 1, 0.5);
-  const height = (width * picture.height) / picture.width;
-  return `q ${contentNumbers([width, 0, 0, height, -width / 2, -height / 2])} cm /${names.picture} Do Q`;
+  const way = uprightWay(image);
+  const seen = turnedSize(picture, way);
+  const height = (width * seen.height) / seen.width;
+  const place = multiplyMatrices(way, [width, 0, 0, height, -width / 2, -height / 2]);
+  return `q ${contentNumbers(place)} cm /${names.picture} Do Q`;
 }
 
 class TextLayout {

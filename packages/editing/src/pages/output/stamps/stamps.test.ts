@@ -51,6 +51,15 @@ test("a stamp takes the place of the former one of its kind, and goes without a 
   expect(await removeStamps(plain)).toBe(plain);
 });
 
+test("a photo as a watermark stands as the camera was held", async () => {
+  const orientation = [0xff, 0xe1, 0, 34, 0x45, 0x78, 0x69, 0x66, 0, 0, 0x4d, 0x4d, 0, 42, 0, 0, 0, 8];
+  const entry = [0, 1, 0x01, 0x12, 0, 3, 0, 0, 0, 1, 0, 6, 0, 0, 0, 0, 0, 0];
+  const frame = [0xff, 0xc0, 0, 11, 8, 0, 2, 0, 3, 1, 1, 0x11, 0]; // three pixels wide, two high
+  const image = Uint8Array.of(0xff, 0xd8, ...orientation, ...entry, ...frame, 0xff, 0xd9);
+  const [content] = await drawnContents(await addStamps(DRAWING, { kind: "Watermark", image, imageScale: 0.4 }));
+  expect(content).toContain("q 0 -120 80 0 -40 60 cm");
+});
+
 test("a watermark is no longer than its sheet", async () => {
   const [text, rotation] = ["ISSUED FOR CONSTRUCTION", 45];
   const [content] = await drawnContents(await addStamps(DRAWING, { kind: "Watermark", text, rotation }));

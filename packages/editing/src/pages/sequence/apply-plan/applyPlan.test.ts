@@ -211,25 +211,32 @@ test.each([
     '"SUM", new Array ("SUM_2", "order_2.price", "VAT")',
   ],
   ["AFSimple_Calculate('PRD', 'SUM, order.price')", "'PRD', 'SUM_2, order_2.price'"],
+  ['app.alert("SUM, please"); getField("SUM").value', 'alert("SUM, please"); getField("SUM_2")'],
   ['event.value = this.getField("total").value * 1.2', 'getField("total_2").value * 1.2'],
 ])("the total of an inserted form goes on using its own fields: %s", async (script, expected) => {
   const widget = "/Type /Annot /Subtype /Widget /Rect [0 0 9 9] /FT /Tx";
   const clear = "/A << /S /ResetForm /Fields [(SUM) (order.price) 4 0 R] >>";
-  const form = (calculation: string) =>
-    testPdf(
+  const form = (text: string) => {
+    const action = `<< /S /JavaScript /JS ${text} >>`;
+    return testPdf(
       {
         3: testPage("/Annots [4 0 R 5 0 R 6 0 R]"),
         4: `<< ${widget} /T (SUM) >>`,
         5: `<< ${widget} /T (order) >>`,
-        6: `<< ${widget} /T (total) /AA << /C << /S /JavaScript /JS ${calculation} >> >> ${clear} >>`,
+        6: `<< ${widget} /T (total) /AA << /C ${action} /V ${action} >> ${clear} >>`,
       },
       "/AcroForm << /Fields [4 0 R 5 0 R 6 0 R] /CO [6 0 R] >>",
     );
+  };
   const file = form(`<${Buffer.from(script).toString("hex")}>`);
   const { bytes } = await applyPlan(file, planInsertFrom(1, 0, 0, [0]), [file]);
   const fields = [...dictsEntry(dictEntry((await loadPdf(bytes)).catalog, "AcroForm")!, "Fields")];
-  const scripts = [fields[2], fields[5]].map((field) => textEntry(dictEntry(dictEntry(field, "AA")!, "C")!, "JS"));
-  expect(scripts).toEqual([script, expect.stringContaining(expected)]);
+  for (const trigger of ["C", "V"]) {
+    const scripts = [fields[2], fields[5]].map((field) =>
+      textEntry(dictEntry(dictEntry(field, "AA")!, trigger)!, "JS"),
+    );
+    expect(scripts).toEqual([script, expect.stringContaining(expected)]);
+  }
   const cleared = arrayEntry(dictEntry(fields[5], "A")!, "Fields")!.asArray();
   expect(cleared.map((entry) => nameOrText(entry))).toEqual(["SUM_2", "order_2.price", null]);
 });

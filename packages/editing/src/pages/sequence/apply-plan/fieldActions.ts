@@ -14,6 +14,8 @@ import { withFieldsBelow } from "./copiedFields";
 import { type NewNames, renameInScript, renameInText } from "./renameInScript";
 
 const MAX_SCRIPT = 1024 * 1024;
+/** Scripts that name other fields work out a total, or hide their own field while others are empty. */
+export const SCRIPT_TRIGGERS = ["C", "V"] as const;
 
 /** What a button does to other fields, and where it names them. */
 const NAMING_ACTIONS: ReadonlyMap<string | null, string> = new Map([
@@ -23,20 +25,20 @@ const NAMING_ACTIONS: ReadonlyMap<string | null, string> = new Map([
 ]);
 
 /**
- * Totals go on adding up the fields of their own form, and buttons go on clearing these, when they get new names. Gives the
- * actions that changed.
+ * Totals go on adding up the fields of their own form, and appear with them, and buttons go on clearing these, when they get
+ * new names. Gives the actions that changed.
  */
 export function renameInActions(fields: readonly PDFDict[], newNames: NewNames): ReadonlySet<PDFDict> {
   const changed = new Set<PDFDict>();
   if ([...newNames].every(([name, newName]) => name === newName)) return changed;
-  const calculations = new Set<PDFDict | null>(); // fields can share theirs
+  const scripted = new Set<PDFDict | null>(); // fields can share theirs
   const presses = new Set<PDFDict | null>();
   for (const field of withFieldsBelow(fields)) {
     const triggers = dictEntry(field, "AA");
-    calculations.add(triggers && dictEntry(triggers, "C"));
+    for (const trigger of SCRIPT_TRIGGERS) scripted.add(triggers && dictEntry(triggers, trigger));
     presses.add(dictEntry(field, "A"));
   }
-  for (const action of calculations) {
+  for (const action of scripted) {
     const script = action && scriptOf(action);
     const renamed = script && renameInScript(script, newNames);
     if (!renamed || renamed === script) continue;

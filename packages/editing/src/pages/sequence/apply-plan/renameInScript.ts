@@ -1,13 +1,13 @@
 /** The new names of fields by their former ones. */
 export type NewNames = ReadonlyMap<string, string>;
 
-/** A quoted text of a script, with the bracket or comma before it, or the call whose first text says how it calculates. */
-const QUOTED = /(AFSimple_Calculate\s*\(\s*|[([,]\s*)?(["'])((?:\\.|(?!\2)[^\\])*)\2/gs;
+/** A quoted text of a script, with the bracket or comma before it, or the call whose first text is no field's name. */
+const QUOTED = /((?:AFSimple_Calculate|alert)\s*\(\s*|[([,]\s*)?(["'])((?:\\.|(?!\2)[^\\])*)\2/gs;
 
 /** Fields are named in calls and lists. Elsewhere a text is a word, which a field's value is compared with for instance. */
 export function renameInScript(script: string, newNames: NewNames): string {
   return script.replace(QUOTED, (all, before: string | undefined, quote: string, written: string) => {
-    if (!before || before.startsWith("AF")) return all;
+    if (!before || !/^[([,]/.test(before)) return all;
     const text = written.replace(/\\(.)/gs, "$1");
     const renamed = renameInText(text, newNames);
     return renamed === text ? all : before + quote + renamed.replace(/[\\"']/g, "\\$&") + quote;

@@ -12,7 +12,7 @@ describe("reading", () => {
     const file = testPdf(
       {
         3: testPage("/Rotate 90 /Resources << /Font << /F1 5 0 R /F2 6 0 R >> >>", "0 0 612 792"),
-        4: testPage("", "0 0 792.4 612"),
+        4: testPage("/UserUnit 2", "0 0 396.2 306"),
         5: "<< /Type /Font /Subtype /TrueType /BaseFont /ABCDEF+Arial /FontDescriptor << /FontFile2 8 0 R >> >>",
         6: "<< /Type /Font /Subtype /Type3 /Name /Marks >>",
         7: "<< /Title (Ground floor) /CreationDate (D:20240102) >>",

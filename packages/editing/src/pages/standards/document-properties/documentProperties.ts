@@ -1,13 +1,11 @@
 import { dictEntry, entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { Size } from "@quorvel/core/geometry/geometry";
+import { roundTo } from "@quorvel/core/geometry/numbers";
 import { messageOf } from "@quorvel/core/messageOf";
 import {
-  PDFArray,
   PDFDict,
   type PDFDocument,
   PDFName,
-  PDFNumber,
-  type PDFPage,
   PDFRef,
   PDFStream,
   loadPdfAsIs as readPdf,
@@ -15,11 +13,12 @@ import {
 import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { type FontListEntry, listFonts } from "../../content/fonts/listFonts";
 import { decodedStreamBytes } from "../../content/streams/storedStreams";
-import { inheritedEntry, literalString, textEntry } from "../../frame/dictionaryEntries";
+import { literalString, textEntry } from "../../frame/dictionaryEntries";
 import { loadPdf, MAX_INPUT_BYTES, savePdf } from "../../frame/loadAndSavePdf";
 import { PagesError } from "../../frame/pagesError";
 import { setParents } from "../../frame/pageTree";
 import { hasSignatureObjects, isSignedPdf } from "../../frame/signatures";
+import { type PageInfo, pageInfoOf } from "../../sequence/pageGeometry";
 import { encodePdfText, pdfDateText, pdfDateToXmp } from "./metadataText";
 import { declaredPdfA, MAX_XMP_BYTES, type PdfAClaim, updateXmp, xmpPdfA } from "./xmp";
 
@@ -60,13 +59,12 @@ const PACKET_HEAD_BYTES = 65_536;
 const HEADER_BYTES = 1024;
 /** In points. */
 const SIZE_TOLERANCE = 0.5;
-const DEFAULT_BOX = [0, 0, 612, 792];
 
 export async function readDocProps(bytes: Uint8Array): Promise<DocProps> {
   if (bytes.length > MAX_INPUT_BYTES) throw new PagesError("size", "The PDF is too large to read here.");
   const document = await openToRead(bytes);
   const { catalog, isEncrypted: encrypted } = document;
-  const sizes = document.getPages().map(shownSize);
+  const sizes = pageInfoOf(document).map(shownSize);
   const [first = null] = sizes;
   const differs = (size: Size) =>
     Math.abs(size.width - first!.width) > SIZE_TOLERANCE || Math.abs(size.height - first!.height) > SIZE_TOLERANCE;
@@ -102,23 +100,9 @@ async function openToRead(bytes: Uint8Array): Promise<PDFDocument> {
   }
 }
 
-function shownSize({ node }: PDFPage): Size {
-  const [x1, y1, x2, y2] = boxOf(node, "CropBox") ?? boxOf(node, "MediaBox") ?? DEFAULT_BOX;
-  const rounded = (side: number) => Math.round(Math.abs(side) * 100) / 100;
-  const [width, height] = [rounded(x2! - x1!), rounded(y2! - y1!)];
-  const rotation = inheritedEntry(node, "Rotate");
-  const isTurned = rotation instanceof PDFNumber && Math.abs(rotation.asNumber() % 180) === 90;
-  return isTurned ? { width: height, height: width } : { width, height };
-}
-
-function boxOf(page: PDFDict, key: string): number[] | null {
-  const box = inheritedEntry(page, key);
-  if (!(box instanceof PDFArray) || box.size() < 4) return null;
-  const numbers = [0, 1, 2, 3].map((index) => {
-    const value = box.lookup(index);
-    return value instanceof PDFNumber ? value.asNumber() : Number.NaN;
-  });
-  return numbers.every(Number.isFinite) ? numbers : null;
+/** On paper: large sheets may count in units of several points. */
+function shownSize({ width, height, userUnit }: PageInfo): Size {
+  return { width: roundTo(width * userUnit, 2), height: roundTo(height * userUnit, 2) };
 }
 
 /** Of the header, or of the catalog where that names a later one. */

@@ -1,0 +1,64 @@
+import { linesOf, sheetText } from "@app/commands/drawing-set/batch-links/readSheet";
+import { findTitleBlock, titleBlockNumberKey } from "@app/model/sheets/title-blocks/titleBlock";
+import { frontDrawing } from "@app/state/drawing/front";
+import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
+import type { PageNumber } from "@quorvel/core/pageCounting";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
+import { sess } from "../command-frame/drawingBytes";
+import { withSource } from "./sourcePictures";
+
+/** Reading more takes longer than a person waits. */
+const MOST_SHEETS = 300;
+
+/**
+ * What was read of the sheets of a file: the choice of pages changes, the sheets don't. Those of the open drawing are known by
+ * their ids, since its pages can be moved.
+ */
+const numbers = new WeakMap<object, Map<PageNumber | string, string | null>>();
+
+/**
+ * The new pages in the order of the sheets whose numbers they have, for pages that are replaced one by one. What has no
+ * partner fills the gaps. Null when the numbers say nothing, or the order that there is already.
+ */
+export async function orderBySheetNumbers(
+  pages: readonly PageNumber[],
+  source: InsertSource,
+  replacements: readonly PageNumber[],
+  signal?: AbortSignal,
+): Promise<readonly PageNumber[] | null> {
+  const count = pages.length;
+  const backend = sess().engineHandles()?.backend;
+  if (!backend || count < 2 || count !== replacements.length || count > MOST_SHEETS) return null;
+  const pageIds = frontDrawing()?.pageIds ?? [];
+  const old = await numbersOf(backend, backend, pages, signal, (page) => pageIds[page - 1] ?? page);
+  const renewed = await withSource(source, (document) => numbersOf(source.bytes, document, replacements, signal));
+  const isOnlyOne = (side: readonly (string | null)[], number: string) =>
+    side.indexOf(number) === side.lastIndexOf(number);
+  const partners = old.map((number) => {
+    const isSure = number !== null && isOnlyOne(old, number) && isOnlyOne(renewed, number);
+    return isSure ? (replacements[renewed.indexOf(number)] ?? null) : null;
+  });
+  const taken = new Set(partners);
+  const free = replacements.filter((page) => !taken.has(page));
+  const order = partners.map((page) => page ?? free.shift()!);
+  return order.every((page, place) => page === replacements[place]) ? null : order;
+}
+
+async function numbersOf(
+  file: object,
+  document: PdfDocument,
+  pages: readonly PageNumber[],
+  signal?: AbortSignal,
+  nameOf: (page: PageNumber) => PageNumber | string = (page) => page,
+): Promise<(string | null)[]> {
+  const known = numbers.get(file) ?? new Map<PageNumber | string, string | null>();
+  numbers.set(file, known);
+  for (const page of pages) {
+    if (known.has(nameOf(page))) continue;
+    signal?.throwIfAborted();
+    const text = await sheetText(document, page - 1);
+    const number = text && findTitleBlock(linesOf(text, { backend: document }, page - 1)).number;
+    known.set(nameOf(page), number && titleBlockNumberKey(number));
+  }
+  return pages.map((page) => known.get(nameOf(page)) ?? null);
+}
