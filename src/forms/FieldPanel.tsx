@@ -12,7 +12,7 @@ import { chosenOf, type FieldKind, type FormField, hasFlag, isFillable } from "@
 import { useState } from "react";
 import { FieldProperties } from "./design/FieldProperties";
 import { useForms } from "./formsStore";
-import { reachField, resetForm } from "./openForm";
+import { reachField, resetForm, updateTotals } from "./openForm";
 
 const KIND_ICONS: Readonly<Record<FieldKind, IconName>> = {
   text: "fieldText",
@@ -32,6 +32,7 @@ export function FieldPanel() {
   const [query, setQuery] = useState("");
   const fields = (model?.fields ?? []).filter(({ type, widgets }) => type !== "button" && widgets.length > 0);
   const missing = fields.filter(isMissing);
+  const oldTotals = model?.oldTotals ?? [];
   const wanted = query.trim().toLowerCase();
   const found = fields.filter(({ name, widgets: [{ tooltip = "" }] }) =>
     `${name} ${tooltip}`.toLowerCase().includes(wanted),
@@ -60,6 +61,13 @@ export function FieldPanel() {
       )}
       {model && model.uncalculated.length > 0 && (
         <Notice tone="warn" text="Some fields are worked out by scripts, which are not run. Fill them in yourself." />
+      )}
+      {oldTotals.length > 0 && (
+        <Notice
+          tone="warn"
+          text={`No longer fits the other fields: ${oldTotals.join(", ")}.`}
+          action={{ label: "Work out", run: updateTotals }}
+        />
       )}
       <FieldProperties />
       <div className="body">

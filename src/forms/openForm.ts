@@ -73,8 +73,10 @@ function showForm(opened: OpenedForm, openWebLink: (address: string) => void): (
     if (form.field(widget.fieldName)?.type === "signature") void pressSignatureField(widget);
     else pressButton(widget, { form, resetFields: resetForm, openWebLink, showOrHideFields: showOrHide });
   };
-  const isReadOnly = drawing.lock?.allows("fill-forms") === false;
+  const isReadOnly = isFillingLocked(drawing);
   const signatureOf = (field: string) => fieldSignature(field, signaturesStore.get());
+  // Before the layer hears of it, which asks which fields can appear.
+  const stopDesign = form.events.on("designed", (names) => followDesign(now, names));
   const layer = new FormsLayer(backend, form, {
     ...{ isReadOnly, onPress, onReach: reachWidget, isCovered: isSigned, signatureOf },
     onFault: (text) => showToast(text),
@@ -84,7 +86,6 @@ function showForm(opened: OpenedForm, openWebLink: (address: string) => void): (
   restore(now);
   const stopListening = form.events.on("field-changed", (name) => noteTyped(now, name));
   const stopSteps = form.events.on("filled-in", ({ name, before }) => noteFilledIn(form, name, before));
-  const stopDesign = form.events.on("designed", (names) => followDesign(now, names));
   const removeLayer = viewer.addLayer(layer);
   const followTool = () => layer.setIdle(!FILLING_TOOLS.includes(appStore.get().tool));
   const stopTool = appStore.subscribe(followTool);
@@ -272,13 +273,29 @@ function isInView({ id }: PageWidget): boolean {
 
 /** Empties the form, or puts back what it starts with; the person can take that back. */
 export function resetForm(names?: readonly string[]): void {
-  if (!shown) return;
+  if (!shown || refusesFilling(shown.drawing)) return;
   const before = shown.form.fields;
   shown.form.reset(names);
   const cleared = recordFilling("Clear the form", before);
   if (cleared === 0) return;
   const count = cleared === 1 ? "1 field was" : `${cleared} fields were`;
   offerUndo(`${count} cleared.`);
+}
+
+/** Works out the totals that another program has left as they were. No step of its own: undo would work them out again. */
+export function updateTotals(): void {
+  if (shown && !refusesFilling(shown.drawing)) shown.form.calculateTotals();
+}
+
+function isFillingLocked({ lock }: Drawing): boolean {
+  return lock?.allows("fill-forms") === false;
+}
+
+/** The person is told. */
+function refusesFilling(drawing: Drawing): boolean {
+  const isLocked = isFillingLocked(drawing);
+  if (isLocked) showToast("This drawing's password does not allow filling in its form.", "error");
+  return isLocked;
 }
 
 /** Makes one step of all that has changed in the form since. Gives how many fields did. */

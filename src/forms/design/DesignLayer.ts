@@ -1,3 +1,4 @@
+import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import type { PageView, Point, Rect } from "@quorvel/core/geometry/geometry";
@@ -36,10 +37,13 @@ interface DesignPage {
 
 /** How far arrow keys have moved fields that aren't written there yet. */
 interface KeyMove {
+  readonly drawing: Drawing | null;
   readonly names: readonly string[];
   readonly by: Point;
   readonly timer: ReturnType<typeof setTimeout>;
 }
+
+const isMovingKey = (event: Event) => event instanceof KeyboardEvent && /^(Arrow|Shift)/.test(event.key);
 
 interface Drag {
   readonly page: number;
@@ -62,10 +66,20 @@ export class DesignLayer implements ViewerLayer {
     private readonly model: FormModel,
     private readonly openMenu: (at: Point, count: number) => void,
   ) {
-    this.#stops = [designStore.subscribe(() => this.#draw()), model.events.on("designed", () => this.#draw())];
+    // Whatever the person does next, a save, an undo or another drawing, finds the fields where the keys have moved them.
+    const finish = (event: Event) => !isMovingKey(event) && this.#writeKeys();
+    for (const type of ["keydown", "pointerdown"]) window.addEventListener(type, finish, true);
+    this.#stops = [
+      designStore.subscribe(() => this.#draw()),
+      model.events.on("designed", () => this.#draw()),
+      () => {
+        for (const type of ["keydown", "pointerdown"]) window.removeEventListener(type, finish, true);
+      },
+    ];
   }
 
   destroy(): void {
+    this.#writeKeys();
     for (const stop of this.#stops) stop();
   }
 
@@ -107,17 +121,21 @@ export class DesignLayer implements ViewerLayer {
     const angle = (rotation * Math.PI) / 180;
     const [cos, sin] = [Math.round(Math.cos(angle)), Math.round(Math.sin(angle))];
     const { selected: names } = designStore.get();
-    const going = this.#keys?.names === names ? this.#keys : null;
-    const before = going?.by ?? { x: 0, y: 0 };
-    clearTimeout(going?.timer);
+    if (this.#keys?.names !== names) this.#writeKeys();
+    const before = this.#keys?.by ?? { x: 0, y: 0 };
+    clearTimeout(this.#keys?.timer);
     const by = { x: before.x + right * cos - up * sin, y: before.y + right * sin + up * cos };
-    const drawing = frontDrawing();
-    const timer = setTimeout(() => {
-      if (this.#keys?.timer === timer) this.#keys = null;
-      void this.#write(names, (rect) => moveRect(rect, by.x, by.y), drawing);
-    }, KEY_PAUSE_MS);
-    this.#keys = { names, by, timer };
+    const timer = setTimeout(() => this.#writeKeys(), KEY_PAUSE_MS);
+    this.#keys = { drawing: frontDrawing(), names, by, timer };
     this.#draw();
+  }
+
+  #writeKeys(): void {
+    if (!this.#keys) return;
+    const { drawing, names, by, timer } = this.#keys;
+    clearTimeout(timer);
+    this.#keys = null;
+    void this.#write(names, (rect) => moveRect(rect, by.x, by.y), drawing);
   }
 
   #chosen(): readonly PageWidget[] {
@@ -201,8 +219,10 @@ export class DesignLayer implements ViewerLayer {
     const isClick = Math.hypot(drag.by.x, drag.by.y) < LEAST_DRAG;
     const { createKind, selected } = designStore.get();
     if (drag.kind === "create" && createKind) {
-      const sheet = isClick ? currentAdapter().readerSpace(drag.page + 1) : null;
-      const rect = sheet ? usualBox(createKind, sheet, drag.from) : drawnRect(drag);
+      const drawn = drawnRect(drag);
+      const isTiny = Math.min(rectWidth(drawn), rectHeight(drawn)) < LEAST_SIZE; // nobody could see what is in it
+      const sheet = isTiny ? currentAdapter().readerSpace(drag.page + 1) : null;
+      const rect = sheet ? usualBox(createKind, sheet, drag.from) : drawn;
       this.#cancel();
       setCreateKind(null);
       void addField(createKind, drag.page, rect);

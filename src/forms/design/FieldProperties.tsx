@@ -1,3 +1,4 @@
+import { useKeepWhenTypingEnds } from "@app/state/textEditing";
 import { CheckRow } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
 import { TypedField } from "@app/widgets/field/TypedField";
@@ -60,20 +61,24 @@ function Properties({ field }: { readonly field: FormField }) {
 
 function Options({ field: { name, options } }: { readonly field: FormField }) {
   const known = options.map(({ display }) => display).join("\n");
-  const [typed, setTyped] = useState(known);
-  const take = () => {
-    const lines = typed.split("\n").flatMap((line) => line.trim() || []);
-    if (typed !== known) void changeField(name, { options: [...new Set(lines)] });
+  const [typed, setTyped] = useState<string | null>(null);
+  const store = () => {
+    const lines = new Set((typed ?? known).split("\n").flatMap((line) => line.trim() || []));
+    if ([...lines].join("\n") !== known) void changeField(name, { options: [...lines] });
   };
+  useKeepWhenTypingEnds(typed !== null, store);
   return (
     <Field label="Choices, one on each line">
       <textarea
         className="input"
         rows={5}
-        value={typed}
+        value={typed ?? known}
         spellCheck={false}
         onChange={({ target }) => setTyped(target.value)}
-        onBlur={take}
+        onBlur={() => {
+          if (typed !== null) store();
+          setTyped(null);
+        }}
       />
     </Field>
   );

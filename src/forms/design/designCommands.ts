@@ -1,5 +1,6 @@
 import { signedOriginal } from "@app/adapter/checks-and-waits/signedOriginals";
-import { bytesForEdit, pagesLockedNote, sess } from "@app/commands/pages/command-frame/drawingBytes";
+import { inStepOrder } from "@app/commands/markup-and-view/undo";
+import { bytesForEdit, sess } from "@app/commands/pages/command-frame/drawingBytes";
 import { op } from "@app/commands/pages/command-frame/op";
 import { reopenWith } from "@app/commands/pages/command-frame/reopening";
 import { askAnyway } from "@app/drawings/exporting/signatureWarning";
@@ -23,8 +24,8 @@ import {
 } from "@quorvel/forms/fields/model/formDesign";
 import type { FormModel } from "@quorvel/forms/fields/model/formModel";
 import { typedValuesOf } from "@quorvel/forms/fields/typedValues";
+import { digitalSignatures } from "../filling/fillTools";
 import { formsStore } from "../formsStore";
-import { signaturesStore } from "../signing-client/signaturesState";
 import { designStore, selectFields } from "./designStore";
 import { recordDesign } from "./recordDesign";
 
@@ -42,6 +43,14 @@ interface Plan {
   readonly selects?: readonly string[];
 }
 
+/** What a change does to the signatures of a drawing. */
+interface Effects {
+  /** Fields that may hold some. */
+  readonly deleted?: readonly string[];
+  /** It adds a place to sign, which only a certification without any changes forbids. */
+  readonly isForSigning?: boolean;
+}
+
 /**
  * Changes the fields that stand on the sheet: at once, unless the drawing's pages are changing, and as a step that can be
  * undone. The file follows. `plan` throws a sentence where there is no way.
@@ -50,44 +59,57 @@ async function design(
   what: string,
   plan: (form: Designed) => Plan | null,
   drawing: Drawing | null = frontDrawing(),
-  deleted: readonly string[] = [],
+  { deleted = [], isForSigning = false }: Effects = {},
 ): Promise<void> {
   try {
     if (!drawing) throw new Error("no drawing is open");
-    if (!(await agreesToChange(drawing, deleted))) return;
-    if (pagePanelStore.get().busy) await waitForPagePanel();
-    assertInFront(drawing);
-    const { model } = formsStore.get();
-    if (!model) throw new Error("the form is still being read");
-    const note = pagesLockedNote(drawing.lock);
-    if (note) throw new Error(note);
-    if (isDraftOffered(drawing)) throw new Error("first restore or discard the unsaved changes that were found");
-    const names = new Set(model.fields.map(({ name }) => name));
-    const planned = plan({ model, names, former: new Set(typedValuesOf(drawing.forms).keys()) });
-    if (!planned) return;
-    const designed = new DesignedWidgets(model.widgets, turnOf);
-    planned.change(designed);
-    recordDesign(drawing, { what, change: planned.change, model, widgets: designed.widgets });
-    if (planned.selects) selectFields(planned.selects);
+    if (drawing.lock?.allows("modify") === false) {
+      throw new Error("This drawing's password does not allow changing its form.");
+    }
+    const breaksNone = signedOriginal(drawing) === null || (isForSigning && (await allowSigning()));
+    if (!breaksNone && !(await agreesToChange(drawing, deleted))) return;
+    await inStepOrder(() => carryOut(drawing, what, plan));
   } catch (error) {
     reportEngineFailure(what, error);
   }
+}
+
+async function carryOut(drawing: Drawing, what: string, plan: (form: Designed) => Plan | null): Promise<void> {
+  if (pagePanelStore.get().busy) await waitForPagePanel();
+  assertInFront(drawing);
+  const { model } = formsStore.get();
+  if (!model) throw new Error("the form is still being read");
+  if (isDraftOffered(drawing)) throw new Error("first restore or discard the unsaved changes that were found");
+  const names = new Set(model.fields.map(({ name }) => name));
+  const planned = plan({ model, names, former: new Set(typedValuesOf(drawing.forms).keys()) });
+  if (!planned) return;
+  const designed = new DesignedWidgets(model.widgets, turnOf);
+  planned.change(designed);
+  recordDesign(drawing, { what, change: planned.change, model, widgets: designed.widgets });
+  if (planned.selects) selectFields(planned.selects);
+}
+
+async function allowSigning(): Promise<boolean> {
+  return (await digitalSignatures()).every(({ docMdp }) => docMdp !== 1);
 }
 
 /** By signed drawings what the person said, who is asked only once, and again where a signature goes with its field. */
 const agreed = new WeakMap<Drawing, Promise<boolean>>();
 
 async function agreesToChange(drawing: Drawing, deleted: readonly string[]): Promise<boolean> {
-  if (!signedOriginal(drawing)) return true;
-  const signed = signaturesStore.get().signatures.flatMap(({ field }) => (deleted.includes(field) ? `"${field}"` : []));
-  const text =
-    signed.length > 0
-      ? `What was signed in ${signed.join(", ")} is deleted, too.`
-      : "This drawing is signed. Its signatures will show that its form was changed.";
-  const answer = (signed.length === 0 && agreed.get(drawing)) || askAnyway("Change", text);
+  const before = agreed.get(drawing);
+  const answer = before && deleted.length === 0 ? before : askToChange(before, deleted);
   agreed.set(drawing, answer);
   if (!(await answer)) agreed.delete(drawing);
   return answer;
+}
+
+async function askToChange(before: Promise<boolean> | undefined, deleted: readonly string[]): Promise<boolean> {
+  const signatures = await digitalSignatures();
+  if (signatures.length === 0) return true; // the file's maker gave it usage rights, which no person signs
+  const gone = signatures.flatMap(({ field }) => (deleted.includes(field) ? `"${field}"` : []));
+  if (gone.length > 0) return askAnyway("Change", `What was signed in ${gone.join(", ")} is deleted, too.`);
+  return before ?? askAnyway("Change", "This drawing is signed. Its signatures will show that its form was changed.");
 }
 
 function turnOf(page: PageIndex): PageRotation {
@@ -95,18 +117,20 @@ function turnOf(page: PageIndex): PageRotation {
 }
 
 export function addField(kind: DrawnKind, page: PageIndex, rect: Rect): Promise<void> {
-  return design("Add field", ({ model, names, former }) => {
+  const plan = ({ model, names, former }: Designed): Plan => {
     const [chosen] = designStore.get().selected;
     const joinsGroup = kind === "radio" && model.field(chosen)?.type === "radio";
     const name = joinsGroup ? chosen : freeFieldName(KIND_NAMES[kind], new Set([...names, ...former]));
     return { change: (form) => form.add({ kind, name, page, rect }), selects: [name] };
-  });
+  };
+  // Whoever signs next may need a place for that.
+  return design("Add field", plan, frontDrawing(), { isForSigning: kind === "signature" });
 }
 
 export function removeFields(): Promise<void> {
   const names = designStore.get().selected;
   const plan = () => (names.length === 0 ? null : { change: (form: FormDesign) => form.remove(names), selects: [] });
-  return design("Delete field", plan, frontDrawing(), names);
+  return design("Delete field", plan, frontDrawing(), { deleted: names });
 }
 
 export function duplicateFields(): Promise<void> {

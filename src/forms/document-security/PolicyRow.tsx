@@ -4,13 +4,13 @@ import { Field } from "@app/widgets/field/Field";
 import { useState } from "react";
 import {
   deleteSecurityPolicy,
-  loadSecurityPolicies,
   MAX_POLICY_NAME,
   type PolicyAnswer,
   policyName,
   renameSecurityPolicy,
   type SecurityPolicy,
   saveSecurityPolicy,
+  useSecurityPolicies,
 } from "./securityPolicies";
 
 interface PolicyRowProps {
@@ -22,7 +22,7 @@ interface PolicyRowProps {
 
 /** The saved policies: one fills the whole dialog. */
 export function PolicyRow({ onApply, currentPolicy, onMessage }: PolicyRowProps) {
-  const [policies, setPolicies] = useState(loadSecurityPolicies);
+  const policies = useSecurityPolicies();
   const [chosen, setChosen] = useState("");
   const [name, setName] = useState("");
   const choose = (value: string) => {
@@ -33,7 +33,6 @@ export function PolicyRow({ onApply, currentPolicy, onMessage }: PolicyRowProps)
   };
   const take = (answer: PolicyAnswer) => {
     if (typeof answer === "string") return onMessage(answer);
-    setPolicies(answer);
     setChosen(policyName(name));
     setName(policyName(name));
     onMessage(null);
@@ -65,7 +64,7 @@ export function PolicyRow({ onApply, currentPolicy, onMessage }: PolicyRowProps)
         <Button
           disabled={!chosen}
           onClick={() => {
-            setPolicies(deleteSecurityPolicy(policies, chosen));
+            deleteSecurityPolicy(policies, chosen);
             setChosen("");
             setName("");
           }}

@@ -49,6 +49,8 @@ test("policies are saved, renamed and deleted by name", () => {
     { restrict: false },
   ]);
   expect(saveSecurityPolicy([policy], { ...policy, name: " " })).toBe("Type a name for the policy.");
+  const crowd = { ...policy, recipients: Array(51).fill("QUJD"), rights: Array(51).fill(ALL_RIGHTS) };
+  expect(saveSecurityPolicy([], crowd)).toBe("The policy could not be saved.");
   const many = Array.from({ length: 50 }, (_, index) => ({ ...policy, name: `${index}` }));
   expect(saveSecurityPolicy(many, policy)).toBe("At most 50 policies can be saved.");
   expect(saveSecurityPolicy(many, { ...policy, name: "7" })).toHaveLength(50);

@@ -1,4 +1,6 @@
 import { keptText } from "@app/model/keptSetting";
+import { Store } from "@app/state/store";
+import { useStore } from "@app/state/useStore";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { DEFAULT_PERMISSIONS, type FilePermissions } from "@quorvel/pdf/security/password-protection/permissions";
@@ -109,10 +111,17 @@ function readRights(value: unknown): RecipientRights | null {
 }
 
 const kept = keptText("quorvel.securityPolicies.v1", readSecurityPolicies, JSON.stringify);
-export const loadSecurityPolicies = kept.get;
+const store = new Store<{ readonly policies: readonly SecurityPolicy[] }>({ policies: kept.get() });
+
+kept.onSetElsewhere((policies) => store.set({ policies }));
+
+export function useSecurityPolicies(): readonly SecurityPolicy[] {
+  return useStore(store, ({ policies }) => policies);
+}
 
 function stored(policies: readonly SecurityPolicy[]): readonly SecurityPolicy[] {
   kept.set(policies);
+  store.set({ policies });
   return policies;
 }
 
@@ -126,7 +135,8 @@ export function saveSecurityPolicy(list: readonly SecurityPolicy[], policy: Secu
   const at = list.findIndex((known) => isNamed(known, name));
   if (at < 0 && list.length >= MAX_POLICIES) return `At most ${MAX_POLICIES} policies can be saved.`;
   const [read] = readSecurityPolicies(JSON.stringify([{ ...policy, name }]));
-  if (!read) return "The policy could not be saved.";
+  // Without some of its recipients it would later shut them out.
+  if (!read || read.recipients.length < policy.recipients.length) return "The policy could not be saved.";
   return stored(at < 0 ? [...list, read] : list.with(at, read));
 }
 

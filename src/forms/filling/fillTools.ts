@@ -148,7 +148,7 @@ export function isSigned({ fieldName }: PageWidget): boolean {
 }
 
 /** What the file says of its digital signatures, also while they are still being checked. */
-async function digitalSignatures(): Promise<readonly Pick<SignatureCheck, "field" | "docMdp">[]> {
+export async function digitalSignatures(): Promise<readonly Pick<SignatureCheck, "field" | "docMdp">[]> {
   const checked = signaturesStore.get().signatures;
   const bytes = frontDrawing()?.bytes;
   if (checked.length > 0 || !bytes || !looksSigned(bytes)) return checked;

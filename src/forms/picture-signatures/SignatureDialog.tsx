@@ -57,6 +57,7 @@ function RequestDialog({ request: { role, purpose } }: { readonly request: Signa
   const [isKept, setIsKept] = useState(true);
   const shown = way === "saved" && entries.length === 0 ? "draw" : way;
   const choose = (next: Way) => {
+    if (next === shown) return; // what is on its pads is still there
     setWay(next);
     setPictures(NOTHING);
   };

@@ -1,3 +1,4 @@
+import { readPastedPicture } from "@app/adapter/clipboard/pastedPictures";
 import { parseHexColour } from "@quorvel/core/geometry/colour";
 import type { PageRotation, Point, Rect, Size } from "@quorvel/core/geometry/geometry";
 import { degToRad } from "@quorvel/core/geometry/numbers";
@@ -154,20 +155,17 @@ export async function typedPicture(typed: string, family: string, colour: string
 export async function uploadedPicture(file: File): Promise<ImageSignature> {
   const problem = uploadProblem(file);
   if (problem) throw new Error(problem);
-  const address = await new Promise<string>((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result));
-    reader.onerror = () => reject(new Error("The file could not be read."));
-    reader.readAsDataURL(file);
+  const bytes = await file.arrayBuffer().catch(() => {
+    throw new Error("The file could not be read.");
   });
-  const isJpeg = file.type === "image/jpeg" || /\.jpe?g$/i.test(file.name);
-  const mimeType = isJpeg ? "image/jpeg" : "image/png";
-  const dataBase64 = address.slice(address.indexOf(",") + 1);
+  const unreadable = new Error("That file is not a picture we can read.");
+  const read = await readPastedPicture(new Blob([bytes]));
+  if (!read.ok) throw unreadable;
+  const { mimeType, dataBase64, pixelWidth, pixelHeight } = read.picture;
   const image = new Image();
   image.src = `data:${mimeType};base64,${dataBase64}`;
   await image.decode().catch(() => {
-    throw new Error("That file is not a picture we can read.");
+    throw unreadable; // its head is whole, and the rest is not
   });
-  const { naturalWidth: pixelWidth, naturalHeight: pixelHeight } = image;
   return { kind: "image", mimeType, dataBase64, pixelWidth, pixelHeight, origin: "upload" };
 }

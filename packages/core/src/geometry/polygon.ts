@@ -68,15 +68,19 @@ export function polygonCentroid(ring: readonly Point[]): Point {
 export function pointInPolygon(p: Point, ring: readonly Point[], tolerance = 1e-9): boolean {
   const points = openRing(ring);
   if (points.length < 3) return false;
+  const [below, above] = [p.y - tolerance, p.y + tolerance];
   let inside = false;
   let previous = points[points.length - 1];
   for (const point of points) {
-    if (distanceToSegment(p, previous, point) <= tolerance) return true;
-    if (point.y > p.y !== previous.y > p.y) {
-      const crossing = ((previous.x - point.x) * (p.y - point.y)) / (previous.y - point.y) + point.x;
+    const from = previous;
+    previous = point;
+    // Most edges of a long ring lie wholly above or below the point.
+    if ((from.y > above && point.y > above) || (from.y < below && point.y < below)) continue;
+    if (distanceToSegment(p, from, point) <= tolerance) return true;
+    if (point.y > p.y !== from.y > p.y) {
+      const crossing = ((from.x - point.x) * (p.y - point.y)) / (from.y - point.y) + point.x;
       if (p.x < crossing) inside = !inside;
     }
-    previous = point;
   }
   return inside;
 }

@@ -5,6 +5,7 @@ interface TestField {
   readonly entries: string;
   readonly calculate?: string;
   readonly format?: string;
+  readonly validate?: string;
 }
 
 const BOX = "/Subtype /Widget /F 4 /MK << /BC [0 0 1] >>";
@@ -20,8 +21,8 @@ export function testForm(fields: Readonly<Record<string, TestField>>): Uint8Arra
     .object(4, `<< /Fields [${refs}] /CO [${refs}] /DR << /Font << /Helv 5 0 R >> >> /DA (/Helv 0 Tf 0 g) >>`)
     .object(5, "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>");
   for (const [index, name] of names.entries()) {
-    const { entries, calculate, format } = fields[name];
-    const scripts = Object.entries({ C: calculate, F: format }).flatMap(([key, script]) =>
+    const { entries, calculate, format, validate } = fields[name];
+    const scripts = Object.entries({ C: calculate, F: format, V: validate }).flatMap(([key, script]) =>
       script ? [`/${key} << /S /JavaScript /JS (${script.replace(/[()\\]/g, "\\$&")}) >>`] : [],
     );
     const y = 740 - 40 * index;

@@ -18,10 +18,10 @@ async function controlOf(changes: Partial<PageWidget>) {
   return { form, control: new FieldControl(form, widget, {}) };
 }
 
-test("a dropdown shows its choice where its picture may be of an old one, unless that isn't in its list", async () => {
+test("a dropdown shows its choice where its picture may be of an old one", async () => {
   const isShown = async (value: string, shownText?: string) =>
     (await controlOf({ value, shownText, appearance: { normal: true } })).control.isShown;
-  expect([await isShown("Extension", ""), await isShown("Ruin", ""), await isShown("Extension")]).toEqual([
+  expect([await isShown("Extension", ""), await isShown("", ""), await isShown("Extension")]).toEqual([
     true,
     false,
     false,
@@ -34,9 +34,9 @@ test("a dropdown keeps the first choice, which browsers don't always tell of, an
     const list = control.element.querySelector("select")!;
     if (chosen !== null) list.selectedIndex = chosen;
     list.dispatchEvent(new FocusEvent("blur"));
-    return [form.field("kind")?.value, list.selectedIndex];
+    return [form.field("kind")?.value, list.selectedOptions[0]?.text];
   };
-  expect(await kindAfterLeaving("", 0)).toEqual(["New building", 0]);
-  expect(await kindAfterLeaving("", null)).toEqual(["", -1]);
-  expect(await kindAfterLeaving("Ruin", null)).toEqual(["Ruin", -1]);
+  expect(await kindAfterLeaving("", 0)).toEqual(["New building", "New building"]);
+  expect(await kindAfterLeaving("", null)).toEqual(["", undefined]);
+  expect(await kindAfterLeaving("Ruin", null)).toEqual(["Ruin", "Ruin"]);
 });

@@ -105,8 +105,6 @@ export class FieldControl {
   #isPictureOld(field: FormField): boolean {
     const { shownText } = this.widget;
     if (shownText === undefined || field.value === null || hasUnknownFormat(field)) return false;
-    const isListed = chosenOf(field).every((value) => field.options.some((option) => option.value === value));
-    if (this.#entry instanceof HTMLSelectElement && !isListed) return false; // it has nothing to show
     return !haveSameLetters(shownText, this.model.displayValue(field.name) ?? "");
   }
 
@@ -308,6 +306,13 @@ function choice(field: FormField): HTMLSelectElement {
 }
 
 function showChoice(entry: HTMLSelectElement, chosen: readonly string[]): void {
+  const [value] = chosen;
+  const isListed = [...entry.options].some((option) => option.value === value);
+  if (value && !isListed && entry.size === 0 && !entry.multiple) {
+    const other = new Option(value, value);
+    other.hidden = true; // it is shown, but can't be chosen again
+    entry.append(other);
+  }
   const options = [...entry.options];
   // To take a choice away from a list of one would choose its first.
   if (!entry.multiple) entry.selectedIndex = options.findIndex(({ value }) => chosen.includes(value));

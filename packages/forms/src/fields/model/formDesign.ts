@@ -24,6 +24,7 @@ export interface FieldChange {
   readonly name?: string;
   readonly tooltip?: string;
   readonly flags?: Readonly<Partial<Record<FieldFlag, boolean>>>;
+  /** The texts that people see. Choices that were there keep the values that stand for them. */
   readonly options?: readonly string[];
 }
 
@@ -178,7 +179,7 @@ export class DesignedWidgets implements FormDesign {
       fieldName: newName,
       ...(tooltip !== undefined && { tooltip }),
       ...(flags && { fieldFlags: withFlags(widget.fieldFlags, flags) }),
-      ...(options && { options: optionsOf(options) }),
+      ...(options && { options: optionsOf(options, widget.options) }),
     }));
     if (newName === name) return;
     this.widgets = this.widgets.map((widget) => {
@@ -201,8 +202,8 @@ function newWidgetId(): string {
   return `new-${crypto.randomUUID()}`;
 }
 
-function optionsOf(texts: readonly string[]): PageWidget["options"] {
-  return texts.map((text) => ({ value: text, display: text }));
+function optionsOf(texts: readonly string[], known: PageWidget["options"] = []): PageWidget["options"] {
+  return texts.map((text) => known.find(({ display }) => display === text) ?? { value: text, display: text });
 }
 
 /** Totals go on adding up the field, and buttons go on clearing and hiding it. */
@@ -211,7 +212,7 @@ function renamedActions(actions: WidgetActions, name: string, newName: string): 
   const entries = Object.entries(actions).map(([trigger, list]) => {
     const renamed = list.map((action) => {
       const { JS, Fields, T } = action.data;
-      const script = trigger === "C" && JS ? renameInScript(JS, names) : JS;
+      const script = (trigger === "C" || trigger === "V") && JS ? renameInScript(JS, names) : JS;
       const [fields, hidden] = [Fields, T].map((named) => named?.map((one) => names.get(one) ?? one));
       const isSame = script === JS && String(fields) === String(Fields) && String(hidden) === String(T);
       if (isSame) return action;

@@ -93,6 +93,26 @@ test.each([
   expect(valueIn(form, "total")).toBe(""); // and not worked out from a part of it
 });
 
+test("a total that another program has left as it was is told, and worked out when somebody asks for that", async () => {
+  const two = 'AFNumber_Format(2, 0, 0, 0, "", true);';
+  const total = (value: string) => widget("total", { value, actions: { F: script(two), C: script("…") } });
+  const oldIn = async (value: string) => {
+    const form = await modelOf([widget("a", { value: "1.004" }), total(value)]);
+    form.setCalculator("total", (field) => Number(field("a")) * 3);
+    return form;
+  };
+  for (const [value, old] of [
+    ["7", ["total"]],
+    ["3.01", []], // rounded as it is shown
+    ["", []],
+  ] as const) {
+    expect((await oldIn(value)).oldTotals).toEqual(old);
+  }
+  const form = await oldIn("7");
+  form.calculateTotals();
+  expect([valueIn(form, "total"), form.oldTotals]).toEqual(["3.012", []]);
+});
+
 test("the word for a check box that is off is a text like any other elsewhere", async () => {
   const form = await modelOf([widget("switch"), widget("box", { fieldType: "Btn", value: null })]);
   expect([form.setValue("switch", "Off"), form.displayValue("switch"), form.typedText("switch")]).toEqual([

@@ -263,7 +263,7 @@ export class FormModel {
   /** Works all fields out, once something was typed: to open a drawing must change nothing in it. */
   calculate(): void {
     if (this.#changed.size === 0) return;
-    this.#calculateTotals();
+    this.calculateTotals();
     this.#hideAndShow();
   }
 
@@ -279,24 +279,45 @@ export class FormModel {
     }
   }
 
-  #calculateTotals(): void {
-    const inOrder = this.#order.filter((name) => this.#calculators.has(name));
-    for (const name of new Set([...inOrder, ...this.#calculators.keys()])) {
-      const field = this.#fields.get(name);
-      const read = new Set<string>();
-      const calculated = this.#calculators.get(name)?.((other) => {
-        read.add(other);
-        return this.#valueForTotals(other);
-      });
-      if (!field || calculated === undefined) continue;
-      const result = [...read].some((other) => this.faultOf(other)) ? null : calculated;
-      // A total that can't be worked out any more must not go on standing there.
-      const value = result === null ? "" : String(Number(result.toPrecision(DIGITS)));
-      const isSame =
-        isSameValue(field, field.value, value) ||
-        (value !== "" && numberOf(listOf(field.value).join("")) === Number(value));
-      if (!isSame) this.#put(field, value);
+  /** Totals that don't fit the numbers that they are made of: another program has changed those. */
+  get oldTotals(): readonly string[] {
+    return this.#totals.flatMap((field) => {
+      const value = this.#newTotal(field);
+      return value && chosenOf(field).length > 0 && valueFormat(field).show(value) !== this.displayValue(field.name)
+        ? [field.name]
+        : [];
+    });
+  }
+
+  /** Also where nobody has typed anything yet. */
+  calculateTotals(): void {
+    for (const { name } of this.#totals) {
+      const field = this.#fields.get(name)!;
+      const value = this.#newTotal(field);
+      if (value !== null) this.#put(field, value);
     }
+  }
+
+  get #totals(): readonly FormField[] {
+    const inOrder = this.#order.filter((name) => this.#calculators.has(name));
+    return [...new Set([...inOrder, ...this.#calculators.keys()])].flatMap((name) => this.#fields.get(name) ?? []);
+  }
+
+  /** Null where the field holds it already. */
+  #newTotal(field: FormField): string | null {
+    const read = new Set<string>();
+    const calculated = this.#calculators.get(field.name)?.((other) => {
+      read.add(other);
+      return this.#valueForTotals(other);
+    });
+    if (calculated === undefined) return null;
+    const result = [...read].some((other) => this.faultOf(other)) ? null : calculated;
+    // A total that can't be worked out any more must not go on standing there.
+    const value = result === null ? "" : String(Number(result.toPrecision(DIGITS)));
+    const isSame =
+      isSameValue(field, field.value, value) ||
+      (value !== "" && numberOf(listOf(field.value).join("")) === Number(value));
+    return isSame ? null : value;
   }
 
   /** A number as calculators read it, where the field holds one. */

@@ -4,7 +4,7 @@ import { writtenRotation } from "@quorvel/core/geometry/page";
 import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { hexText } from "@quorvel/core/hexText";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { renameInActions } from "@quorvel/editing/pages/sequence/apply-plan/fieldActions";
+import { renameInActions, SCRIPT_TRIGGERS } from "@quorvel/editing/pages/sequence/apply-plan/fieldActions";
 import {
   loadPdfAsIs,
   PDFArray,
@@ -18,6 +18,7 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { latin1Bytes } from "@quorvel/pdf/objects/syntax/text";
 import { reserveNumbers } from "../../digital/signing/update/objectsUpdate";
+import { looksSigned } from "../../digital/verification/looksSigned";
 import {
   boxOfCopy,
   type DrawnKind,
@@ -30,7 +31,15 @@ import {
   PRINTED,
   withFlags,
 } from "../model/formDesign";
-import { arrayNumbers, type FileField, type FileWidget, fileFields, inherited, numberIn } from "./fileFields";
+import {
+  arrayNumbers,
+  decodedText,
+  type FileField,
+  type FileWidget,
+  fileFields,
+  inherited,
+  numberIn,
+} from "./fileFields";
 import { FieldWriter, writtenFile } from "./fillFields";
 
 /** Changes the fields of a file's form. Like typed values, the changes are appended where that is possible. */
@@ -59,7 +68,7 @@ export class DesignedFile {
 
   /** One at a time. After a failure the file has to be opened again. */
   async change(change: (design: FormDesign) => void): Promise<Uint8Array> {
-    const designer = new FormDesigner(this.document);
+    const designer = new FormDesigner(this.document, () => looksSigned(this.bytes));
     change(designer);
     await designer.finish(this.loadFont);
     this.bytes = await writtenFile(this.bytes, this.document, designer.changed);
@@ -73,7 +82,11 @@ class FormDesigner implements FormDesign {
   readonly #fields: ReadonlyMap<string, readonly FileField[]>;
   readonly #firstNew: number;
 
-  constructor(private readonly document: PDFDocument) {
+  constructor(
+    private readonly document: PDFDocument,
+    /** Big files take a moment to look through. */
+    private readonly isSigned: () => boolean,
+  ) {
     this.#writer = new FieldWriter(document);
     this.#fields = fileFields(document);
     this.#firstNew = document.context.largestObjectNumber + 1;
@@ -121,8 +134,10 @@ class FormDesigner implements FormDesign {
 
   #fillEmpty(field: FileField): void {
     const type = inherited(this.document, field, "FT");
-    if (type === PDFName.of("Sig")) this.#writer.drawAnew(field);
-    else this.#writer.fill(field, { value: type === PDFName.of("Btn") ? "Off" : "", display: "" });
+    if (type === PDFName.of("Sig")) {
+      // Earlier signatures stay valid with another place to sign, but not with a picture that could cover something.
+      if (!this.isSigned()) this.#writer.drawAnew(field);
+    } else this.#writer.fill(field, { value: type === PDFName.of("Btn") ? "Off" : "", display: "" });
   }
 
   remove(names: readonly string[]): void {
@@ -157,6 +172,7 @@ class FormDesigner implements FormDesign {
       const rect = boxOfCopy(rectOf(widget), this.#turnOf(widget.page));
       copy.set(PDFName.of("Rect"), context.obj([rect.x1, rect.y1, rect.x2, rect.y2]));
       this.#listField(owner);
+      if (valueAt({ dict: copy, owner }, ["AA", "C"]).value) this.#listField(owner, "CO"); // others work out only these
       this.#listOnPage(owner, widget.page);
       this.#fillEmpty({ name: newName, dict: copy, owner, widgets: [{ dict: copy, owner, page: widget.page }] });
     }
@@ -191,11 +207,20 @@ class FormDesigner implements FormDesign {
         this.#set(field, "Ff", this.document.context.obj(withFlags(bits, flags)));
       }
       if (options) {
-        this.#set(field, "Opt", this.document.context.obj(options.map(textString)));
+        this.#set(field, "Opt", this.#optionList(field, options));
         field.dict.delete(PDFName.of("I")); // the places of the former choices
       }
       if (options || flags) this.#writer.drawAnew(field);
     }
+  }
+
+  #optionList(field: FileField, texts: readonly string[]): PDFArray {
+    const before = inherited(this.document, field, "Opt");
+    const known = before instanceof PDFArray ? before.asArray().flatMap((_, index) => before.lookup(index) ?? []) : [];
+    const textOf = (option: PDFObject) => decodedText(option instanceof PDFArray ? option.lookup(1) : option);
+    return this.document.context.obj(
+      texts.map((text) => known.find((option) => textOf(option) === text) ?? textString(text)),
+    );
   }
 
   #rename(field: FileField, newName: string): void {
@@ -212,7 +237,7 @@ class FormDesigner implements FormDesign {
       new Map([[name, newName]]),
     );
     for (const holder of fields.flatMap((field) => [field, ...field.widgets])) {
-      for (const path of [["AA", "C"], ["A"]]) {
+      for (const path of [...SCRIPT_TRIGGERS.map((trigger) => ["AA", trigger]), ["A"]]) {
         const { value, owner } = valueAt(holder, path);
         if (value instanceof PDFDict && renamed.has(value)) this.#writer.changed.add(owner);
       }
@@ -259,11 +284,11 @@ class FormDesigner implements FormDesign {
     this.#writer.changed.add(owner);
   }
 
-  #listField(field: PDFRef): void {
+  #listField(field: PDFRef, key: "Fields" | "CO" = "Fields"): void {
     const { form, formRef } = this.#form();
-    const fields = form.lookup(PDFName.of("Fields"));
+    const fields = form.lookup(PDFName.of(key));
     const before = fields instanceof PDFArray ? fields.asArray() : [];
-    this.#set({ dict: form, owner: formRef }, "Fields", this.document.context.obj([...before, field]));
+    this.#set({ dict: form, owner: formRef }, key, this.document.context.obj([...before, field]));
   }
 
   #listOnPage(widget: PDFRef, page: PageIndex): void {

@@ -173,6 +173,22 @@ test("each change of a form finds numbers for its objects that no part of the fi
   for (const table of tables) expect(text.match(new RegExp(`\\b${table} 0 obj`, "g"))).toHaveLength(1);
 });
 
+test("the copy of a total is among the fields that other programs work out", async () => {
+  const form = testForm({ sum: { entries: "/FT /Tx", calculate: "…" } });
+  const changed = await designForm(form, (design) => design.duplicate(new Map([["sum", "sum 1"]])));
+  const { catalog } = await loadPdfAsIs(changed);
+  const { owner } = fileFields(await loadPdfAsIs(changed)).get("sum 1")![0];
+  expect(catalog.lookup(PDFName.of("AcroForm"), PDFDict).lookup(PDFName.of("CO"))?.toString()).toContain(`${owner}`);
+});
+
+test("choices keep the values that stand for them when others join them", async () => {
+  const form = testForm({ wood: { entries: "/FT /Ch /Ff 131072 /V (o) /I [0] /Opt [[(o) (Oak)] [(a) (Ash)]]" } });
+  const changed = await designForm(form, (design) => design.change("wood", { options: ["Elm", "Oak"] }));
+  const [wood] = fileFields(await loadPdfAsIs(changed)).get("wood")!;
+  expect(wood.dict.get(PDFName.of("Opt"))?.toString()).toMatch(/^\[ <\w+> \[ \(o\) \(Oak\) \] \]$/);
+  expect(wood.dict.has(PDFName.of("I"))).toBe(false);
+});
+
 test("fields of every kind are drawn, changed, copied and deleted, for other programs too", async () => {
   const plain = new TestFile()
     .object(1, "<< /Type /Catalog /Pages 2 0 R >>")

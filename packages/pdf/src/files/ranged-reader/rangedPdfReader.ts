@@ -1,9 +1,10 @@
 import type { PdfObjects } from "../../objects/reader/pdfObjects";
-import type { PdfDict, PdfRef } from "../../objects/syntax/pdfValue";
+import { isDictValue, type PdfDict, type PdfRef } from "../../objects/syntax/pdfValue";
 import type { ByteRangeReader } from "../byte-ranges/ranges";
 import type { ObjectSpan } from "../page-extract/minimalPdf";
 import { type MarkupFile, type MarkupFileOptions, markupFile, type PageRange } from "../pageExtract";
 import { fetchCalculationOrder, signedByForm } from "./form";
+import { ObjectLookup } from "./lookup";
 import { pageObjects } from "./objectsOfPage";
 import { openRangedState, type RangedOpenOptions } from "./open";
 import type { RangedReaderLimits } from "./rangedReaderLimits";
@@ -69,6 +70,15 @@ export class RangedPdfReader {
   /** Reads objects that stand near each other together, ahead of `span`. Gives the bytes fetched. */
   prefetch(numbers: readonly number[], budget: number): Promise<number> {
     return prefetch(this.state, numbers, budget);
+  }
+
+  /** How many pages the file says that it has; null when that can't be read. */
+  async pageCount(): Promise<number | null> {
+    const lookup = new ObjectLookup(this.state);
+    const catalog = await lookup.resolve(this.trailer?.entries.get("Root"));
+    const pages = isDictValue(catalog) ? await lookup.resolve(catalog.entries.get("Pages")) : null;
+    const count = isDictValue(pages) ? await lookup.resolve(pages.entries.get("Count")) : null;
+    return Number.isSafeInteger(count) && (count as number) > 0 ? (count as number) : null;
   }
 
   /** The full names of the fields that the form calculates, in its order. */

@@ -58,6 +58,15 @@ test("the stream that a table names fills only the numbers which the table marks
   expect([reader?.locate(3), reader?.locate(4)]).toEqual([{ kind: "objstm" }, null]);
 });
 
+test("tells how many pages a file has that keeps its page tree compressed", async () => {
+  const file = new TestFile().objectStream(5, { 1: "<< /Pages 2 0 R >>", 2: "<< /Type /Pages /Count 7 >>" });
+  const start = file.text.length;
+  const packed = [1, 2].map((num): [number, number, number, number] => [num, 2, 5, num - 1]);
+  file.crossReferences(6, [...packed, [5, 1, file.offsets.get(5)!, 0]], "/Size 9 /Root 1 0 R");
+  const reader = await open(file.end(start).bytes());
+  expect(await reader?.pageCount()).toBe(7);
+});
+
 test("stops at a chain of sections that loops or is too long", async () => {
   const file = fileOf({ 1: "<< >>", 2: "(first)" });
   for (let save = 0; save < 40; save++) {

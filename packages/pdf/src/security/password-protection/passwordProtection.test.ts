@@ -58,6 +58,7 @@ test.each([
   ["\u05d0\u05d11", "The open password has right-to-left letters, so it must start and end with one."],
   ["x".repeat(128), "The open password is too long (at most 127 bytes)."],
   [`a${"\u00ad".repeat(1024)}b`, "The open password cannot be used."],
+  ["\u200b\u00ad", "The open password cannot be used."],
 ])("refuses the password %j", (typed, message) => {
   expect(() => checkPassword(typed, "open password")).toThrow(new PasswordRuleError(message));
 });

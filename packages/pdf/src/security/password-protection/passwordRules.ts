@@ -18,8 +18,12 @@ export function checkPassword(typed: string, label: PasswordLabel): Uint8Array {
   if (bytes.length > MAX_PASSWORD_BYTES_R6) {
     throw new PasswordRuleError(`The ${label} is too long (at most ${MAX_PASSWORD_BYTES_R6} bytes).`);
   }
-  // Whoever types the same text later must get the same bytes, or the file stays closed.
-  if (!sameBytes(passwordForms(typed, 6)[0]!, bytes)) throw new PasswordRuleError(`The ${label} cannot be used.`);
+  // Whoever types the same text later must get the same bytes, or the file stays closed. Characters that count for
+  // nothing are no password: the file would be open to everybody.
+  const isNothing = typed !== "" && bytes.length === 0;
+  if (isNothing || !sameBytes(passwordForms(typed, 6)[0]!, bytes)) {
+    throw new PasswordRuleError(`The ${label} cannot be used.`);
+  }
   return bytes;
 }
 
