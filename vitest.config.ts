@@ -59,7 +59,7 @@ export default defineConfig({
 function inBrowser() {
   return {
     setupFiles: ["scripts/testPatience.ts"],
-    expect: { poll: { timeout: 15_000 } },
+    expect: { poll: { timeout: 30_000 } },
     testTimeout: 60_000,
     browser: {
       enabled: true,

@@ -25,9 +25,7 @@ const { pick, oneOf } = randomFrom(Number(seedText));
 
 const folder = mkdtempSync(join(tmpdir(), "quorvel-own-"));
 const userData = join(folder, "data");
-const plans = ["north", "south", "west"].map((place, index) =>
-  newDrawing(place, join(place, "plan.pdf"), `plan.pdf${index > 0 ? ` (${index + 1})` : ""}`),
-);
+const plans = ["north", "south", "west"].map((place) => newDrawing(place, join(place, "plan.pdf")));
 /** Those of the set: more than stay open beside each other. */
 const levels = [1, 2, 3, 4, 5].map((level) =>
   newDrawing(`level${level}`, join("set", `level ${level}.pdf`), `level ${level}.pdf`),
@@ -39,7 +37,7 @@ let log = [];
 let typed = 0;
 let app = null;
 
-function newDrawing(place, file, tab) {
+function newDrawing(place, file, tab = null) {
   const path = join(folder, file);
   mkdirSync(dirname(path), { recursive: true });
   copyFileSync(join(ROOT, "samples", "sample-plan.pdf"), path);
@@ -79,9 +77,16 @@ const clickSheet = (number) =>
 /** For who goes on to work there. */
 async function goTo(drawing) {
   const level = levels.indexOf(drawing);
-  const isClicked = level >= 0 && pick(2) === 0 && (await clickSheet(level * SHEETS + 1 + pick(SHEETS)));
-  if (!isClicked) await show(drawing);
-  await app.waitFor(`${FRONT_TAB} === ${JSON.stringify(drawing.tab)}`, 30_000);
+  const isInFront = `${FRONT_TAB} === ${JSON.stringify(drawing.tab)}`;
+  // What was started before may come to the front after it.
+  for (let tries = 3, isThere = false; !isThere; tries--) {
+    const isClicked = level >= 0 && pick(2) === 0 && (await clickSheet(level * SHEETS + 1 + pick(SHEETS)));
+    if (!isClicked) await show(drawing);
+    isThere = await app.waitFor(isInFront, 10_000).catch((error) => {
+      log.push(`${drawing.place} doesn't come after ${isClicked ? "a click on its sheet" : "a second start"}`);
+      if (tries === 1) throw error;
+    });
+  }
   await wait(1500);
   await app.waitFor(`document.querySelector(".page-nav") !== null`, 30_000);
   await app.evaluate("document.activeElement?.blur()");
@@ -115,10 +120,11 @@ const STEPS = {
     await app.key("t");
     const [x, y] = [PAGE.left + pick(PAGE.width), PAGE.top + pick(PAGE.height)];
     await app.drag([x, y], [x + 40, y + 20], [x + 120, y + 40]);
-    await wait(300);
+    const isReady = await app.waitFor("document.activeElement.isContentEditable", 5000).catch(() => false);
+    if (!isReady) return note(`${drawing.place} has no text box to type into`);
     const word = `${drawing.place}${++typed}x`;
     await app.type(word);
-    if (!(await app.evaluate("document.activeElement?.textContent")).includes(word)) return;
+    await app.waitFor(`document.activeElement.textContent.includes("${word}")`, 5000);
     drawing.words.push(word);
     drawing.isChanged = true;
   },
@@ -188,9 +194,21 @@ function checkFiles() {
   }
 }
 
+/** Drawings with unsaved work are there before the others: which of one name comes first isn't known. */
+async function learnTabs() {
+  do {
+    for (const plan of plans) {
+      await show(plan);
+      await wait(3000);
+      plan.tab = await app.evaluate(FRONT_TAB);
+    }
+  } while (new Set(plans.map(({ tab }) => tab)).size < plans.length);
+}
+
 async function start() {
   app = await openApp({ files: [...plans, levels[0]].map(({ path }) => path), userData });
   await app.waitFor(`document.querySelectorAll("[role=tab][title^=plan]").length === ${plans.length}`, 60_000);
+  await learnTabs();
   await command("Open as a set");
   await app.waitFor(`document.querySelector(".set-rows .list-row") !== null`, 30_000);
   for (const drawing of drawings) {

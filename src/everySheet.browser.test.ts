@@ -421,7 +421,7 @@ const WAYS: { readonly [what: string]: (page: number) => unknown } = {
   },
   "a line is taken for across or up": (page) => {
     const [start, end] = [onPage(page, 100, 100), onPage(page, 300, 100)];
-    return Object.keys(checkCalibration({}, { page: page + 1, start, end, lengthPdf: 200 }, 1).readings);
+    return Object.keys(checkCalibration(null, { page: page + 1, start, end, lengthPdf: 200 }, 1).readings);
   },
   "a picture is pasted": async (page) => {
     const canvas = new OffscreenCanvas(100, 50);

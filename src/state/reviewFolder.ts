@@ -12,6 +12,11 @@ export const reviewHooks: {
   folder?: () => ReviewFolder | null;
   /** Whether the markups of everybody who works on the drawing are in it. */
   isShared?: (drawing: Drawing) => boolean;
+  /**
+   * Brings into a shared drawing what others have answered in its file with other programs, and gives how much that was; null
+   * where nobody can tell.
+   */
+  takeAnswers?: (drawing: Drawing, file: Uint8Array) => Promise<number | null>;
   /** What a save of the drawing is to hold beside its markups, from what it would hold without a review. */
   besideToSave?: (drawing: Drawing, beside: readonly XmlElement[]) => readonly XmlElement[];
 } = {};

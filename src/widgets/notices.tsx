@@ -1,4 +1,5 @@
 import type { IconName } from "@app/model/tool-registry/icons";
+import { useEffect, useRef } from "react";
 import { Button } from "./button/Button";
 import { classNames } from "./classNames";
 import { Icon } from "./Icon";
@@ -34,10 +35,18 @@ interface NoticeProps {
   readonly action?: NoticeAction;
 }
 
-/** A sentence above what still works. An error says what failed, then what to do. */
+/** A sentence above what still works. An error says what failed, then what to do, and comes into view. */
 export function Notice({ tone, text, action }: NoticeProps) {
+  const element = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    if (tone === "error" && text) element.current?.scrollIntoView({ block: "nearest" });
+  }, [tone, text]);
   return (
-    <div className={classNames("notice", tone !== "info" && tone)} role={tone === "error" ? "alert" : "status"}>
+    <div
+      ref={element}
+      className={classNames("notice", tone !== "info" && tone)}
+      role={tone === "error" ? "alert" : "status"}
+    >
       <Icon name={TONE_ICONS[tone]} />
       <p className="fill">{text}</p>
       {action && (

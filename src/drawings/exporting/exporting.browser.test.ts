@@ -154,6 +154,36 @@ test("a comment that is being typed is among the markups that the library and th
   expect(downloads).toEqual([["Level 2.xfdf", "typed"]]);
 });
 
+test("markups go out once those of the file were read, with all that other programs look for", async () => {
+  for (const save of [() => saveMarkupsAsXfdf(true), () => saveMarkups()]) {
+    let read = "nothing";
+    await open({
+      settleBackgroundWork: async () => {
+        read = "all";
+      },
+      exportXfdf: () => read,
+      xfdfForOthers: async (xfdf) => `${xfdf}, for others`,
+    });
+    libraryHooks.toLibrary = async () => "Saved to My documents.";
+    await save();
+  }
+  expect(downloads.map(([, text]) => text)).toEqual(["all, for others", "all, for others"]);
+});
+
+test("who saves and goes on to another tab has saved", async () => {
+  const drawing = await open({
+    async xfdfForOthers(xfdf) {
+      await inTurn((turn) => fakeAdapter().leaveDrawing(turn));
+      return xfdf;
+    },
+  });
+  const saved: unknown[] = [];
+  libraryHooks.toLibrary = async () => `Saved ${saved.push(frontDrawing())}.`;
+  await saveMarkups();
+  expect([saved, downloads.length]).toEqual([[drawing], 1]);
+  expect(toast()).toBe("Saved 1. The markups also downloaded as XFDF.");
+});
+
 test("a session that forbids copies still lets lists out", async () => {
   const drawing = await open();
   setSessionNotice((text) => showToast(text, "error"));

@@ -1,5 +1,6 @@
 import type { MarkupRow } from "@app/model/markupRow";
 import { type HideMode, idsWithReplies, withoutIds } from "@app/model/measuring/rules/leftOutMarkups";
+import { withMeasuredMembers } from "@app/model/measuring/rules/totals";
 import { appStore } from "@app/state/app-store/appStore";
 import { assertInFront, frontDrawing } from "@app/state/drawing/front";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
@@ -23,7 +24,7 @@ export function hiddenMarkupIdSet(): ReadonlySet<string> {
   try {
     return currentAdapter().hiddenMarkupIds(allMarkupsHidden());
   } catch {
-    return idsWithReplies(appStore.get().markups);
+    return idsWithReplies(withMeasuredMembers(appStore.get().markups));
   }
 }
 
@@ -35,8 +36,9 @@ export interface ExportRecords {
 
 export function recordsForExport(): ExportRecords {
   const { markups } = appStore.get();
-  const records = withoutIds(markups, hiddenMarkupIdSet());
-  return { records, left: markups.length - records.length };
+  const hidden = hiddenMarkupIdSet();
+  const left = withMeasuredMembers(markups).filter(({ id }) => hidden.has(id)).length;
+  return { records: withoutIds(markups, hidden), left };
 }
 
 /** The same once the file's own markups were read: a list would lack them, and nobody would know. */

@@ -95,15 +95,19 @@ async function saveToLibrary(
   within?: Turn,
 ): Promise<void> {
   const { changes } = drawing;
-  const xfdf = callEngine("Saving markups", (adapter) => adapter.exportXfdf());
-  if (xfdf === undefined) return;
-  const isEmpty = hasNothing(drawing);
-  const isDownloaded = !isEmpty && downloadXfdf(xfdf);
-  const alsoDownloaded = isDownloaded ? " The markups also downloaded as XFDF." : "";
+  const wasUnsaved = isUnsaved(drawing);
   const keeper = keeperOf(drawing);
   const { file: before } = keeper.told;
+  // Both begin at once, with the drawing that is in front now: the person may go on to another one.
+  const exporting = exportMarkupsXfdf(true);
+  const saving = toLibrary(within);
+  saving.catch(() => {}); // told below
+  const xfdf = await exporting;
+  const isEmpty = !wasUnsaved && hasNothing(drawing);
+  const isDownloaded = xfdf !== null && !isEmpty && downloadXfdf(xfdf, drawing);
+  const alsoDownloaded = isDownloaded ? " The markups also downloaded as XFDF." : "";
   try {
-    const sentence = await toLibrary(within);
+    const sentence = await saving;
     const { file } = keeper.told;
     const account = accountInFront();
     if (sentence) showToast(`${sentence}${alsoDownloaded}`);
@@ -124,9 +128,13 @@ async function saveToLibrary(
   }
 }
 
-/** The name of the account that the drawing in front came from. A download is no save of such a drawing: it lives there. */
+/**
+ * The name of the account that the drawing in front came from. A download is no save of such a drawing: it lives there, unless
+ * it was saved as a file on the disk since.
+ */
 function accountInFront(): string | null {
-  return libraryHooks.fromLibrary?.() ? null : (libraryHooks.savePlace?.() ?? null);
+  const isElsewhere = frontDrawing()?.token || libraryHooks.fromLibrary?.();
+  return isElsewhere ? null : (libraryHooks.savePlace?.() ?? null);
 }
 
 /** Saves the drawing in front before it closes. */
@@ -142,7 +150,10 @@ export async function saveToClose(within: Turn): Promise<void> {
 /** The markups as XFDF, without the hidden ones unless `all` are wanted; null when that failed, which is shown. */
 export async function exportMarkupsXfdf(all: boolean): Promise<string | null> {
   const mode = all ? null : hideModeOfView();
-  const written = callEngine("Exporting markups", (adapter) => adapter.xfdfForOthers(adapter.exportXfdf(mode)));
+  const written = callEngine("Exporting markups", async (engine) => {
+    await engine.settleBackgroundWork("reading"); // the file's own markups belong to them, too
+    return engine.xfdfForOthers(engine.exportXfdf(mode));
+  });
   return (await written?.catch(() => null)) ?? null;
 }
 

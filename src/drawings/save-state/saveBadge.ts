@@ -32,7 +32,7 @@ export function saveBadge(
 ): SaveBadge {
   if (target === "none") return badge("off", "tick", "", "");
   if (target === "session") return liveBadge(options.live ?? { status: "open", pending: 0 });
-  return target === "file" ? fileBadge(state, options) : keptBadge(state, target, now);
+  return target === "file" ? fileBadge(state, options) : keptBadge(state, target, now, options.file);
 }
 
 function fileBadge(state: KeepingProgress, { dirty, file, name, saveKey }: SaveBadgeOptions): SaveBadge {
@@ -59,10 +59,20 @@ function fileBadge(state: KeepingProgress, { dirty, file, name, saveKey }: SaveB
   return badge("busy", "draft", "Unsaved", `${notYet}. ${save} writes the markups into the PDF; ${soon}`);
 }
 
-function keptBadge(state: KeepingProgress, target: "browser" | "library", now: number): SaveBadge {
+function keptBadge(
+  state: KeepingProgress,
+  target: "browser" | "library",
+  now: number,
+  file: SaveBadgeOptions["file"],
+): SaveBadge {
   const where = target === "library" ? "to My documents" : "in this browser";
   switch (state.kind) {
     case "idle":
+      // As a download, too.
+      if (file.kind === "saved") {
+        const time = clockTime(file.at);
+        return badge("ok", "tick", `Saved ${time}`, `Nothing changed since it was saved at ${time}`);
+      }
       return badge("ok", "tick", "Saved", "Nothing changed since opening");
     case "pending":
       return badge("busy", "draft", "Unsaved", "Saving in a moment");

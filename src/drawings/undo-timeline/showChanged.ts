@@ -3,7 +3,7 @@ import type { Drawing, FoundLook } from "@app/state/drawing/drawing";
 import type { Turn } from "@app/state/drawing/turns";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { carryPageSnapshots, snapshotPages } from "@app/widgets/view-aids/viewCover";
-import { transformWithPage } from "@quorvel/annotations/geometry/bounds/moveAndReshape";
+import { markupOnNewSheet } from "@quorvel/annotations/geometry/bounds/carryMarkup";
 import { linkedPageOf, markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { PageGeometry } from "@quorvel/core/geometry/geometry";
@@ -36,6 +36,8 @@ export interface ShownChange {
   readonly sheetWays?: SheetWays;
   /** The new pages have markups of their own, which are read once they are shown. */
   readonly bringsAnnotations?: boolean;
+  /** What the pages showed must not be seen any more, not even until they are drawn anew. */
+  readonly hidesFormerPages?: boolean;
   /** A change has failed halfway: what the drawing is now must not come back, even if it can't be shown as it was before. */
   readonly endsFailure?: boolean;
 }
@@ -54,7 +56,7 @@ export async function showChanged(drawing: Drawing, change: ShownChange, turn: T
   const onSheet = seen && change.sheetWays?.get(drawing.pageIds.indexOf(seen.pageId));
   const centre = onSheet ? { ...seen, ...transformPoint(onSheet, seen) } : seen;
   const shown = adapter.engineHandles();
-  const pictures = shown && snapshotPages(shown.viewer.element);
+  const pictures = change.hidesFormerPages || !shown ? null : snapshotPages(shown.viewer.element);
 
   await adapter.leaveDrawing(turn);
   const before = stateWithContents(drawing);
@@ -99,7 +101,7 @@ function putPages(drawing: Drawing, { to, replaces, keepsBeside = false, sheetWa
   const moved = new Map(
     before.flatMap((markup): [string, Annotation][] => {
       const onSheet = sheetWays.get(markup.page);
-      const there = markupOnMovedPages(onSheet ? transformWithPage(markup, onSheet) : markup, way);
+      const there = markupOnMovedPages(onSheet ? markupOnNewSheet(markup, onSheet) : markup, way);
       return there ? [[markup.id, there]] : [];
     }),
   );
@@ -109,7 +111,9 @@ function putPages(drawing: Drawing, { to, replaces, keepsBeside = false, sheetWa
 
   const looks = movedLooks(drawing, moved, way);
   for (const [id, look] of to.contents?.looks ?? []) {
-    if (!looks.has(id) && (replaces || returns(look.markup.page))) looks.set(id, look);
+    const now = looks.get(id);
+    if (now && replaces) looks.set(id, { ...now, layers: look.layers });
+    else if (!now && (replaces || returns(look.markup.page))) looks.set(id, look);
   }
   drawing.looks.clear();
   for (const [id, look] of looks) drawing.looks.set(id, look);

@@ -37,7 +37,7 @@ import { CalibrationLine } from "../floating/CalibrationLine";
 import { FloatGrip } from "../floating/FloatSlot";
 import { offerRescale } from "../scale/rescaleOffer";
 import { setViewportScale } from "../scale/viewports";
-import { type CalibrationCheck, checkCalibration, conflictText, plainLabel } from "./checkReadings";
+import { checkCalibration, conflictText, plainLabel, type SheetCheck } from "./checkReadings";
 import { KnownLength } from "./KnownLength";
 
 const keptUnit = keptText(
@@ -66,7 +66,7 @@ export function CalibrateCard() {
     return isFractionPrecision(precision, units);
   });
   const [labelUnits, setLabelUnits] = useState<LabelUnitChoice | "">("");
-  const [check, setCheck] = useState<CalibrationCheck | null>(null);
+  const [check, setCheck] = useState<SheetCheck | null>(null);
   const [isChecking, setIsChecking] = useState(false);
 
   if (calibration !== line) {
@@ -104,7 +104,7 @@ export function CalibrateCard() {
     event.preventDefault();
     if (!calibration || !known?.metres || !scale) return;
     if (isChecking) {
-      setCheck(checkCalibration(check?.readings ?? {}, calibration, known.metres));
+      setCheck(checkCalibration(check, calibration, known.metres, viewport?.id));
       cancelCalibration();
       return;
     }
@@ -112,9 +112,9 @@ export function CalibrateCard() {
     applyCalibration(calibration.page, scale);
     const { measure } = appStore.get();
     const change = calibrationPrecisionChange(takesFractions, unit, measure);
-    if (change && change.units !== measure.units) chooseUnits(change.units);
-    if (change) choosePrecision(change.precision);
-    if (labelUnits) chooseUnits(labelUnits);
+    if (change && change.units !== measure.units) chooseUnits(change.units, calibration.page);
+    if (change) choosePrecision(change.precision, calibration.page);
+    if (labelUnits) chooseUnits(labelUnits, calibration.page);
   };
   const captionOf = (points: number) => {
     const shown = scale ?? pageScale;

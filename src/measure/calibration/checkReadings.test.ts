@@ -1,6 +1,8 @@
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { calibratedScale, customScale } from "@quorvel/measure/scales/drawingScale";
 import { expect, test } from "vitest";
-import { checkReading, conflictText, type Readings } from "./checkReadings";
+import { checkCalibration, checkReading, conflictText, type Readings } from "./checkReadings";
 
 const at = (x: number, y: number) => ({ x, y });
 /** 100 points that are so many metres long. */
@@ -32,4 +34,16 @@ test("a sheet is checked in both directions", () => {
   expect(check(upright(3.5278 * 1.1))).toMatch(/^Across reads 1:100, up and down reads 1:110. They differ by 10%:/);
   // A line 15 degrees from the edge still counts.
   expect(check({ ...across(3.5278 * 1.1), end: at(100, 100 * Math.tan(Math.PI / 12)) })).toMatch(/agree/);
+});
+
+test("what was read on another sheet or in a viewport doesn't make a sheet stretched", () => {
+  setCurrentAdapter(fakeAdapter());
+  const sheet = { ...across(1), page: 1, lengthPdf: 100 };
+  const noted = checkCalibration(null, sheet, 1);
+  const upAndDown = (page: number, viewportId?: string) =>
+    checkCalibration(noted, { ...upright(1), page, lengthPdf: 100 }, 2, viewportId).text;
+  expect([upAndDown(1), upAndDown(2), upAndDown(1, "detail")]).toEqual([
+    expect.stringMatching(/may be stretched/),
+    ...Array.from({ length: 2 }, () => expect.stringMatching(/^Up and down noted/)),
+  ]);
 });

@@ -1,4 +1,5 @@
 import type { Calibration } from "@app/state/app-store/appState";
+import { frontDrawing } from "@app/state/drawing/front";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { transformPoint } from "@quorvel/core/geometry/matrix";
@@ -67,12 +68,24 @@ export function checkReading(readings: Readings, { start, end, points, metres }:
   return { readings: noted, ...verdictOf(noted) };
 }
 
+/** A check of one sheet, or of one viewport on it: what was read elsewhere has another scale. */
+export interface SheetCheck extends CalibrationCheck {
+  readonly place: readonly unknown[];
+}
+
 /** As `checkReading`, for a line that was just clicked on a sheet. */
-export function checkCalibration(readings: Readings, calibration: Calibration, metres: number): CalibrationCheck {
+export function checkCalibration(
+  former: SheetCheck | null,
+  calibration: Calibration,
+  metres: number,
+  viewportId: string | null = null,
+): SheetCheck {
   const { page, start, end, lengthPdf: points } = calibration;
+  const place = [frontDrawing(), page, viewportId];
+  const readings = former?.place.every((part, index) => part === place[index]) ? former.readings : {};
   const sheet = currentAdapter().readerSpace(page);
   const seen = (point: Point) => (sheet ? transformPoint(sheet.fromPage, point) : point);
-  return checkReading(readings, { start: seen(start), end: seen(end), points, metres });
+  return { ...checkReading(readings, { start: seen(start), end: seen(end), points, metres }), place };
 }
 
 const NEXT_LINE = "Now click both ends of a length you know that runs";

@@ -3,8 +3,9 @@ import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import { inTurn } from "@app/state/drawing/turns";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { measureStore } from "@app/state/panel-stores/measureStore";
 import { expect, test, vi } from "vitest";
-import { continueRunOnSheet } from "./continuing";
+import { continueRun, continueRunOnSheet } from "./continuing";
 
 const element = document.createElement("div");
 Object.assign(element.style, { position: "fixed", inset: "0" });
@@ -35,4 +36,17 @@ test("a run goes on with one click, but never on another drawing", async () => {
   await frames(5);
   expect(presses).toHaveBeenCalledOnce();
   element.remove();
+});
+
+test("only the next length goes on, unless the person joins them all", () => {
+  setCurrentAdapter(adapter);
+  const offer = { join: "j", fromPage: 1, toPage: 2, at: { x: 1, y: 1 }, next: { x: 2, y: 2 } };
+  const joinsAfter = (joinRun: boolean) => {
+    measureStore.set({ joinRun });
+    continueRun(offer);
+    expect(measureStore.get().joinRun).toBe(true);
+    measureStore.set({ continueOffer: null, continueMark: null }); // as when the next one is there
+    return measureStore.get().joinRun;
+  };
+  expect([joinsAfter(false), joinsAfter(true)]).toEqual([false, true]);
 });

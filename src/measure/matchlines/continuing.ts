@@ -17,13 +17,24 @@ export function dropContinueOffer(): void {
 }
 
 export function continueRun({ toPage, next }: ContinueOffer): void {
+  const { joinRun } = measureStore.get();
   measureStore.set({ joinRun: true, continueOffer: null, continueMark: { page: toPage, p: next } });
+  if (!joinRun) stopJoiningAfterNext();
   callEngine("Continue the run", (adapter) => {
     const sheet = adapter.readerSpace(toPage);
     const { x, y } = sheet ? viewCornerFor(sheet, next) : next;
     adapter.goToPoint(toPage, x, y);
   });
   continueRunOnSheet(toPage, next);
+}
+
+/** The person has said of one length that it goes on, not of all that are measured from now on. */
+function stopJoiningAfterNext(): void {
+  const stop = measureStore.subscribe(() => {
+    if (measureStore.get().continueMark) return;
+    stop();
+    measureStore.set({ joinRun: false });
+  });
 }
 
 /** Starts the next part with a click of the measuring tool, once the view has come to rest at the point. */

@@ -1,3 +1,4 @@
+import { redo, undo } from "@app/drawings/undo-timeline/undoing";
 import type { MatchlineJoin } from "@app/model/measuring/rules/matchlines";
 import { appStore } from "@app/state/app-store/appStore";
 import { isUnsaved } from "@app/state/drawing/changes";
@@ -6,10 +7,17 @@ import { inTurn } from "@app/state/drawing/turns";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { measureStore } from "@app/state/panel-stores/measureStore";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { beforeEach, expect, test, vi } from "vitest";
 import { addJoinPick, pickJoinPoint, rebuildMatchlines, startJoinSheets } from "./joinSheets";
 
-const placeMatchlineMarkers = vi.fn((_join: MatchlineJoin, _name: unknown, _displaced: readonly string[]) => 6);
+const drawing = makeDrawing({ name: "site.pdf", bytes: new Uint8Array(1), pageIds: newPageIds(3) });
+const marker = (id: string) =>
+  createAnnotation("square", { id, page: 0, rotation: 0, box: { x1: 0, y1: 0, x2: 9, y2: 9 } });
+const placeMatchlineMarkers = vi.fn(({ id }: MatchlineJoin, _name: unknown, displaced: readonly string[]) => {
+  drawing.store.remove(displaced);
+  return drawing.store.add(marker(id)).length;
+});
 const adapter = fakeAdapter({
   placeMatchlineMarkers,
   rebuildMatchlineMarkers: () => 2,
@@ -17,7 +25,6 @@ const adapter = fakeAdapter({
   pdfToClient: (_page, x, y) => ({ x: 2 * x, y: 2 * y }),
   snapToDrawing: (_page, { x, y }, tolerance) => (tolerance === 6 && x < 50 ? { x: 40, y } : null),
 });
-const drawing = makeDrawing({ name: "site.pdf", bytes: new Uint8Array(1), pageIds: newPageIds(3) });
 
 const toast = () => appStore.get().toast?.text;
 const pick = (page: number, x: number, y: number) => addJoinPick({ page, p: { x, y } });
@@ -58,6 +65,19 @@ test("two sheets are joined by two points on each", () => {
   startJoinSheets();
   for (const page of [1, 1, 3, 3]) pick(page, 5, 5);
   expect([toast(), joins()]).toEqual(["The matchline points could not be joined.", [[2, 1]]]);
+});
+
+test("undoing a join gives back the one before, markers and all", async () => {
+  const state = () => [joins(), drawing.store.all().map(({ id }) => id)];
+  const [before, ids] = state();
+  startJoinSheets();
+  for (const page of [1, 1, 2, 2]) pick(page, 5, picked()! * 10);
+  const after = state();
+  expect(after).toEqual([[[1, 2]], [measureStore.get().joins[0].id]]);
+  await undo();
+  expect(state()).toEqual([before, ids]);
+  await redo();
+  expect(state()).toEqual(after);
 });
 
 test.each([

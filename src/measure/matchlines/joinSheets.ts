@@ -1,13 +1,17 @@
 import { addJoin, mapAcrossJoin, newJoinId } from "@app/adapter/measuring/matchlines/joins";
+import { withMarkedJoins } from "@app/adapter/measuring/matchlines/markers";
+import { markupHistory, recordCustomSteps } from "@app/drawings/undo-timeline/timeline";
 import type { MatchlineJoin } from "@app/model/measuring/rules/matchlines";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { noteChange } from "@app/state/drawing/changes";
 import { frontDrawing } from "@app/state/drawing/front";
-import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { callEngine, storeInFront } from "@app/state/engine-access/adapterAccess";
 import type { SheetName } from "@app/state/engine-access/operations/matchlines";
 import { measureStore, type PagePoint } from "@app/state/panel-stores/measureStore";
 import { pageLabelsOrNumbers, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { pointDistance } from "@quorvel/core/geometry/point";
 
@@ -71,15 +75,58 @@ export function joinSheets([first, second, third, fourth]: FourPicks): void {
     showToast("The matchline points could not be joined.", "error");
     return;
   }
-  const before = measureStore.get().joins;
-  const joins = addJoin(before, join);
-  measureStore.set({ joins });
-  noteChange(drawing);
-  const displaced = before.filter((former) => !joins.includes(former)).map(({ id }) => id);
-  const placed = callEngine("Mark the matchline", (adapter) =>
-    adapter.placeMatchlineMarkers(join, sheetNames(), displaced),
-  );
-  if (placed !== undefined) showToast(`Sheets ${join.from} and ${join.to} joined at the matchline.`);
+  const isJoined = callEngine("Mark the matchline", (adapter) => {
+    const store = adapter.annotationStore();
+    if (!store) throw new Error("no drawing is open");
+    const before = withMarkedJoins(measureStore.get().joins, store.all());
+    const joins = addJoin(before, join);
+    const displaced = before.filter((former) => !joins.includes(former));
+    const markers = changeMarkers(store, () =>
+      adapter.placeMatchlineMarkers(
+        join,
+        sheetNames(),
+        displaced.map(({ id }) => id),
+      ),
+    );
+    const setJoins = (change: (present: readonly MatchlineJoin[]) => readonly MatchlineJoin[]) => {
+      measureStore.set({ joins: change(measureStore.get().joins), continueOffer: null, continueMark: null });
+      noteChange(drawing);
+    };
+    setJoins(() => joins);
+    const undo = () => {
+      setJoins((present) => [...present.filter(({ id }) => id !== join.id), ...displaced]);
+      markers.undo();
+    };
+    const redo = () => {
+      setJoins((present) => addJoin(present, join));
+      markers.redo();
+    };
+    recordCustomSteps([{ what: "Join sheets", undo, redo }]);
+    return true;
+  });
+  if (isJoined) showToast(`Sheets ${join.from} and ${join.to} joined at the matchline.`);
+}
+
+/** The markers are no step of their own: they come and go with their join. */
+function changeMarkers(store: AnnotationStore, place: () => void) {
+  const history = markupHistory();
+  const earlier = history?.snapshot();
+  const before = store.all();
+  place();
+  const after = store.all();
+  if (earlier) history?.restore(earlier);
+  const former = new Set(before);
+  const present = new Set(after);
+  const removed = before.filter((markup) => !present.has(markup));
+  const added = after.filter((markup) => !former.has(markup));
+  const swap = (gone: readonly Annotation[], back: readonly Annotation[], origin: "undo" | "redo") => {
+    const change = () => {
+      store.remove(gone.map(({ id }) => id));
+      store.put(back);
+    };
+    store.transaction(change, { origin, source: "matchline" });
+  };
+  return { undo: () => swap(added, removed, "undo"), redo: () => swap(removed, added, "redo") };
 }
 
 function plainPoint({ p: { x, y } }: PagePoint): Point {
@@ -96,7 +143,7 @@ function sheetNames(): SheetName {
 /** Puts back markers that were deleted. */
 export function rebuildMatchlines(): void {
   if (appStore.get().doc.phase !== "ready") return;
-  const { joins } = measureStore.get();
+  const joins = withMarkedJoins(measureStore.get().joins, storeInFront()?.all() ?? []);
   if (joins.length === 0) {
     showToast("This file has no joined sheets.");
     return;

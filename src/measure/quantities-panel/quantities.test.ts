@@ -1,9 +1,15 @@
 import type { RunRef } from "@app/model/measuring/rules/runRef";
+import { appStore } from "@app/state/app-store/appStore";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import type { QuantityRow } from "@quorvel/annotations/measuring/takeoff/quantityRows";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { itemsCsv, runTotals, totalsCsv, totalsWithRuns } from "../matchlines/runQuantities";
 import { importedTotals, readImportedQuantities } from "../takeoff-import/report/importedQuantities";
-import { withImported } from "./quantities";
+import { drawingQuantities, exportQuantitiesCsv, withImported } from "./quantities";
+
+const keepCsv = vi.hoisted(() => vi.fn(async () => true));
+vi.mock("@app/drawings/exporting/downloads", () => ({ keepCsv }));
 
 function length(id: string, page: number, value: number, subject = "Pipe", unitText = "m"): QuantityRow {
   const quantity = { kind: "distance", dimension: "length", value, unit: "m", unitText, label: `${value} m` } as const;
@@ -43,6 +49,26 @@ test("a run over several sheets counts once, and nothing else is lost", () => {
     "Pipe,length,Part 2 of 3 on sheet A-3,1:50,,7.25,m,,3",
     "Pipe,length,Part 3 of 3 on sheet A-4,1:50,,3.05,m,,4",
   ]);
+});
+
+test("a part that was grouped with a note stays in its run", () => {
+  const takeoff = { quantities: () => ({ items, counts: [] }) };
+  setCurrentAdapter(fakeAdapter({ currentTakeoff: () => takeoff as never }));
+  const group = { id: "note", measuredMembers: [{ id: "b", run: refs.b }] };
+  appStore.set({ markups: [{ id: "a", run: refs.a }, group] as never });
+  expect(drawingQuantities().runs.map(({ total }) => total)).toEqual([19.75]);
+});
+
+test("a file of the quantities waits for markups that are still being read", async () => {
+  let quantities = { items: [] as QuantityRow[], counts: [] };
+  const settleBackgroundWork = async () => {
+    quantities = { items, counts: [] };
+  };
+  const currentTakeoff = () => ({ quantities: () => quantities }) as never;
+  setCurrentAdapter(fakeAdapter({ currentTakeoff, settleBackgroundWork }));
+  appStore.reset();
+  await exportQuantitiesCsv(true);
+  expect(keepCsv).toHaveBeenCalledWith(expect.stringContaining("12.5"), expect.any(String), null);
 });
 
 test("the list of items has the parts under their run", () => {

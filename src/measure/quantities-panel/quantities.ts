@@ -1,11 +1,12 @@
 import { keepCsv } from "@app/drawings/exporting/downloads";
-import { hiddenLeftOutText, hiddenMarkupIdSet } from "@app/drawings/exporting/hiddenMarkups";
+import { hiddenLeftOutText, hiddenMarkupIdSet, recordsOnceRead } from "@app/drawings/exporting/hiddenMarkups";
 import { quantitiesCsvName } from "@app/model/measuring/csvExport";
+import { withMeasuredMembers } from "@app/model/measuring/rules/totals";
 import { appStore } from "@app/state/app-store/appStore";
 import { hasPageLabels } from "@app/state/app-store/pageLabels";
 import { showToast } from "@app/state/app-store/toasts";
-import { frontDrawing } from "@app/state/drawing/front";
-import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { assertInFront, frontDrawing } from "@app/state/drawing/front";
+import { callEngine, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import type { TakeoffQuantities } from "@app/state/engine-access/operations/takeoff";
 import { csvLine, paddedTo } from "@quorvel/annotations/measuring/takeoff/csv";
 import type { PageNumber } from "@quorvel/core/pageCounting";
@@ -39,17 +40,23 @@ export function drawingQuantities(leftOutIds?: ReadonlySet<string>): DrawingQuan
   const found = callEngine("Adding up the quantities", (adapter) => adapter.currentTakeoff()?.quantities(leftOutIds));
   if (!found) return NOTHING;
   const { items, counts } = found;
-  const runRefs = new Map(appStore.get().markups.map(({ id, run }) => [id, run]));
+  const runRefs = new Map(withMeasuredMembers(appStore.get().markups).map(({ id, run }) => [id, run]));
   const runs = runTotals(items, (id) => runRefs.get(id));
   return { items, counts, runs, totals: totalsWithRuns(items, runs) };
 }
 
 /** Saves the totals, or every item. Hidden markups stay out, and people are told so. */
-export async function exportQuantitiesCsv(byItem: boolean): Promise<void> {
-  const { markups, doc } = appStore.get();
-  const leftOut = hiddenMarkupIdSet();
-  const { items, runs, totals } = drawingQuantities(leftOut);
-  const imported = readImportedQuantities(markups.filter(({ id }) => !leftOut.has(id)));
+export function exportQuantitiesCsv(byItem: boolean): Promise<void> {
+  return saveQuantities(byItem).catch((error) => reportEngineFailure("Exporting the quantities", error));
+}
+
+async function saveQuantities(byItem: boolean): Promise<void> {
+  const drawing = frontDrawing();
+  const { records } = await recordsOnceRead();
+  assertInFront(drawing);
+  const { doc } = appStore.get();
+  const { items, runs, totals } = drawingQuantities(hiddenMarkupIdSet());
+  const imported = readImportedQuantities(records);
   const hidden = drawingQuantities().items.length - items.length;
   if (items.length + imported.length === 0) {
     showToast(`Nothing to export. ${hidden > 0 ? hiddenLeftOutText(hidden) : "Nothing measured yet."}`, "error");
@@ -60,11 +67,7 @@ export async function exportQuantitiesCsv(byItem: boolean): Promise<void> {
     return label || String(sheet);
   };
   const csv = byItem ? itemsCsv(items, runs) : totalsCsv(totals, sheetName);
-  const isSaved = await keepCsv(
-    withImported(csv, imported, byItem),
-    quantitiesCsvName(doc.name, byItem),
-    frontDrawing(),
-  );
+  const isSaved = await keepCsv(withImported(csv, imported, byItem), quantitiesCsvName(doc.name, byItem), drawing);
   if (isSaved && hidden > 0) showToast(`Quantities saved as CSV. ${hiddenLeftOutText(hidden)}`);
 }
 

@@ -27,11 +27,14 @@ async function show(drawing: Drawing) {
 test("what is chosen for one drawing doesn't reach others, and is there again", async () => {
   setCurrentAdapter(fakeAdapter());
   const [plan, other] = [newDrawing("plan.pdf"), newDrawing("other.pdf")];
-  await show(plan);
+  const first = await show(plan);
+  await show(other);
+  chooseUnits("ft");
+  expect(await show(plan)).toEqual(first);
   chooseUnits("ft");
   scaleScopeStore.set({ applyTo: "all" });
   expect(await show(plan)).toEqual(["ft", true, "all"]); // a page edit
-  expect(await show(other)).toEqual(["metric", false, "page"]);
+  expect(await show(newDrawing("third.pdf"))).toEqual(["metric", false, "page"]);
   expect(await show(plan)).toEqual(["ft", true, "page"]);
 });
 

@@ -2,7 +2,7 @@ import { summaryHooks } from "@app/drawings/exporting/summaries";
 import { testRow } from "@app/markuplist/table-model/testRow";
 import type { MarkupMeasurement, MarkupRow } from "@app/model/markupRow";
 import { appStore } from "@app/state/app-store/appStore";
-import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
+import { currentAdapter, setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import type { EngineHandles } from "@app/state/engine-access/operations/engine";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
@@ -203,6 +203,11 @@ test("measurements are parted between the rooms, markers counted one by one", as
   expect(await summaryHooks.spaceTotals?.(markups)).toContainEqual(
     expect.objectContaining({ subject: "Space 1 Hall", unit: "m²", count: 1 }),
   );
+  // The room of a hidden layer, and one of the sockets.
+  vi.spyOn(currentAdapter(), "hiddenMarkupIds").mockReturnValue(new Set(["bath", "head"]));
+  expect(JSON.stringify(await summaryHooks.spaceTotals?.(markups))).not.toContain("Bath");
+  const zones = await summaryHooks.zonesCsv?.(markups);
+  expect([zones?.includes("Bath"), zones?.match(/.*,Count,.*/g)]).toEqual([false, ["No zone,Sockets,Count,,1,1,ea"]]);
   store.clear();
   expect(await summaryHooks.zonesCsv?.([])).toBe("");
 });

@@ -132,6 +132,8 @@ describe("rows", () => {
       [],
       "0 rows: 0 on a page, 0 not; 1 skipped; 3 already in this drawing.",
     ]);
+    const inFeet = takeoffTargetUnits({ 1: customScale(1, "in", 4, "ft") });
+    expect(plan(cells, { target: inFeet, existing: importedKeys(readImportedQuantities(notes)) }).rows).toEqual([]);
     expect(plan(cells, { source: "ost", existing: importedKeys(readImportedQuantities(notes)) }).rows).toHaveLength(3);
   });
 

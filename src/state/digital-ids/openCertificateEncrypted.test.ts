@@ -1,6 +1,7 @@
 import { makeTestId } from "@quorvel/forms/digital/keys/test-ids/makeTestId";
 import { afterEach, expect, test, vi } from "vitest";
 import { answerCertificatePrompt, askCertificatePrompt, currentCertificatePrompt } from "./certificatePrompt";
+import { browserIds } from "./digitalIds";
 import { openCertificateEncrypted } from "./openCertificateEncrypted";
 
 /** Decryption itself is told apart by what these answer. */
@@ -51,6 +52,19 @@ test("an ID file opens a drawing, and its key is forgotten", async () => {
   expect((await opening).bytes).toBe(unlocked.bytes);
   const [, { privateKey }] = files.decryptWithCertificate.mock.lastCall!;
   expect(privateKey.every((byte: number) => byte === 0)).toBe(true);
+});
+
+test("after a wrong password the same ID is offered first", async () => {
+  const common = { subject: "", issuer: "", notBefore: 0, notAfter: 0, fingerprint: "", bytes: new Uint8Array(1) };
+  const ids = ["ada", "ben"].map((id) => ({ ...common, id, certificate: Uint8Array.of(1) }));
+  vi.spyOn(browserIds, "all").mockResolvedValueOnce(ids);
+  vi.spyOn(browserIds, "get").mockResolvedValueOnce(ids[1]);
+  const opening = openCertificateEncrypted(drawing, "Bridge");
+  expect(await asked()).toMatchObject({ stored: [{ id: "ada" }, { id: "ben" }] });
+  answerCertificatePrompt({ storedId: "ben", password: "wrong" });
+  expect(await asked()).toMatchObject({ problem: "id", stored: [{ id: "ben" }, { id: "ada" }] });
+  answerCertificatePrompt(null);
+  await expect(opening).rejects.toThrow();
 });
 
 test("cancelling, and keys that can't be used, end it", async () => {

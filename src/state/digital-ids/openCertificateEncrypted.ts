@@ -55,17 +55,20 @@ export async function openCertificateEncrypted(bytes: Uint8Array, name: string):
     ...others.map(({ id, subject }) => ({ id, subject, check: true as const })),
   ];
   const options = {
-    stored: offered,
     noneMatch: ids.stored > 0 && offered.length === 0,
     storedNeedsPassword: !desktopIdStore(),
   };
   let problem: Problem | null = null;
+  let mistyped: string | null = null;
   for (;;) {
-    const answer: CertificateAnswer = await askCertificatePrompt(name, problem, options);
+    // The first one is chosen when the question comes again: the password that is typed then is for the same ID.
+    const stored = offered.toSorted((a, b) => Number(b.id === mistyped) - Number(a.id === mistyped));
+    const answer: CertificateAnswer = await askCertificatePrompt(name, problem, { ...options, stored });
     if (!answer) throw new Error("It is encrypted for certificates: it needs the digital ID it was encrypted for.");
     const opened: UnlockedDrawing | Problem = await openWith(answer, bytes, ids, offered);
     if (typeof opened !== "string") return opened;
     problem = opened;
+    mistyped = opened === "id" && "storedId" in answer ? answer.storedId : null;
   }
 }
 

@@ -122,7 +122,7 @@ export function fakeAdapter(overrides: Partial<MarkupAdapter> = {}): MarkupAdapt
     addReply: nothing,
     deleteReply: nothing,
     toggleReaction: nothing,
-    deleteSelected: nothing,
+    deleteSelected: zero,
     duplicateSelected: nothing,
     groupSelected: nothing,
     ungroupSelected: nothing,

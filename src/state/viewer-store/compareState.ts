@@ -38,6 +38,8 @@ export interface CompareState {
   readonly outsideChanges: readonly CompareChange[];
   /** Sheets with too much text for a fine result. */
   readonly coarseText: readonly number[];
+  /** Sheets that could not be compared: the list lacks them. */
+  readonly failedSheets: readonly number[];
   /** The word by word pass while it runs, and the sheets that it left coarse. */
   readonly wordByWord: { readonly sheet: number; readonly done: number; readonly total: number } | null;
   readonly wordLimit: readonly number[];
@@ -48,6 +50,8 @@ export interface CompareState {
 
 export interface ComparedSheet {
   readonly label: string;
+  /** Its page in the revision; in the original, for one that was removed. */
+  readonly number: PageNumber;
   readonly kind: "added" | "removed" | "matched";
 }
 

@@ -16,6 +16,7 @@ import { exportDialog, openExportDialog } from "./dialogs/exportDialogs";
 import { PostScriptDialog } from "./dialogs/PostScriptDialog";
 import { SaveImagesDialog } from "./dialogs/SaveImagesDialog";
 import { exportDrawing } from "./exportDrawing";
+import { saveAsPostScript } from "./savePostScript";
 
 let drawing: Drawing;
 let root: Root;
@@ -134,6 +135,14 @@ test("several pictures come in one zip", async () => {
   expect(Object.keys(files)).toEqual(["plan-p01.png", "plan-p02.png"]);
 });
 
+test("pictures in a zip have names that every system takes", async () => {
+  Object.assign(drawing, { name: "Block A\\Level 2: plan.pdf" });
+  await exportDrawing("png", { signal: new AbortController().signal, onProgress() {} });
+  const [zip] = downloads.values();
+  const names = Object.keys(unzipSync(new Uint8Array(await zip.arrayBuffer())));
+  expect(names).toEqual(["Block A Level 2 plan page 1.png", "Block A Level 2 plan page 2.png"]);
+});
+
 test("pages are saved for printers, as lines where they can be", async () => {
   root.render(<PostScriptDialog />);
   await vi.waitFor(() => expect(button("Save .ps")).toBeTruthy());
@@ -151,6 +160,29 @@ test("pages are saved for printers, as lines where they can be", async () => {
   button("Save .ps").click();
   await vi.waitFor(() => expect(downloads.has("plan.ps")).toBe(true));
   expect(await kinds()).toEqual(["%%QuorvelPage: vector"]);
+});
+
+test("printers don't get what is only for the screen", async () => {
+  const written = async (flags: number, vector: boolean) => {
+    await end();
+    const file = new TestFile();
+    file.object(1, "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R] >> >>");
+    file.object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 200 100] >>");
+    file.object(3, "<< /Type /Page /Parent 2 0 R /Annots [4 0 R] >>");
+    const button = "/Type /Annot /Subtype /Widget /FT /Btn /Ff 65536 /T (send) /AP << /N 5 0 R >>";
+    file.object(4, `<< ${button} /P 3 0 R /F ${flags} /Rect [10 10 190 90] >>`);
+    file.stream(5, "/Type /XObject /Subtype /Form /BBox [0 0 180 80]", "1 0 0 rg 0 0 180 80 re f");
+    ({ drawing, end } = await openForCommands(file.table([...file.offsets.keys()], "/Root 1 0 R").bytes()));
+    const run = { signal: new AbortController().signal, onProgress() {} };
+    expect(await saveAsPostScript({ level: 2, dpi: 20, range: "", vector }, run)).toBe(true);
+    return downloads.get("plan.ps")!.text();
+  };
+  const [hidden, printed] = [2, 4];
+  for (const vector of [false, true]) {
+    const blank = await written(hidden, vector);
+    expect(await written(0, vector)).toBe(blank);
+    expect(await written(printed, vector)).not.toBe(blank);
+  }
 });
 
 test("nothing is saved when it was stopped or isn't allowed", async () => {

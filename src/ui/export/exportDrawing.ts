@@ -2,6 +2,7 @@ import { keepCopy } from "@app/commands/document-tools/keepCopy";
 import { drawingBaseName, keepFile } from "@app/drawings/exporting/downloads";
 import { hiddenLeftOutText } from "@app/drawings/exporting/hiddenMarkups";
 import { copyOfOpenPdf, shownContentOfOpenPdf } from "@app/drawings/exporting/pdfCopies";
+import { safeFileName } from "@app/model/drawing-set/sheet-index/disciplineFileNames";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
@@ -92,7 +93,9 @@ async function saveAs(
     const kept = await keepFile(pictures[0].bytes, `${base}.${ending}`, type, drawing);
     return kept?.name ?? null;
   }
-  const named = ({ bytes }: PagePictureFile, index: number) => ({ name: `${base} page ${index + 1}.${ending}`, bytes });
+  // The name of a file may mean a folder, or nothing at all, where the zip is unpacked.
+  const stem = safeFileName(base, "drawing");
+  const named = ({ bytes }: PagePictureFile, index: number) => ({ name: `${stem} page ${index + 1}.${ending}`, bytes });
   const kept = await keepCopy(drawing, storedZip(pictures.map(named)), `${base} pages.zip`, "zip");
   return kept?.name ?? null;
 }

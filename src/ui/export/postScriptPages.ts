@@ -12,7 +12,6 @@ import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { loadPdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { flattenLayers } from "@quorvel/editing/pages/layers/layerEdits";
-import { flattenPdf } from "@quorvel/editing/pages/output/flatten/flatten";
 import { cjkFaceFolder } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk/fallbackFaces";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { cMapLoader, cmapBaseUrl } from "@quorvel/viewer/document/opening/dataFolders";
@@ -35,16 +34,15 @@ export interface VectorSource {
   readonly faces: VectorFaces;
 }
 
-/** Null for a file whose markups can't be made part of its pages. `hiddenLayers` is null where no layers are known. */
+/** Null for a file that can't be read. Its markups are part of its pages; `hiddenLayers` is null where no layers are known. */
 export async function openVectorSource(
   bytes: Uint8Array,
   hiddenLayers: ReadonlySet<string> | null,
 ): Promise<VectorSource | null> {
   try {
-    const flat = await flattenPdf(bytes, { allowSigned: true });
     // Pages whose layers can't be taken out become pictures.
-    const plain = hiddenLayers ? await flattenLayers(flat.bytes, hiddenLayers).catch(() => flat) : flat;
-    const document = await loadPdf(plain.bytes);
+    const plain = hiddenLayers ? await flattenLayers(bytes, hiddenLayers).catch(() => null) : null;
+    const document = await loadPdf(plain?.bytes ?? bytes);
     return { document, faces: await loadFaces(document) };
   } catch {
     return null;

@@ -8,6 +8,7 @@ import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { withOpenFile } from "@quorvel/convert/pictures/openFile";
 import { leftOutPagesText } from "@quorvel/convert/pictures/pictureOptions";
 import { writeRasterPostScript } from "@quorvel/convert/pictures/rasterPostScript";
+import { flattenPdf } from "@quorvel/editing/pages/output/flatten/flatten";
 import type { ExportRun } from "./exportDrawing";
 import { openVectorSource, type PostScriptChoice, postScriptPages } from "./postScriptPages";
 
@@ -22,8 +23,10 @@ export async function saveAsPostScript(options: PostScriptChoice, run: ExportRun
   const hiddenLayers = appStore.get().pdfLayers.length > 0 ? hiddenPdfLayers() : null;
   try {
     const { bytes, left } = await copyOfOpenPdf({ forPrint: true, drawing });
-    const source = options.vector ? await openVectorSource(bytes, hiddenLayers) : undefined;
-    const { pages, pageCount } = await withOpenFile(bytes, signal, async (document) => ({
+    // Printers get what is to be printed: no buttons that are only for the screen.
+    const printed = await flattenPdf(bytes, { allowSigned: true, forPrint: true }).catch(() => null);
+    const source = options.vector ? printed && (await openVectorSource(printed.bytes, hiddenLayers)) : undefined;
+    const { pages, pageCount } = await withOpenFile(printed?.bytes ?? bytes, signal, async (document) => ({
       pages: await postScriptPages(document, source, options, run),
       pageCount: document.pageCount,
     }));

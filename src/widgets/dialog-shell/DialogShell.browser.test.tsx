@@ -3,7 +3,10 @@ import { setFrontDrawing, whileVisiting } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
 import { createRoot } from "react-dom/client";
 import { expect, test, vi } from "vitest";
+import { Button } from "../button/Button";
+import { Notice } from "../notices";
 import { DialogShell } from "./DialogShell";
+import "../look";
 
 const drawing = (name: string) => makeDrawing({ name, bytes: new Uint8Array(1), pageIds: newPageIds(1) });
 const show = (next: ReturnType<typeof drawing> | null) => inTurn((turn) => setFrontDrawing(next, turn));
@@ -35,4 +38,27 @@ test("a dialog closes with its drawing, unless it asks something or is about fil
   root.unmount();
   host.remove();
   await show(null);
+});
+
+test("a button that worked has the keys again, and what failed is in view", async () => {
+  const host = document.body.appendChild(document.createElement("div"));
+  const root = createRoot(host);
+  const showDialog = (busy: boolean, error = "") =>
+    root.render(
+      <DialogShell title="Sign" onClose={() => {}} footer={<Button busy={busy}>Sign now</Button>}>
+        <p style={{ height: 3000 }}>Much to read</p>
+        {error && <Notice tone="error" text={error} />}
+      </DialogShell>,
+    );
+  showDialog(false);
+  const button = await vi.waitUntil(() => document.querySelector<HTMLElement>("footer button"));
+  button.focus();
+  showDialog(true);
+  await vi.waitFor(() => expect(document.activeElement?.tagName).toBe("DIALOG"));
+  showDialog(false, "No server answered.");
+  await vi.waitFor(() => expect(document.activeElement).toBe(button));
+  const { bottom } = document.querySelector("[role=alert]")!.getBoundingClientRect();
+  expect(bottom).toBeLessThanOrEqual(button.getBoundingClientRect().top);
+  root.unmount();
+  host.remove();
 });

@@ -123,14 +123,20 @@ export function DialogShell({
 function keepReachable(dialog: HTMLDialogElement): () => void {
   const body = dialog.querySelector<HTMLElement>(":scope > .body")!;
   let focused = document.activeElement;
+  /** Switched off while it had the focus, as buttons are during their work. */
+  let switchedOff: HTMLElement | null = null;
   const onFocus = ({ target }: FocusEvent) => {
     focused = target as Element;
+    if (focused !== dialog) switchedOff = null;
   };
   const look = () => {
     const { activeElement } = document;
     const hasGone = !focused?.isConnected || focused.matches(":disabled");
     if (hasGone && (activeElement === document.body || activeElement === focused)) {
+      switchedOff = focused as HTMLElement | null;
       dialog.focus({ preventScroll: true });
+    } else if (activeElement === dialog && switchedOff?.isConnected && !switchedOff.matches(":disabled")) {
+      switchedOff.focus({ preventScroll: true });
     }
     const isText = body.scrollHeight > body.clientHeight && !body.querySelector(CONTROL);
     if (isText) body.tabIndex = 0;

@@ -108,8 +108,14 @@ export function MenuButtonRow({ row, onPick }: { readonly row: MenuItem; readonl
 
 const TYPING_PAUSE_MS = 700;
 
-/** Goes to the next row that begins with what is being typed. */
-function focusTyped(event: KeyboardEvent, items: readonly HTMLElement[], typed: { text: string; at: number }): void {
+/** What was typed in an open menu, and when. */
+export interface TypedInMenu {
+  text: string;
+  at: number;
+}
+
+/** Goes to the next row that begins with what is being typed. The letters choose no tool meanwhile. */
+export function focusTyped(event: KeyboardEvent, items: readonly HTMLElement[], typed: TypedInMenu): void {
   if (event.key.length !== 1 || event.key === " " || event.ctrlKey || event.altKey || event.metaKey) return;
   event.stopPropagation();
   const letter = event.key.toLowerCase();

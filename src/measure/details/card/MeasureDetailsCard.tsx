@@ -11,6 +11,7 @@ import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { useUntilReady } from "@app/state/useOfDrawing";
 import { CardHead, FactRow } from "@app/widgets/Card";
 import { Choice } from "@app/widgets/field/choices";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { type ComponentType, useState } from "react";
 import { FloatGrip } from "../../floating/FloatSlot";
 import { NoScaleNote } from "../../scale/scale-control/ScaleControl";
@@ -70,7 +71,7 @@ function Details({ details, markup, row, EditFields }: ShownMeasurement & Measur
               <FactRow
                 key="precision"
                 label={field.label}
-                value={<PrecisionChoice current={details.precision} disabled={isKept} />}
+                value={<PrecisionChoice current={details.precision} measured={markup} disabled={isKept} />}
               />
             );
           }
@@ -110,10 +111,18 @@ function iconOf(kind: string): IconName {
   return kind in icons ? (kind as IconName) : "length";
 }
 
+interface PrecisionChoiceProps {
+  readonly current: number;
+  /** Its page may be another than the one in view. */
+  readonly measured: Annotation | null;
+  readonly disabled: boolean;
+}
+
 /** Holds for all measurements of the page's scale. */
-function PrecisionChoice({ current, disabled }: { readonly current: number; readonly disabled: boolean }) {
+function PrecisionChoice({ current, measured, disabled }: PrecisionChoiceProps) {
   const measure = useAppStore((state) => state.measure);
-  const scale = useAppStore(({ scales, page }) => scales[page]);
+  const page = useAppStore((state) => (measured ? measured.page + 1 : state.page));
+  const scale = useAppStore(({ scales }) => scales[page]);
   const units = chosenLabelUnits({ unitsChosen: false, ...measure }, scale?.worldUnit);
   return (
     <Choice<number>
@@ -122,7 +131,7 @@ function PrecisionChoice({ current, disabled }: { readonly current: number; read
       value={current}
       choices={precisionOptions(units, current)}
       disabled={disabled}
-      onChange={choosePrecision}
+      onChange={(precision) => choosePrecision(precision, page)}
     />
   );
 }

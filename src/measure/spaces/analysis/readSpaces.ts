@@ -17,8 +17,8 @@ export interface ReadSpaces {
 }
 
 /** The spaces of the drawing in front. */
-export function readSpaces(rows: readonly MarkupRow[]): ReadSpaces {
-  const { spaces, others, isLimited } = readSpaceMarkups(rows);
+export function readSpaces(rows: readonly MarkupRow[], leftOut?: ReadonlySet<string>): ReadSpaces {
+  const { spaces, others, isLimited } = readSpaceMarkups(rows, leftOut);
   const result = prepareSpaces(
     spaces,
     others.flatMap((listed) => itemOf(listed) ?? []),

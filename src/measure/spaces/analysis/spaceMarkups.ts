@@ -34,14 +34,15 @@ function sizesOfArcs(markup: Annotation): Pick<SpaceShape, "sizes"> {
   return { sizes: { area: bulgedPolygonArea(points, bulges), perimeter } };
 }
 
-/** Reads the drawing in front. */
-export function readSpaceMarkups(rows: readonly MarkupRow[]): SpaceMarkups {
+/** Reads the drawing in front, without the markups that are `leftOut`. */
+export function readSpaceMarkups(rows: readonly MarkupRow[], leftOut?: ReadonlySet<string>): SpaceMarkups {
   const all = storeInFront()?.all() ?? [];
   const rowsById = new Map(withMeasuredMembers(rows).map((row) => [row.id, row]));
   const spaces: SpaceShape[] = [];
   const others: ListedMarkup[] = [];
   for (const markup of all.slice(0, MAX_MARKUPS)) {
     const { id, page, data } = markup;
+    if (leftOut?.has(id)) continue;
     if (data[MEASURING_KEYS.spaceLabel] !== undefined || data[MEASURING_KEYS.legend] !== undefined) continue;
     const info = spaceOf(data);
     const polygon = info && outlineOf(markup);

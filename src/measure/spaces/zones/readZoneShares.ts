@@ -19,8 +19,8 @@ const CIRCLE_POINTS = 64;
 const AT_A_POINT: readonly MeasurementKind[] = ["count", "radius", "diameter", "angle"];
 
 /** The measurements of the drawing in front, parted between its spaces. */
-export function readZoneShares(rows: readonly MarkupRow[]): ZoneShares {
-  const { spaces, others, isLimited } = readSpaceMarkups(rows);
+export function readZoneShares(rows: readonly MarkupRow[], leftOut?: ReadonlySet<string>): ZoneShares {
+  const { spaces, others, isLimited } = readSpaceMarkups(rows, leftOut);
   const counted = countItems(others);
   const measured = others.flatMap((listed) => measuredItem(listed) ?? []);
   const shares = zoneShares(spaces, [...measured, ...counted.slice(0, MAX_COUNTED)]);

@@ -100,16 +100,18 @@ export function TakeoffImportDialog({ onClose }: { readonly onClose: () => void 
   );
 }
 
+/** Null until the drawing's own markups were read, too: they tell what was imported before. */
 function usePlan(report: Report | null, source: TakeoffSource): TakeoffPlan | null {
+  const areAwaited = useAppStore((state) => state.areMarkupsAwaited);
   const markups = useAppStore((state) => state.markups);
   const scales = useAppStore((state) => state.scales);
   const pageCount = useAppStore(({ doc }) => doc.pages.length);
   return useMemo(() => {
-    if (!report) return null;
+    if (!report || areAwaited) return null;
     const existing = importedKeys(readImportedQuantities(markups));
     const { file, mapping } = report;
     return importTakeoffRows(file, { source, mapping, pageCount, target: takeoffTargetUnits(scales), existing });
-  }, [report, source, markups, scales, pageCount]);
+  }, [report, source, markups, scales, pageCount, areAwaited]);
 }
 
 interface ColumnsProps {

@@ -173,11 +173,12 @@ function pageNamed(text: string, pageCount: number): Pick<TakeoffRow, "page" | "
   return { page: null, reason: `Page ${page} is not in this drawing (${countText(pageCount, "page")})` };
 }
 
+/** As the report has it: in the drawing's units the quantity is another once those have changed from metres to feet. */
 function duplicateKey(
   source: TakeoffSource,
-  { label, type, quantity, page, group }: Pick<TakeoffRow, "label" | "type" | "quantity" | "page" | "group">,
+  { label, type, original, page, group }: Pick<TakeoffRow, "label" | "type" | "original" | "page" | "group">,
 ): string {
-  return [source, label.toLowerCase(), type, quantity, page ?? 0, group.toLowerCase()].join("|");
+  return [source, label.toLowerCase(), type, original, page ?? 0, group.toLowerCase()].join("|");
 }
 
 /** What a second import of the same rows is known by. */

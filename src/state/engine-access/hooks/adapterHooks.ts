@@ -6,7 +6,7 @@ import type { DocumentSecurity } from "@quorvel/pdf/security/document-security/d
 import type { Tool } from "@quorvel/tools/drawing/base/tool";
 import type { ToolText } from "@quorvel/tools/drawing/placement/toolText";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
-import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
+import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import type { UndoState } from "../../app-store/appState";
 
@@ -96,4 +96,5 @@ export const viewInputHooks: {
   pointer?: ViewInput;
   doubleClick?: ViewInput;
   contextMenu?: ViewInput;
+  key?: (key: ViewerKey) => boolean;
 } = {};

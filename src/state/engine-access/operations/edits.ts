@@ -1,6 +1,7 @@
 import type { Annotation, ReviewStatus } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import type { RichTextRun } from "@quorvel/annotations/rich-text/runs/richTextRun";
+import type { PastePosition } from "./clipboard";
 
 /** A change of markups as the interface asks for it. What is absent stays; colours are "#rrggbb". */
 export interface MarkupEdit {
@@ -44,14 +45,16 @@ export interface EditOperations {
   deleteReply(id: string): void;
   toggleReaction(id: string, emoji: string, author: string): void;
 
-  deleteSelected(): void;
+  /** Gives how many markups went, answers included. */
+  deleteSelected(): number;
   /** The copies lie a little beside and are selected. */
   duplicateSelected(): void;
   groupSelected(): void;
   ungroupSelected(): void;
   /** Each gives how many markups there were. */
   copySelected(): number;
-  paste(): number;
+  /** Without a position they land beside their old place, on the page in view. */
+  paste(position?: PastePosition | null): number;
 
   undo(): void;
   redo(): void;

@@ -3,7 +3,7 @@ import {
   exportActionList,
   importActionList,
 } from "@app/commands/document-tools/action-lists/actionFile";
-import { NOT_STORED, setActionLists } from "@app/commands/document-tools/action-lists/actionLists";
+import { actionLists, NOT_STORED, setActionLists } from "@app/commands/document-tools/action-lists/actionLists";
 import { ACTION_LIMITS, type BatchAction, newActionId } from "@app/commands/document-tools/action-lists/checkAction";
 import { downloadBlob } from "@app/drawings/exporting/downloads";
 import { uniqueName } from "@app/model/uniqueName";
@@ -41,7 +41,7 @@ export function ActionBar({ actions, selected, disabled, onSelect, onMessage }: 
   const importFrom = async ([file]: readonly File[]) => {
     if (file.size > ACTION_LIMITS.importBytes) return onMessage(ACTIONS_TOO_LARGE);
     const text = await file.text().catch(() => "");
-    const imported = importActionList(text, actions);
+    const imported = importActionList(text, actionLists()); // as they are now
     if ("message" in imported) onMessage(imported.message);
     else keep(imported.actions, imported.actions.at(-1)?.id);
   };

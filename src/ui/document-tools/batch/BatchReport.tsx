@@ -7,10 +7,9 @@ import {
 } from "@app/commands/document-tools/batch-runner/batchRecords";
 import { folderFileName } from "@app/commands/document-tools/batch-runner/outputNames";
 import { keepCopy } from "@app/commands/document-tools/keepCopy";
-import { downloadBlob } from "@app/drawings/exporting/downloads";
+import { downloadBlob, keepCsv } from "@app/drawings/exporting/downloads";
 import { uniqueName } from "@app/model/uniqueName";
 import { countText } from "@app/model/wording";
-import { frontDrawing } from "@app/state/drawing/front";
 import { Button } from "@app/widgets/button/Button";
 import { Notice } from "@app/widgets/notices";
 import { storedZip } from "@quorvel/core/zip/storedZip";
@@ -25,7 +24,7 @@ interface BatchReportProps {
 
 /** What came of each file, and its results where they aren't saved yet. */
 export function BatchReport({ state, isSaved, onSaved }: BatchReportProps) {
-  const { records, isRunning, total, savedIn, actionName } = state;
+  const { records, isRunning, total, savedIn, actionName, drawing } = state;
   const report = useRef<HTMLElement>(null);
   useEffect(() => {
     report.current?.scrollIntoView({ block: "end" });
@@ -38,9 +37,9 @@ export function BatchReport({ state, isSaved, onSaved }: BatchReportProps) {
     try {
       const names = resultNames(results.map(({ name }) => name));
       const isKept = await (results.length === 1
-        ? keepCopy(frontDrawing(), results[0].bytes, names[0])
+        ? keepCopy(drawing, results[0].bytes, names[0])
         : keepCopy(
-            frontDrawing(),
+            drawing,
             storedZip(results.map(({ bytes }, index) => ({ name: names[index], bytes }))),
             "Batch results.zip",
             "zip",
@@ -50,6 +49,8 @@ export function BatchReport({ state, isSaved, onSaved }: BatchReportProps) {
       setProblem((error as Error).message);
     }
   };
+  const saveTable = () =>
+    keepCsv(batchReportCsv(records), "Batch report.csv", null).catch((error: Error) => setProblem(error.message));
   return (
     <section ref={report} className="report">
       <h3 role="status">{savedIn ? `${summary}, saved in ${savedIn}` : summary}</h3>
@@ -83,9 +84,7 @@ export function BatchReport({ state, isSaved, onSaved }: BatchReportProps) {
           >
             Report (text)
           </Button>
-          <Button onClick={() => downloadBlob(batchReportCsv(records), "Batch report.csv", "text/csv", null)}>
-            Report (CSV)
-          </Button>
+          <Button onClick={() => void saveTable()}>Report (CSV)</Button>
         </div>
       )}
     </section>

@@ -8,6 +8,7 @@ import {
 import { ACTION_LIMITS, type BatchAction } from "@app/commands/document-tools/action-lists/checkAction";
 import { openFileToolDialog } from "@app/commands/document-tools/commands/toolDialogs";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { frontDrawing } from "@app/state/drawing/front";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
@@ -28,8 +29,9 @@ export function CustomToolsDialog() {
   const [message, setMessage] = useState<string | null>(null);
 
   const run = async ({ id }: BatchAction) => {
+    const drawing = frontDrawing();
     const { runActionOnOpenDrawing } = await import("@app/commands/document-tools/batch-runner/runOnOpenDrawing");
-    if (await runActionOnOpenDrawing(id)) close();
+    if (await runActionOnOpenDrawing(id, drawing)) close();
   };
   return (
     <DialogShell

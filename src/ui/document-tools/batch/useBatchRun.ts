@@ -8,6 +8,8 @@ import {
 import type { ResultSink } from "@app/commands/document-tools/batch-runner/sinks";
 import { TimeLeft } from "@app/commands/document-tools/batch-runner/timeLeft";
 import type { Logo } from "@app/commands/document-tools/steps/logo";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { useRef, useState } from "react";
 import type { TypedNumbering } from "../BatesFields";
@@ -29,6 +31,8 @@ export interface BatchState {
   /** Null before the first file begins. */
   readonly progress: { readonly at: BatchProgress; readonly timeLeft: string } | null;
   readonly actionName: string;
+  /** The drawing that it runs on; null for picked files. */
+  readonly drawing: Drawing | null;
   readonly total: number;
   readonly records: readonly FileRecord[];
   /** Where the results were saved; null while they are only here. */
@@ -41,6 +45,7 @@ const IDLE: BatchState = {
   isCancelling: false,
   progress: null,
   actionName: "",
+  drawing: null,
   total: 0,
   records: [],
   savedIn: null,
@@ -58,7 +63,7 @@ export function useBatchRun() {
   const start = async ({ action, files, delivery, bates, logo }: BatchRequest) => {
     if (sessionRefuses("saveCopy")) return;
     isCancelled.current = false;
-    setState({ ...IDLE, isRunning: true, actionName: action.name });
+    setState({ ...IDLE, isRunning: true, actionName: action.name, drawing: files ? null : frontDrawing() });
     let sink: ResultSink | null = null;
     try {
       const chosen = files ?? [await openDrawingFile()];

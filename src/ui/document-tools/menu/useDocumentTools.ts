@@ -2,6 +2,7 @@ import { useCustomTools } from "@app/commands/document-tools/action-lists/action
 import { startRecording, useStepRecorder } from "@app/commands/document-tools/action-lists/recorder";
 import { openFileToolDialog } from "@app/commands/document-tools/commands/toolDialogs";
 import type { IconName } from "@app/model/tool-registry/icons";
+import { frontDrawing } from "@app/state/drawing/front";
 import type { Command } from "@app/ui/menus/commands/command";
 import { documentCommands } from "@app/ui/menus/commands/documentCommands";
 import { type CommandFacts, useCommandFacts } from "@app/ui/menus/commands/facts";
@@ -100,6 +101,7 @@ export function useDocumentTools(): DocumentTools {
 }
 
 async function runCustomTool(id: string): Promise<void> {
+  const drawing = frontDrawing();
   const { runActionOnOpenDrawing } = await import("@app/commands/document-tools/batch-runner/runOnOpenDrawing");
-  await runActionOnOpenDrawing(id);
+  await runActionOnOpenDrawing(id, drawing);
 }

@@ -19,12 +19,11 @@ export function PagesField({ range, onChange }: PagesFieldProps) {
   const labels = useSheetLabels();
   const count = labels.length;
   const pages = parsePictureRange(range, count) ?? [];
+  const { maxPages } = PICTURE_LIMITS;
+  const refusal =
+    count > maxPages ? `Choose up to ${maxPages} pages of the drawing.` : "These pages are not in the drawing.";
   return (
-    <Field
-      label="Pages"
-      hint={chosenSheetsText(pages, labels)}
-      error={pages.length === 0 ? "These pages are not in the drawing." : null}
-    >
+    <Field label="Pages" hint={chosenSheetsText(pages, labels)} error={pages.length === 0 ? refusal : null}>
       <input
         className="input"
         aria-label="Pages to save"

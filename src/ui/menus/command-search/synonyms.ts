@@ -106,5 +106,5 @@ export const commandSearchSynonyms: ReadonlyMap<string, readonly string[]> = new
   ["edit page content", ["edit text", "edit pdf", "move text", "bring to front", "align"]],
   ["mark for redaction", ["black out", "redact"]],
   ["redact tab", ["redaction codes", "overlay text"]],
-  ["interface size", ["bigger text"]],
+  ["interface size", ["bigger text", "larger letters", "bigger letters"]],
 ]);

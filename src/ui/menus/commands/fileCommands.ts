@@ -88,7 +88,7 @@ export const fileCommands = {
   },
   docProps: { menu: "Document propert&ies...", needs: ["drawing"], run: () => barDialog.show("docProps") },
   destinations: { menu: "Destinatio&ns...", needs: ["drawing"], run: () => barDialog.show("destinations") },
-  signatures: { menu: "Si&gnatures", needs: ["sheet"], run: () => showRightPanel("signatures") },
+  signatures: { menu: "Si&gnatures", needs: ["sheet"], run: showSignatures },
   signDigitally: { menu: "&Sign digitally...", needs: ["copying"], run: () => openSign() },
 
   closeDoc: {
@@ -99,6 +99,11 @@ export const fileCommands = {
   },
   exit: { menu: "E&xit", shortcut: { label: "Exit", group: "File", keys: ["Ctrl+Q"] }, run: exit },
 } satisfies CommandTable;
+
+function showSignatures(): void {
+  showRightPanel("signatures");
+  typeAhead('.panel[aria-label="Signatures"] h2');
+}
 
 /** Asks first whether hidden markups are to go in, once there is somebody to ask. */
 function saveXfdf(): unknown {

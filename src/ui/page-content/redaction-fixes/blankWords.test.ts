@@ -8,6 +8,8 @@ import { blankWholeWords, removeWholeWords } from "./wordRemoval";
 test.each([
   ["See plot, then road", ["plot"], "See, then road"],
   ["See plots", ["plot"], "See plots"],
+  // Its first letter is longer in lower case.
+  ["İzmir: Jane Doe, İnci", ["jane doe", "İnci".toLowerCase()], "İzmir:,"],
   ["Jane Doe  called", ["Jane", "jane doe"], "called"],
 ])("%j without %j", (text, terms, left) => {
   expect(removeWholeWords(text, terms)).toBe(left);

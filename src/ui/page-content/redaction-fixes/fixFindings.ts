@@ -31,6 +31,7 @@ export async function fixFindings(findings: readonly RedactionFinding[]): Promis
     const done = await workOn(drawing, (turn) => repair(fixes, areas, turn));
     if (!done) return;
     await runRedactionCheck(bytesToCheck, inputs, name);
+    if (lastCheckInputs() !== inputs) return; // another drawing's check is shown by now
     const sentence = `${done.join(", ") || "nothing could be fixed"}, and checked the file again.`;
     redactionCheckStore.set({ fixed: sentence[0].toUpperCase() + sentence.slice(1) });
   } catch (error) {

@@ -5,6 +5,7 @@ import {
 } from "@app/commands/content/redaction-check/runRedactionCheck";
 import { openForCommands } from "@app/commands/pages/testCommands";
 import { activate } from "@app/drawings/tabs/drawingTabs";
+import { appStore } from "@app/state/app-store/appStore";
 import { tabOf } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
@@ -56,5 +57,19 @@ test.each([
   expect(checked.store.get("a")?.contents).not.toContain(SECRET);
   expect(redactionCheckStore.get().result).toMatchObject({ passed: true });
   expect(frontDrawing()).toBe(other);
+  await end();
+});
+
+test("a check is told although another drawing's has begun meanwhile", async () => {
+  const form = testForm({ client: { entries: `/FT /Tx /V (${SECRET} Works)` } });
+  const { adapter, drawing: first, end } = await openForCommands(form);
+  const second = await inTurn((turn) => adapter.open(form.slice(), "second.pdf", turn));
+  const inputs = { areas: [], areaTexts: [SECRET] };
+  await Promise.all([
+    runRedactionCheck(async () => form, { ...inputs, drawing: first }, "first.pdf"),
+    runRedactionCheck(async () => form, { ...inputs, drawing: second }, "second.pdf"),
+  ]);
+  expect(redactionCheckStore.get()).toMatchObject({ open: true, running: false, name: "second.pdf" });
+  expect(appStore.get().toast).toMatchObject({ text: "first.pdf: 1 thing left in the file" });
   await end();
 });

@@ -5,15 +5,27 @@ import { type CharacterRange, wholeWords } from "@app/commands/content/redaction
 /** Where the terms stand, the longest first; those inside another are left out. */
 export function termRanges(text: string, terms: readonly string[]): CharacterRange[] {
   const lower = text.toLowerCase();
-  // A few letters are longer in lower case: then their own places don't fit.
-  const searched = lower.length === text.length ? lower : text;
+  const sources = lower.length === text.length ? null : sourcesOfLowerCase(text);
   const ranges: CharacterRange[] = [];
   for (const term of terms.toSorted((a, b) => b.length - a.length)) {
-    for (const found of wholeWords(searched, term.toLowerCase())) {
+    for (const { start: first, end: behind } of wholeWords(lower, term.toLowerCase())) {
+      const found = sources
+        ? { start: sources[first].start, end: sources[behind - 1].end }
+        : { start: first, end: behind };
       if (ranges.every(({ start, end }) => found.end <= start || found.start >= end)) ranges.push(found);
     }
   }
   return ranges.sort((a, b) => a.start - b.start);
+}
+
+/** A few letters are longer in lower case. For each character there, where it comes from. */
+function sourcesOfLowerCase(text: string): CharacterRange[] {
+  let end = 0;
+  return Array.from(text).flatMap((character) => {
+    const source = { start: end, end: end + character.length };
+    end = source.end;
+    return new Array<CharacterRange>(character.toLowerCase().length).fill(source);
+  });
 }
 
 function withRanges(text: string, terms: readonly string[], replace: (word: string) => string): string {

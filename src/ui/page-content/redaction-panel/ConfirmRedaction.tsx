@@ -5,16 +5,10 @@ import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { Notice } from "@app/widgets/notices";
 import { useEffect, useState } from "react";
 
-interface ConfirmRedactionProps {
-  /** Null for all marks. */
-  readonly ids: readonly string[] | null;
-  readonly count: number;
-}
-
 const cancel = () => pageEditStore.set({ confirm: null });
 
 /** The last question before content is removed for good. */
-export function ConfirmRedaction({ ids, count }: ConfirmRedactionProps) {
+export function ConfirmRedaction({ ids }: { readonly ids: readonly string[] }) {
   const [isSigned, setIsSigned] = useState(false);
   useEffect(() => {
     import("@app/commands/document-tools/commands/changeDrawing").then(
@@ -32,7 +26,7 @@ export function ConfirmRedaction({ ids, count }: ConfirmRedactionProps) {
   };
   return (
     <DialogShell
-      title={`Redact ${count} ${count === 1 ? "area" : "areas"}`}
+      title={`Redact ${ids.length} ${ids.length === 1 ? "area" : "areas"}`}
       onClose={cancel}
       footer={
         <DialogButtons danger onCancel={cancel} onClick={apply}>

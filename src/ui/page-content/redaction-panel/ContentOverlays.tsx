@@ -34,7 +34,7 @@ export function ContentOverlays() {
       )}
       {isPageDialogOpen && <RedactPagesDialog />}
       <RedactionCheckDialog />
-      {confirm && <ConfirmRedaction {...confirm} />}
+      {confirm && <ConfirmRedaction ids={confirm} />}
     </EachGuarded>
   );
 }

@@ -1,4 +1,5 @@
 import { replacePages } from "@app/commands/pages/insert-replace-extract/inserting";
+import { orderBySheetNumbers } from "@app/commands/pages/insert-replace-extract/sheetOrder";
 import type { MarkupRow } from "@app/model/markupRow";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
@@ -13,7 +14,7 @@ import { CheckRow } from "@app/widgets/field/choices";
 import { readDynamicStamp } from "@quorvel/annotations/model/data-records/filledStamp";
 import { legendTableOf } from "@quorvel/annotations/model/data-records/legendTable";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { type PickedPages, SourcePicker } from "./SourcePicker";
 
 interface ReplacePagesDialogProps {
@@ -30,10 +31,13 @@ export function ReplacePagesDialog({ pages, file }: ReplacePagesDialogProps) {
   const [chosen, setChosen] = useState<PickedPages>({ source: file ?? null, pages: [] });
   const { source } = chosen;
   const replaced = range.pages.length;
-  const isReady = source !== null && chosen.pages.length > 0 && replaced > 0;
+  const sheets = useSheetOrder(range.pages, chosen);
+  const [goesByNumber, setGoesByNumber] = useState(true);
+  const isReady = source !== null && chosen.pages.length > 0 && replaced > 0 && !sheets.isReading;
   const replace = () => {
     if (!source) return;
-    const isDone = replacePages(range.pages, source, chosen.pages, keepsMarkups);
+    const newPages = (goesByNumber && sheets.order) || chosen.pages;
+    const isDone = replacePages(range.pages, source, newPages, keepsMarkups);
     void isDone.then((done) => done && closePageDialog());
   };
   // Without a new page of their own, the markups of a page go with it.
@@ -46,10 +50,15 @@ export function ReplacePagesDialog({ pages, file }: ReplacePagesDialogProps) {
   const staying = source ? range.pages.filter((page) => !leaving.has(page)) : range.pages;
   const approvals = keepsMarkups ? approvalsOn(staying, markups) : [];
   const place = range.labels[range.pages[0]! - 1];
+  const inPlace =
+    sheets.order && goesByNumber
+      ? "Each page is swapped in place, for the one with its sheet number."
+      : "Each page is swapped in place, in order.";
   const hint =
     replaced === chosen.pages.length
-      ? "Each page is swapped in place, in order."
+      ? inPlace
       : `The ${countText(chosen.pages.length, "new page")} go${chosen.pages.length === 1 ? "es" : ""} where page ${place} is.`;
+  const outcome = isReady ? `${hint}${removed && ` ${removed} will be removed.`}` : undefined;
   return (
     <DialogShell
       wide
@@ -61,12 +70,16 @@ export function ReplacePagesDialog({ pages, file }: ReplacePagesDialogProps) {
         </DialogButtons>
       }
     >
-      <PageRangeField
-        label="Replace"
-        range={range}
-        hint={isReady ? `${hint}${removed && ` ${removed} will be removed.`}` : undefined}
-      />
+      <PageRangeField label="Replace" range={range} hint={sheets.isReading ? "Reading the sheet numbers" : outcome} />
       <SourcePicker chosen={chosen} onChange={setChosen} />
+      {sheets.order && (
+        <CheckRow
+          label="Match pages by sheet number"
+          note="The new pages stand in another order."
+          value={goesByNumber}
+          onChange={setGoesByNumber}
+        />
+      )}
       <CheckRow
         label="Keep markups and scale on the new pages"
         note={approvalsText(approvals)}
@@ -75,6 +88,45 @@ export function ReplacePagesDialog({ pages, file }: ReplacePagesDialogProps) {
       />
     </DialogShell>
   );
+}
+
+/** Nobody is held up any longer, in milliseconds. What is read later still shows. */
+const MOST_PATIENCE = 8000;
+
+interface SheetOrder {
+  /** The person should wait for the order. */
+  readonly isReading: boolean;
+  /** The new pages by the numbers of the sheets that they replace; null where that is their own order. */
+  readonly order: readonly PageNumber[] | null;
+}
+
+/** Markups would come to lie on other sheets when a new issue has its sheets in another order. */
+function useSheetOrder(replaced: readonly PageNumber[], { source, pages }: PickedPages): SheetOrder {
+  const [sheets, setSheets] = useState<SheetOrder>({ isReading: false, order: null });
+  const replacedText = replaced.join(" ");
+  useEffect(() => {
+    const reading = new AbortController();
+    const show = (order: SheetOrder["order"]) => {
+      if (!reading.signal.aborted) setSheets({ isReading: false, order });
+    };
+    if (!source || replacedText === "") {
+      show(null);
+      return;
+    }
+    setSheets({ isReading: true, order: null });
+    const timer = setTimeout(() => show(null), MOST_PATIENCE);
+    orderBySheetNumbers(replacedText.split(" ").map(Number), source, pages, reading.signal)
+      .then(show, (error) => {
+        if (!reading.signal.aborted) console.warn("The sheet numbers could not be read:", error);
+        show(null);
+      })
+      .finally(() => clearTimeout(timer));
+    return () => {
+      clearTimeout(timer);
+      reading.abort();
+    };
+  }, [replacedText, source, pages]);
+  return sheets;
 }
 
 const MOST_NAMED = 3;

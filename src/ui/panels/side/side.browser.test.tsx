@@ -106,6 +106,23 @@ test("pages are selected with the keyboard, and by what is typed", async () => {
   await expect.element(page.getByRole("alert")).not.toBeInTheDocument();
 });
 
+test("files can't be dropped between pages that are just being changed: nothing would come of it", async () => {
+  const first = page.getByRole("button", { name: "Page 1", exact: true });
+  await expect.element(first).toBeVisible();
+  const dragFile = () => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File(["%PDF-"], "detail.pdf"));
+    first.element().dispatchEvent(new DragEvent("dragover", { dataTransfer, bubbles: true, cancelable: true }));
+  };
+  const marks = () => document.querySelectorAll("[data-drop]").length;
+  dragFile();
+  await vi.waitFor(() => expect(marks()).toBe(1));
+  pagePanelStore.set({ busy: "Reading detail.pdf" });
+  await expect.element(page.getByRole("status")).toBeVisible();
+  dragFile();
+  await vi.waitFor(() => expect(marks()).toBe(0));
+});
+
 function Left() {
   const panel = useAppStore(({ panels }) => panels.left);
   return panel && <LeftSidePanel panel={panel} />;

@@ -1,18 +1,31 @@
 import { hiddenWidgetIds } from "@app/adapter/checks-and-waits/hiddenWidgets";
+import type { Drawing } from "@app/state/drawing/drawing";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectsEqual } from "@quorvel/core/geometry/rect";
 import { type LinkRecord, linkFromXfdf } from "@quorvel/core/links/linkRecord";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
 import { dropRepeatedPdfLinks } from "@quorvel/viewer/navigation/linkTargets";
 import { type LinkDocument, readPageLinks } from "@quorvel/viewer/navigation/pageLinks";
 
+interface LinkPlace {
+  /** Of the link markup. */
+  readonly id: string;
+  /** The page's name, which goes with it wherever it is moved. */
+  readonly pageId: string | undefined;
+  readonly rect: Rect;
+}
+
 /**
- * The link markups that came with each drawing's file. What the file itself shows in their place is theirs, and mustn't
+ * Where the link markups lay that came with each drawing's file. What the file itself shows there is theirs, and mustn't
  * come back when they are changed or removed.
  */
-const broughtAlong = new WeakMap<AnnotationStore, LinkRecord[]>();
+const broughtAlong = new WeakMap<AnnotationStore, readonly LinkPlace[]>();
+/** In page units: a link that is written and read again moves by less. */
+const SAME_PLACE = 0.6;
 
 /**
  * The links of a drawing while it is in front: those of its file, read page by page when they are first wanted, and
@@ -27,7 +40,7 @@ export class DrawingLinks {
 
   constructor(
     private readonly backend: PdfDocument,
-    private readonly store: AnnotationStore | null,
+    private readonly drawing: Pick<Drawing, "store" | "pageIds"> | null,
   ) {
     this.#readMarkups();
   }
@@ -37,8 +50,10 @@ export class DrawingLinks {
     const hidden = hiddenWidgetIds();
     const markups = this.#ofMarkups.filter((link) => link.page === page);
     const ofFile = (this.#ofFile.get(page) ?? []).filter(({ id }) => !hidden.has(id));
-    const known = (this.store && broughtAlong.get(this.store)) ?? [];
-    return [...dropRepeatedPdfLinks(ofFile, [...markups, ...known]), ...markups];
+    const pageId = this.drawing?.pageIds[page];
+    const known = this.#broughtAlong.filter((place) => place.pageId === pageId);
+    const others = ofFile.filter(({ rect }) => !known.some((place) => rectsEqual(place.rect, rect, SAME_PLACE)));
+    return [...dropRepeatedPdfLinks(others, markups), ...markups];
   }
 
   find(id: string): LinkRecord | null {
@@ -72,17 +87,26 @@ export class DrawingLinks {
   markupsChanged({ added, modified, removed, origin }: StoreChange): boolean {
     const mayLink = ({ type }: Annotation) => type === "unknown";
     if (!added.some(mayLink) && !removed.some(mayLink) && !modified.some(({ after }) => mayLink(after))) return false;
-    const now = [...added, ...modified.map(({ after }) => after)];
-    if (origin === "import" && this.store) {
-      const known = broughtAlong.get(this.store) ?? [];
-      broughtAlong.set(this.store, [...known, ...now.flatMap(linksOf)]);
+    if (origin === "import" && this.drawing) {
+      const { store, pageIds } = this.drawing;
+      const known = this.#broughtAlong;
+      // Those that are known already have only moved with their pages.
+      const found = [...added, ...modified.map(({ after }) => after)]
+        .flatMap(linksOf)
+        .filter(({ id }) => !known.some((place) => place.id === id));
+      const places = found.map(({ id, page, rect }): LinkPlace => ({ id, pageId: pageIds[page], rect }));
+      broughtAlong.set(store, [...known, ...places]);
     }
     this.#readMarkups();
     return true;
   }
 
+  get #broughtAlong(): readonly LinkPlace[] {
+    return (this.drawing && broughtAlong.get(this.drawing.store)) ?? [];
+  }
+
   #readMarkups(): void {
-    this.#ofMarkups = this.store?.all().flatMap(linksOf) ?? [];
+    this.#ofMarkups = this.drawing?.store.all().flatMap(linksOf) ?? [];
   }
 }
 

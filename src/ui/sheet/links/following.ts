@@ -1,4 +1,6 @@
+import { followBeside } from "@app/commands/drawing-set/fileLinks";
 import { followSetLink } from "@app/commands/drawing-set/open-set/visiting";
+import { activate } from "@app/drawings/tabs/drawingTabs";
 import { isSetPdfPath } from "@app/model/drawing-set/set-file/setPaths";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
@@ -66,7 +68,7 @@ async function followLinkToTab(file: string, page: PageIndex): Promise<void> {
     else showToast("That link names a file this viewer does not open.", "error");
     return;
   }
-  const { activate } = await import("@app/drawings/tabs/drawingTabs");
+  if (await followBeside({ file, page, missing: false })) return;
   if (!(await activate(tab.id))) return; // the page shows why
   if (viewerStore.get().tabs.active !== tab.id) return; // the person went elsewhere meanwhile
   if (isPageOfDrawing(page)) goTo(page + 1);

@@ -1,5 +1,6 @@
 import { onHiddenWidgetsChange } from "@app/adapter/checks-and-waits/hiddenWidgets";
 import { appStore } from "@app/state/app-store/appStore";
+import { frontDrawing } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import type { EngineHandles } from "@app/state/engine-access/operations/engine";
 import type { LinkHover } from "@app/state/viewer-store/viewerState";
@@ -53,7 +54,7 @@ export function refreshLinks(): void {
 
 /** Shows the links of a drawing for as long as it is in front. The answer ends that. */
 export function followLinks({ viewer, backend, markup }: EngineHandles): () => void {
-  const links = new DrawingLinks(backend, markup?.store ?? null);
+  const links = new DrawingLinks(backend, markup && frontDrawing());
   front = links;
   if (layeredViewer !== viewer) viewer.addLayer(layer); // its pages ask for their links
   layeredViewer = viewer;

@@ -1,3 +1,4 @@
+import { tellIfHidden } from "@app/adapter/markups/creation/hiddenLayer";
 import { defaultSubjectFor } from "@app/adapter/models/subjects";
 import { markTextForRedaction } from "@app/commands/content/redaction-marks/marks";
 import { selectMarkups } from "@app/commands/markup-and-view/markups";
@@ -31,6 +32,7 @@ export function markTextSelection(kind: TextMarkupKind, contents = ""): string |
     ...ownLook(kind, kind === "highlight" ? YELLOW : RED),
   });
   const [added] = engine.store.add(markup, { source: "create" });
+  tellIfHidden([added!]);
   clearTextSelection();
   return added!.id;
 }
@@ -59,6 +61,7 @@ export function markTextEdit(kind: TextEditKind): string | null {
     markups.push(createAnnotation("strikeout", { ...struck, ...look, inReplyTo: caret.id, replyType: "group" }));
   }
   engine.store.add(markups, { source: "create" });
+  tellIfHidden(markups);
   engine.history.flush();
   clearTextSelection();
   writeNoteOf(caret.id);

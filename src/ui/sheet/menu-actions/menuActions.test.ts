@@ -86,6 +86,16 @@ test("selected text becomes a markup in the colours of its tool", () => {
   expect(viewerStore.get().textSelection).toBeNull();
 });
 
+test("who marks text on a hidden layer is told why nothing shows", () => {
+  appStore.set(({ layers }) => ({ layers: layers.map((layer) => ({ ...layer, visible: false })) }));
+  for (const mark of [() => markTextSelection("highlight"), () => markTextEdit("insertText")]) {
+    appStore.set({ toast: null });
+    selectText(0, 0, 5);
+    mark();
+    expect(appStore.get().toast?.text).toContain('The layer "Markups" is hidden');
+  }
+});
+
 test("replacing text is one step, and its two marks belong together", () => {
   selectText(0, 0, 5);
   const id = markTextEdit("replaceText");

@@ -2,10 +2,11 @@ import { appStore } from "@app/state/app-store/appStore";
 import { viewInputHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import { viewHooks } from "@app/state/engine-access/hooks/interfaceHooks";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import type { ViewerKey } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { followRemoteTarget } from "../links/following";
 import { openPageMenu } from "../menu-actions/openMenus";
-import { startArticleReading } from "../view-modes/articleReading";
-import { stopAutoScroll } from "../view-modes/autoScroll";
+import { isReadingArticle, startArticleReading } from "../view-modes/articleReading";
+import { isAutoScrolling, stopAutoScroll } from "../view-modes/autoScroll";
 import { applyFieldHighlight, wakePageBar } from "../view-modes/pageBar";
 import { notePlace } from "../view-modes/placeHistory";
 import { setPresentation } from "../view-modes/presentation";
@@ -20,6 +21,7 @@ export function installViewInput(): () => void {
     pointer: routeViewPointer,
     doubleClick: selectWordAt,
     contextMenu: openPageMenu,
+    key: isKeyOfView,
   });
   Object.assign(viewHooks, { visiblePageArea, followRemoteTarget, startArticleReading });
   applyFieldHighlight();
@@ -34,7 +36,7 @@ export function installViewInput(): () => void {
   return () => {
     for (const off of offs) off();
     stopAutoScroll();
-    for (const hook of ["pointer", "doubleClick", "contextMenu"] as const) delete viewInputHooks[hook];
+    for (const hook of ["pointer", "doubleClick", "contextMenu", "key"] as const) delete viewInputHooks[hook];
     for (const hook of ["visiblePageArea", "followRemoteTarget", "startArticleReading"] as const)
       delete viewHooks[hook];
   };
@@ -43,6 +45,13 @@ export function installViewInput(): () => void {
 function listen(target: Window | Document, name: string, listener: () => void): () => void {
   target.addEventListener(name, listener);
   return () => target.removeEventListener(name, listener);
+}
+
+/** While the person only looks, the keys that turn pages must not move or edit what is still selected. */
+function isKeyOfView({ key, phase }: ViewerKey): boolean {
+  const { readMode, presentation } = viewerStore.get();
+  const isOnlySeen = readMode || presentation || isAutoScrolling() || (key === "Enter" && isReadingArticle());
+  return phase === "down" && isOnlySeen;
 }
 
 function endModesWithoutDrawing(): void {

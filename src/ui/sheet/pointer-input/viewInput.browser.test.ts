@@ -1,8 +1,11 @@
 import { TestScreen } from "@app/adapter/engine/testScreen";
+import { movePages } from "@app/commands/pages/pageOrder";
 import { appStore } from "@app/state/app-store/appStore";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
+import { textEditState } from "@app/state/textEditing";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { BLACK } from "@quorvel/core/geometry/colour";
 import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { pageLinksOf } from "../links/frontLinks";
@@ -90,6 +93,36 @@ test("a press waits for the page's text, and is the tool's where there is none",
   await vi.waitFor(() => expect(selected()).toBe("Fire"));
 });
 
+test.each([["presentation"], ["readMode"]] as const)(
+  "in %s, neither keys nor presses change a markup",
+  async (mode) => {
+    await openRead();
+    const { markup, viewer } = handles();
+    const box = { x1: 200, y1: 80, x2: 260, y2: 100 };
+    const font = { family: "Arial", size: 12, colour: BLACK };
+    const text = {
+      kind: "plain",
+      contents: "Door",
+      font,
+      align: "left",
+      verticalAlign: "top",
+      autoSize: "none",
+      callout: null,
+    } as const;
+    const [added] = markup!.store.add(createAnnotation("freetext", { page: 0, box, rotation: 0, ...text }));
+    markup!.selection.set([added!.id]);
+    viewerStore.set({ [mode]: true });
+    for (const key of ["ArrowRight", "Enter"]) {
+      viewer.element.dispatchEvent(new KeyboardEvent("keydown", { key, bubbles: true }));
+    }
+    screen.drag([263, 103], [300, 140]); // by the handle at the corner
+    screen.doubleClick(230, 90);
+    viewerStore.set({ [mode]: false });
+    expect(markup!.store.get(added!.id)).toBe(added);
+    expect(textEditState().id).toBeNull();
+  },
+);
+
 test("dragging a box zooms to it, whatever the tool is", async () => {
   await openRead();
   const { viewer } = handles();
@@ -113,8 +146,10 @@ test("a link in the file that was led elsewhere or removed doesn't come back", a
   const added = pageLinksOf(0).at(-1)!;
   setLinkTarget(added.id, { kind: "page", page: 1, at: null });
   expect(pageLinksOf(0).slice(2)).toMatchObject([{ id: added.id, target: { kind: "page", page: 1 } }]);
+  expect(await movePages([1], 4)).toBe(true);
+  await vi.waitFor(() => expect(pageLinksOf(2).map(({ source }) => source)).toEqual(["pdf", "pdf", "markup"]));
   removeLink(added.id);
-  expect(pageLinksOf(0)).toHaveLength(2);
+  expect(pageLinksOf(2)).toHaveLength(2);
 });
 
 test("links follow the pages that they stand on and lead to", async () => {

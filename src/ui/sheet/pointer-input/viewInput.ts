@@ -100,6 +100,9 @@ class ViewInput {
   /** Selects the word under a double click; where the page's text isn't there, once it is read. */
   selectWord(pointer: ViewerPointer): boolean {
     const { page, pdf } = pointer;
+    const { presentation, readMode, marquee } = viewerStore.get();
+    // Two quick clicks have turned two pages or zoomed in twice, or meant a markup that is only to be read.
+    if (presentation || marquee || (readMode && markupUnderPointer(pointer))) return true;
     const text = engineHandles()?.text;
     if (!selectsText() || !text || page === null || !pdf || markupUnderPointer(pointer)) return false;
     const pageText = text.peek(page);
@@ -129,9 +132,10 @@ class ViewInput {
       if (pointer.phase !== "move") this.#gesture = null;
       return true;
     }
-    const markup = pointer.phase === "down" && pointer.button === 0 ? markupUnderPointer(pointer) : null;
-    if (!markup) return false;
-    selectMarkups([markup.id]);
+    if (pointer.phase !== "down" || pointer.button !== 0) return false;
+    const markup = markupUnderPointer(pointer);
+    if (markup) selectMarkups([markup.id]);
+    else if (!isOnHandle(pointer)) return false;
     this.#gesture = { kind: "markup", press: pointer };
     return true;
   }

@@ -13,9 +13,9 @@ import {
 import { tidySeparators } from "@app/ui/menus/tidySeparators";
 import { moveFocus } from "@app/widgets/arrowKeys";
 import { Icon } from "@app/widgets/Icon";
-import { MenuButtonRow } from "@app/widgets/menu/Menu";
+import { focusTyped, MenuButtonRow } from "@app/widgets/menu/Menu";
 import { type PlaceRule, Popup } from "@app/widgets/popup/Popup";
-import { type KeyboardEvent, useLayoutEffect, useState } from "react";
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 import { toolSetMenuItems } from "../../panels/markup-popup/toolSetMenu";
 import { runMenuAction, selectionClientBox } from "../menu-actions/runMenuAction";
 
@@ -46,6 +46,12 @@ function OpenMenu({ menu }: { readonly menu: ContextMenuState }) {
   const [view, setView] = useState<MenuView>({ menu, list: "actions", isWhole: false, turn: 0 });
   const turnTo = (change: Partial<MenuView>) => setView({ ...view, ...change, turn: view.turn + 1 });
   if (view.menu !== menu) turnTo({ menu, list: "actions", isWhole: false });
+  const typed = useRef({ text: "", at: 0 });
+  const moveInMenu = (event: KeyboardEvent<HTMLElement>) => {
+    const buttons = [...event.currentTarget.querySelectorAll<HTMLElement>("button:not(:disabled)")];
+    if (event.key === "Tab") closeMenu();
+    else if (!moveFocus(event, buttons, "both")) focusTyped(event, buttons, typed.current);
+  };
   useLayoutEffect(() => {
     // The bars over the sheet hide meanwhile.
     document.documentElement.dataset.sheetMenu = "open";
@@ -110,12 +116,6 @@ function placeBeside({ target }: ContextMenuState): PlaceRule {
     const at = placeMenu({ x: left, y: top }, size, room, MARGIN, clear);
     return { left: at.x, top: at.y, maxHeight: room.height - at.y - MARGIN };
   };
-}
-
-function moveInMenu(event: KeyboardEvent<HTMLElement>): void {
-  const buttons = [...event.currentTarget.querySelectorAll<HTMLElement>("button:not(:disabled)")];
-  if (event.key === "Tab") closeMenu();
-  else moveFocus(event, buttons, "both");
 }
 
 interface QuickRowProps {

@@ -7,7 +7,7 @@ import { Icon } from "@app/widgets/Icon";
 import { halfPixels, useOnSheet } from "@app/widgets/view-aids/useOnSheet";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { degToRad, normaliseDegrees, radToDeg, roundTo } from "@quorvel/core/geometry/numbers";
-import { type PointerEvent, useMemo, useRef } from "react";
+import { type PointerEvent, useEffect, useMemo, useRef } from "react";
 
 /** From the edge of what is turned to the middle of its handle, in pixels. */
 const HANDLE_DISTANCE = 22;
@@ -70,6 +70,16 @@ function WholeSelectionHandle() {
   const angle = useRef(0);
   /** The point of the page that a drag turns about. */
   const pivot = useRef<Point | null>(null);
+  // The handle tells how far the selection was turned, which an undo may have taken back.
+  useEffect(
+    () =>
+      currentAdapter()
+        .engineHandles()
+        ?.markup?.store.events.on("change", ({ origin }) => {
+          if (origin === "undo" || origin === "redo") angle.current = 0;
+        }),
+    [],
+  );
   const isMoved = () => callEngine(PLACING, (adapter) => adapter.markupDragging()) ?? false;
   const [layer, selected] = useOnSheet(true, {
     measure: (origin) => {
@@ -130,10 +140,21 @@ interface RotateHandleProps {
 function RotateHandle({ what, centre, angle, onDrag, turnTo, turnBy }: RotateHandleProps) {
   const offset = handleOffset(angle, centre.size);
   const place = { x: centre.x + offset.x, y: centre.y + offset.y };
+  const endDrag = useRef(() => {});
+  useEffect(() => () => endDrag.current(), []); // a handle that goes while it is dragged isn't told of the end
   const onPointerDown = (event: PointerEvent<HTMLButtonElement>) => {
     if (event.button !== 0) return;
     event.stopPropagation();
     event.currentTarget.setPointerCapture(event.pointerId);
+    endDrag.current();
+    // However long it takes, one undo takes all of it back.
+    const history = currentAdapter().engineHandles()?.markup?.history;
+    history?.flush();
+    const endStep = history?.hold();
+    endDrag.current = () => {
+      endStep?.();
+      onDrag(false);
+    };
     onDrag(true);
   };
   const onPointerMove = (event: PointerEvent<HTMLButtonElement>) => {
@@ -156,7 +177,7 @@ function RotateHandle({ what, centre, angle, onDrag, turnTo, turnBy }: RotateHan
         title={`Rotate ${what} (drag, or use the arrow keys; Shift for 15 degrees)`}
         onPointerDown={onPointerDown}
         onPointerMove={onPointerMove}
-        onLostPointerCapture={() => onDrag(false)}
+        onLostPointerCapture={() => endDrag.current()}
         onKeyDown={(event) => {
           const turn = keyTurn(event.key, event.shiftKey);
           if (turn === 0) return;

@@ -5,6 +5,9 @@ import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { awaitFirstDrawing } from "@app/state/firstDrawing";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
@@ -135,6 +138,42 @@ test("several markups are turned together by keys, from 0 for each selection", a
   (handle.element() as HTMLElement).focus();
   await userEvent.keyboard("{ArrowRight}");
   expect(normaliseAngle(rotateSelectionAround.mock.lastCall![0])).toBe(355);
+});
+
+test("one undo takes back a whole drag of a handle, also of one that goes meanwhile", async () => {
+  const store = new AnnotationStore();
+  const history = new MarkupHistory(store, { windowMs: 0 });
+  store.add(createAnnotation("square", { id: "a", page: 0, box: { x1: 0, y1: 0, x2: 9, y2: 9 }, rotation: 0 }));
+  const rotateSelectionAround = vi.fn((_: number) => {
+    store.update("a", { opacity: store.get("a")!.opacity * 0.9 });
+    return 1;
+  });
+  const selectedMixed = () => ({ x: 300, y: 300, size: 40, pdf: { x: 5, y: 6 } }) as never;
+  const engineHandles = () => ({ markup: { store, history } }) as never;
+  setCurrentAdapter(fakeAdapter({ rotateSelectionAround, selectedMixed, engineHandles }));
+  appStore.set({ doc: READY, tool: "select", selection: ["a", "b"] });
+  root.render(<Stage viewportRef={null} />);
+  const handle = page.getByRole("button", { name: "Rotate selection" });
+  await expect.element(handle).toBeVisible();
+  const button = handle.element() as HTMLElement;
+  vi.spyOn(button, "setPointerCapture").mockReturnValue();
+  vi.spyOn(button, "hasPointerCapture").mockReturnValue(true);
+  const send = (type: string, clientX = 0) =>
+    button.dispatchEvent(new PointerEvent(type, { bubbles: true, button: 0, clientX, clientY: 300 }));
+  send("pointerdown");
+  for (const x of [100, 500, 100]) send("pointermove", x);
+  expect(history.state.size).toBe(1);
+  appStore.set({ selection: [] });
+  await expect.element(handle).not.toBeInTheDocument();
+  expect(history.state.size).toBe(2);
+
+  appStore.set({ selection: ["a", "b"] });
+  await expect.element(handle).toBeVisible();
+  (handle.element() as HTMLElement).focus();
+  await userEvent.keyboard("{ArrowLeft}");
+  history.undo();
+  await userEvent.keyboard("{ArrowRight}");
+  expect(rotateSelectionAround.mock.lastCall![0]).toBe(355); // from 0 again
 });
 
 test("angles and places", () => {

@@ -25,7 +25,7 @@ export function startArticleReading(article: Article): void {
 }
 
 export function isReadingArticle(): boolean {
-  return reading !== null;
+  return isStillThere(reading);
 }
 
 export function stepArticle(step: 1 | -1): void {

@@ -75,6 +75,37 @@ test("when what has the focus goes or hides, those who work by keyboard are not 
   await vi.waitFor(() => expect(focused()).toBe("Home"));
 });
 
+test("from the home area the keys go back to the drawing, not to the button that leads there", async () => {
+  const stage = host.querySelector<HTMLElement>(".stage")!;
+  const bar = document.createElement("div");
+  bar.className = "appbar";
+  bar.innerHTML = "<button class='home'>Home</button>";
+  host.append(bar);
+  for (const isInside of [false, true]) {
+    bar.querySelector("button")!.focus();
+    stage.style.visibility = "hidden";
+    const area = document.createElement("main");
+    area.innerHTML = "<button>Back</button>";
+    host.append(area);
+    await new Promise((done) => setTimeout(done, 60));
+    expect(focused()).toBe("Home");
+    if (isInside) area.querySelector("button")!.focus();
+    stage.style.visibility = "";
+    area.remove();
+    await vi.waitFor(() => expect(focused()).toBe("Sheet"));
+  }
+});
+
+test("a control that is switched off after it was reached by Tab gives the keys to the drawing", async () => {
+  const [first, , third] = host.querySelectorAll("button");
+  first!.focus();
+  await userEvent.keyboard("{Tab}");
+  third!.focus();
+  third!.disabled = true;
+  host.append(document.createElement("p")); // what the next drawing brings
+  await vi.waitFor(() => expect(focused()).toBe("Sheet"));
+});
+
 test("who works in a panel stays there when what had the focus goes", async () => {
   const panel = document.createElement("aside");
   panel.className = "panel";
@@ -173,6 +204,7 @@ test("points are placed by keys", async () => {
   const cross = () => document.querySelector<HTMLElement>(".kbd-draw-cursor");
   appStore.set({ tool: "count" });
   expect(cross()?.textContent).toContain("Space places it here");
+  await vi.waitFor(() => expect(spoken()).toMatch(/^Count\. Arrow keys move the cross/));
   const field = document.createElement("input");
   host.querySelector(".stage")!.append(field);
   field.focus();

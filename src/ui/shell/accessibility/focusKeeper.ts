@@ -8,6 +8,7 @@ const PRESS_ENDS = ["pointerup", "pointercancel"] as const;
 
 /** The person goes on in the same one while it is there. */
 const REGIONS = ".panel, .stage";
+const HOME_BUTTON = ".appbar .home";
 
 /**
  * When what has the focus goes or hides, the focus goes to what had it before in the same panel, or to that panel's head.
@@ -22,11 +23,22 @@ export function installFocusKeeper(): () => void {
   let isByKey = false;
   let isPressed = false;
   let isTabbing = false;
+  /** By the home area. */
+  let isDrawingHidden = false;
   const updates = oncePerFrame(() => {
+    if (isPressed) return; // who presses may be about to select text
     const last = recent.at(-1);
     const { activeElement } = document;
-    const isKept = activeElement && activeElement !== document.body && isShown(activeElement);
-    if (isKept || isPressed) return; // who presses may be about to select text
+    const drawing = shownDrawing();
+    const isBack = drawing !== null && isDrawingHidden;
+    isDrawingHidden = drawing === null;
+    // Its button would lead there again.
+    const leadsAway = isBack && activeElement?.matches(HOME_BUTTON);
+    if (activeElement && activeElement !== document.body && isShown(activeElement) && !leadsAway) return;
+    if (isBack && !document.querySelector("dialog[open]")) {
+      drawing.focus({ preventScroll: true, focusVisible: isByKey } as FocusOptions);
+      return;
+    }
     if (!last) {
       // The first drawing was asked for by a key.
       if (isByKey) shownDrawing()?.focus({ preventScroll: true });
@@ -35,7 +47,8 @@ export function installFocusKeeper(): () => void {
     const options: FocusOptions & { focusVisible: boolean } = { preventScroll: true, focusVisible: isByKey };
     const dialog = [...document.querySelectorAll<HTMLElement>("dialog[open]")].at(-1);
     if (isShown(last)) {
-      if (isTabbing) return; // past the last control: the next one is the browser's, or the first
+      // Past the last control: the next one is the browser's, or the first. One that was switched off has lost the keys.
+      if (isTabbing && !last.matches(":disabled")) return;
       const isReadingText = getSelection()?.isCollapsed === false;
       // In the home area the keys go on to scroll what was pressed.
       if (!dialog && !isReadingText) shownDrawing()?.focus(options);

@@ -1,7 +1,10 @@
 import "./accessibility.css";
+import { commentCard } from "@app/markuplist/comments/comments";
+import type { MarkupRow } from "@app/model/markupRow";
 import { isTextEntryTarget } from "@app/model/shortcuts/shortcutKeys";
-import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
+import { type ToolKind, toolRegistry } from "@app/model/tool-registry/toolRegistry";
 import { appStore } from "@app/state/app-store/appStore";
+import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { sheetAsk } from "@app/state/sheetAsk";
@@ -38,29 +41,29 @@ const POINTS_TOOLS: readonly ToolKind[] = [
 
 const PLACE_TOOLS: readonly ToolKind[] = ["note", "stamp", "count", "geoPoint", "dynamicFill", "addText"];
 
-const TEXTS: { readonly [kind in DrawingKind]: { readonly on: string; readonly hint: string } } = {
+const TEXTS: { readonly [kind in DrawingKind]: { readonly keys: string; readonly hint: string } } = {
   path: {
-    on: "Keyboard drawing on. Arrow keys move the cross, Space places a point, Enter finishes, Escape leaves.",
+    keys: "Arrow keys move the cross, Space places a point, Enter finishes, Escape leaves.",
     hint: "Arrows move, Space places a point, Enter finishes, Esc leaves",
   },
   points: {
-    on: "Keyboard drawing on. Arrow keys move the cross, Space places each point, Escape leaves.",
+    keys: "Arrow keys move the cross, Space places each point, Escape leaves.",
     hint: "Arrows move, Space places each point, Esc leaves",
   },
   place: {
-    on: "Keyboard drawing on. Arrow keys move the cross, Space places the markup there, Escape leaves.",
+    keys: "Arrow keys move the cross, Space places the markup there, Escape leaves.",
     hint: "Arrows move, Space places it here, Esc leaves",
   },
   corners: {
-    on: "Keyboard drawing on. Arrow keys move the cross, Space places each of two corners, Escape leaves.",
+    keys: "Arrow keys move the cross, Space places each of two corners, Escape leaves.",
     hint: "Arrows move, Space places each of two corners, Esc leaves",
   },
   stroke: {
-    on: "Keyboard drawing on. Space starts the stroke, arrow keys move it, Space finishes, Escape leaves.",
+    keys: "Space starts the stroke, arrow keys move it, Space finishes, Escape leaves.",
     hint: "Space starts, arrows draw, Space finishes, Esc leaves",
   },
   pick: {
-    on: "Keyboard drawing on. Arrow keys move the cross, Space picks what is there, Escape leaves.",
+    keys: "Arrow keys move the cross, Space picks what is there, Escape leaves.",
     hint: "Arrows move, Space picks what is here, Esc leaves",
   },
 };
@@ -122,6 +125,9 @@ class KeyboardDrawing {
   /** A cloud is drawn, and a click places its text. */
   #placesText = false;
   #pointer: Point | null = null;
+  #tool: ToolKind | null = null;
+  /** The markups there were at the last press, and whose they are. */
+  #known: { readonly drawing: Drawing | null; readonly markups: readonly MarkupRow[] } | null = null;
   readonly #cursor = new KeyboardCursor();
 
   notePointer({ isTrusted, pointerId, clientX, clientY }: PointerEvent): void {
@@ -136,6 +142,33 @@ class KeyboardDrawing {
     if (kind) this.#cursor.tell(TEXTS[kind].hint);
     else if (this.#cross) this.#end();
     this.#offer();
+    if (tool !== this.#tool) this.#tellTool(tool, kind);
+    this.#tool = tool;
+    this.#tellMarkup();
+  }
+
+  /** Whoever chose it by its key sees neither its button nor the hint. */
+  #tellTool(tool: ToolKind, kind: DrawingKind | null): void {
+    const place = drawingPlace();
+    if (!kind || !place?.input.contains(document.activeElement)) return;
+    const { label } = toolRegistry.find(({ id }) => id === tool)!;
+    announceLive(`${label}. ${this.#cross ? TEXTS[kind].keys : `${OFFER}.`}`);
+  }
+
+  /** Says what came of the presses: a length is measured for its value. */
+  #tellMarkup(): void {
+    if (!this.#known) return;
+    const { drawing, markups: before } = this.#known;
+    const { markups } = appStore.get();
+    if (drawing !== frontDrawing()) this.#known = null;
+    if (!this.#known || markups === before) return;
+    this.#known = this.#cross ? { drawing, markups } : null;
+    if (markups.length <= before.length) return;
+    const ids = new Set(before.map(({ id }) => id));
+    const made = markups.find(({ id }) => !ids.has(id));
+    if (!made) return;
+    const { title, value } = commentCard(made, Date.now());
+    announceLive(value ? `${title} added: ${value}.` : `${title} added.`);
   }
 
   /** Says how it begins, in the ring of the drawing and to screen readers. */
@@ -186,7 +219,7 @@ class KeyboardDrawing {
     this.#cursor.show(this.#cross, TEXTS[kind].hint);
     this.#offer();
     this.#send("pointermove");
-    announceLive(TEXTS[kind].on);
+    announceLive(`Keyboard drawing on. ${TEXTS[kind].keys}`);
   }
 
   /** At the edge of the drawing the view scrolls instead. */
@@ -204,10 +237,12 @@ class KeyboardDrawing {
   }
 
   async #press(kind: DrawingKind): Promise<void> {
-    const { toast: before } = appStore.get();
+    const { toast: before, markups } = appStore.get();
+    this.#known = { drawing: frontDrawing(), markups };
     const done = await (this.#isPressed ? this.#endPress(kind) : this.#beginPress(kind));
-    const { toast } = appStore.get();
-    if (!toast || toast === before) announceLive(done); // else it says what came of it
+    const { toast, markups: now } = appStore.get();
+    const isTold = (toast && toast !== before) || now.length > markups.length;
+    if (!isTold) announceLive(done);
   }
 
   #endPress(kind: DrawingKind): string | Promise<string> {

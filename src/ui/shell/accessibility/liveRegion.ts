@@ -7,6 +7,8 @@ const PAUSE_MS = 30;
 
 let region: HTMLElement | null = null;
 let pending: ReturnType<typeof setTimeout> | undefined;
+/** What came within the pause is spoken together. */
+let waiting: string[] = [];
 
 /** Speaks which drawing has come, toasts, and how far reading scanned pages is. Gives the function that ends it. */
 export function installLiveRegion(): () => void {
@@ -45,6 +47,7 @@ export function installLiveRegion(): () => void {
     offToasts();
     offOcr();
     clearTimeout(pending);
+    waiting = [];
     element.remove();
     if (region === element) region = null;
   };
@@ -55,8 +58,10 @@ export function announceLive(text: string): void {
   if (!element || !text) return;
   element.textContent = "";
   clearTimeout(pending);
+  if (!waiting.includes(text)) waiting.push(text);
   pending = setTimeout(() => {
-    element.textContent = text;
+    element.textContent = waiting.join(" ");
+    waiting = [];
   }, PAUSE_MS);
 }
 

@@ -5,6 +5,7 @@ import { overlayOfSheet, startComparison, swapSides } from "@app/search/compare/
 import { saveChangeList } from "@app/search/compare/comparison/saveChangeList";
 import { appStore } from "@app/state/app-store/appStore";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { setSessionPermissions } from "@app/state/engine-access/sessionPermissions";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { testForm } from "@quorvel/forms/fields/testForm";
@@ -90,19 +91,26 @@ test("what is filled into a form is compared, typed a moment ago or not", async 
   expect(await changes("99.50")).toEqual([]);
 });
 
-test("the report is locked when one of the drawings is", async () => {
+test("the report is locked when one of the drawings is, and isn't made of one that may not be copied", async () => {
   const passwords = { openPassword: "", permissionsPassword: "owner", permissions: DEFAULT_PERMISSIONS };
   const locked = await encryptInWorker(testDrawing([WALL], SIZE), { kind: "passwords", ...passwords });
+  const chosenDrawing = await openBytes(locked.slice(), "locked.pdf");
+  const unlocked = chosenDrawing!.bytes!;
   await openBytes(testDrawing([DOOR], SIZE), "open.pdf");
-  await startComparison(locked, "locked.pdf", { chosenRevised: true });
-  await soon(() => expect(comparison().busy).toBe(false));
   const saved: Promise<Blob>[] = [];
   const click = vi.spyOn(HTMLAnchorElement.prototype, "click").mockImplementation(function (this: HTMLAnchorElement) {
     saved.push(fetch(this.href).then((response) => response.blob()));
   });
+  for (const [content, options] of [[locked], [unlocked, { chosenDrawing }]] as const) {
+    await startComparison(content, "locked.pdf", { chosenRevised: true, ...options });
+    await soon(() => expect(comparison().busy).toBe(false));
+    await saveChangeList("pdf");
+    expect(await (await saved.pop()!).text()).toContain("/Encrypt");
+  }
+  setSessionPermissions(chosenDrawing!, { saveCopy: false, print: true, markupAlert: false });
   await saveChangeList("pdf");
   click.mockRestore();
-  expect(await (await saved[0]!).text()).toContain("/Encrypt");
+  expect(saved).toEqual([]);
 });
 
 test("ends with the drawing that it compares", async () => {

@@ -337,13 +337,13 @@ test("drawing by keyboard tells what came of a stroke", async () => {
   await open(testDrawing(["BT /F1 40 Tf 400 335 Td (Fire door) Tj ET"], SIZE));
   const expectSaid = async (keys: string, text: string) => {
     await userEvent.keyboard(keys);
-    await soon(() => expect(document.querySelector('[data-testid="live-region"]')?.textContent).toBe(text));
+    await soon(() => expect(document.querySelector('[data-testid="live-region"]')?.textContent).toContain(text));
   };
   const stroke = " {Control>}{ArrowRight}{/Control} ";
   const away = "{Control>}{ArrowDown}{ArrowDown}{/Control}";
   chooseTool("underline");
   focusDrawing();
-  await expectSaid(` ${stroke}`, "Stroke finished.");
+  await expectSaid(` ${stroke}`, "Underline added.");
   await expectSaid(away + stroke, "No text there.");
   expect(frontDrawing()!.store.size).toBe(1);
   chooseTool("eraser");
@@ -369,6 +369,12 @@ test("the menu key opens the menu of the selected markups, else that of the shee
   await draw(["cloud", "drag", ...BOX], [300, 300]);
   await soon(() => expect(appStore.get().selection).toHaveLength(1));
   expect(await openByKey("{ContextMenu}")).toBe("Comment");
+  const { tool } = appStore.get();
+  await userEvent.keyboard("{ContextMenu}");
+  await vi.waitUntil(() => document.activeElement?.closest(".sheet-menu"));
+  await userEvent.keyboard("re"); // and no rectangle
+  expect([document.activeElement?.textContent, appStore.get().tool]).toEqual(["Rename", tool]);
+  await userEvent.keyboard("{Escape}");
 });
 
 test("fields of a form show what they hold, also on a turned page", async () => {

@@ -1,12 +1,13 @@
 import { setHiddenWidgets } from "@app/adapter/checks-and-waits/hiddenWidgets";
 import { getMarkupAdapter } from "@app/adapter/engine/makeAdapter";
+import { encryptInWorker } from "@app/commands/document-tools/encryption";
 import { redoCommand, undoCommand } from "@app/commands/markup-and-view/undo";
 import { deletePages, insertBlank, rotatePages } from "@app/commands/pages/pageOrder";
 import { chooseRibbonTab } from "@app/commands/tool-choice/chooseTool";
 import { loadXfdfFile } from "@app/drawings/exporting/saveMarkups";
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { activate } from "@app/drawings/tabs/drawingTabs";
-import { addField } from "@app/forms/design/designCommands";
+import { addField, changeField } from "@app/forms/design/designCommands";
 import { selectFields } from "@app/forms/design/designStore";
 import { askForSignature, createFromDialog } from "@app/forms/filling/fillTools";
 import { formsStore } from "@app/forms/formsStore";
@@ -15,12 +16,15 @@ import { appStore } from "@app/state/app-store/appStore";
 import { frontDrawing } from "@app/state/drawing/front";
 import { showRightPanel } from "@app/state/sidePanels";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { textEntry } from "@quorvel/editing/pages/frame/dictionaryEntries";
 import { hasFlag } from "@quorvel/forms/fields/model/formField";
 import type { SignaturePicture } from "@quorvel/forms/fields/signaturePicture";
 import { testForm } from "@quorvel/forms/fields/testForm";
 import { designForm } from "@quorvel/forms/fields/writing/designFields";
 import { decodedText, fileFields, inherited } from "@quorvel/forms/fields/writing/fileFields";
 import { loadPdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
+import { DEFAULT_PERMISSIONS } from "@quorvel/pdf/security/password-protection/permissions";
 import { beforeEach, expect, test } from "vitest";
 import { userEvent } from "vitest/browser";
 import { showFrame, soon } from "./testFrame";
@@ -150,6 +154,16 @@ test("undo brings back a cleared form, after what was filled in since", async ()
   expect(await savedValues()).toMatchObject({ a: "", b: "2", sum: "2" });
 });
 
+test("a form that a password keeps from being filled in isn't cleared", async () => {
+  const permissions = { ...DEFAULT_PERMISSIONS, annotate: false, fillForms: false };
+  const passwords = { openPassword: "", permissionsPassword: "owner", permissions };
+  await openBytes(await encryptInWorker(FORM.slice(), { kind: "passwords", ...passwords }), "locked.pdf");
+  await soon(() => expect(formsStore.get().model?.field("b")?.value).toBe("2"));
+  resetForm();
+  expect(formsStore.get().model?.field("b")?.value).toBe("2");
+  expect(appStore.get().toast?.text).toContain("does not allow filling in");
+});
+
 test("a form is designed without a pause, and each step can be undone and done again", {
   timeout: 60_000,
 }, async () => {
@@ -158,7 +172,8 @@ test("a form is designed without a pause, and each step can be undone and done a
   chooseRibbonTab("forms");
   showRightPanel("forms");
   const box = (row: number) => ({ x1: 50, y1: 300 + 40 * row, x2: 250, y2: 330 + 40 * row });
-  for (const [row, kind] of (["text", "radio", "radio", "list"] as const).entries()) void addField(kind, 0, box(row));
+  const kinds = ["text", "radio", "radio", "list"] as const;
+  await Promise.all(kinds.map((kind, row) => addField(kind, 0, box(row))));
   selectFields(["a"]);
   const field = (name: string) => document.querySelector<HTMLInputElement>(`.properties input[aria-label="${name}"]`)!;
   await soon(() => expect(field("Name")?.value).toBe("a"));
@@ -205,6 +220,23 @@ test("a form is designed without a pause, and each step can be undone and done a
   await soon(() => expect(hasFlag(formsStore.get().model!.field("rooms")!, "required")).toBe(false));
 });
 
+test("a total that appears with its fields does so after they were renamed, too", async () => {
+  const isEmpty = 'event.target.hidden = (this.getField("a").value=="");';
+  const form = testForm({
+    a: { entries: "/FT /Tx" },
+    sum: { entries: "/FT /Tx", calculate: 'AFSimple_Calculate("SUM", new Array("a"));', validate: isEmpty },
+  });
+  await openBytes(await designForm(form, (designer) => designer.setHidden("sum", true)), "form.pdf");
+  await soon(() => expect(entry("a")).not.toBeNull());
+  await changeField("a", { name: "rooms" });
+  expect(entry("sum")?.checkVisibility()).toBe(false);
+  entry("rooms")!.focus();
+  await userEvent.keyboard("4");
+  expect([entry("sum")?.checkVisibility(), entry("sum")?.value]).toEqual([true, "4"]);
+  const [{ dict }] = fileFields(await loadPdfAsIs((await adapter.savePdfReport()).bytes)).get("sum")!;
+  expect(textEntry(dictEntry(dictEntry(dict, "AA")!, "V")!, "JS")).toContain('getField("rooms")');
+});
+
 test("a form is designed, and a drawn signature belongs to its field", { timeout: 60_000 }, async () => {
   await openBytes(FORM, "form.pdf");
   await soon(() => expect(entry("a")).not.toBeNull());
@@ -215,7 +247,12 @@ test("a form is designed, and a drawn signature belongs to its field", { timeout
   selectFields(["b"]);
   const box = () => document.querySelector<HTMLElement>("[data-chosen]")?.dataset.field;
   await soon(() => expect(box()).toBe("b"));
-  document.body.dispatchEvent(new KeyboardEvent("keydown", { key: "Delete", bubbles: true }));
+  const press = (key: string, ctrlKey = false) =>
+    document.body.dispatchEvent(new KeyboardEvent("keydown", { key, ctrlKey, bubbles: true }));
+  press("ArrowUp");
+  press("z", true);
+  await soon(() => expect(appStore.get().toast?.text).toBe("Undone: move field"));
+  press("Delete");
   const signed = { a: "4", sum: "4", done: undefined, "Signature 1": undefined };
   await soon(async () => expect(await savedValues()).toEqual(signed));
   await undoCommand();

@@ -159,6 +159,9 @@ test("whoever designs a signed form is asked first, and can take it back", { tim
   await openBytes(FORM, "plan.pdf");
   expect(await sign({ ...(await signer()), certify: 2 })).toBeNull();
   await soon(() => expect(formsStore.get().model?.field("price")).toBeTruthy());
+  await addField("signature", 0, { x1: 50, y1: 200, x2: 250, y2: 250 }); // for the next to sign
+  await currentAdapter().settleBackgroundWork();
+  expect(await checked()).toEqual(["valid allowed"]);
   const draw = () => addField("text", 0, { x1: 50, y1: 300, x2: 250, y2: 350 });
   for (const [answer, drawn] of [
     ["Cancel", false],
@@ -173,8 +176,20 @@ test("whoever designs a signed form is asked first, and can take it back", { tim
   await draw(); // without another question
   await currentAdapter().settleBackgroundWork();
   expect(await checked()).toEqual(["valid disallowed"]);
-  expect([await undo(), await undo()]).toEqual([true, true]);
+  expect([await undo(), await undo(), await undo()]).toEqual([true, true, true]);
   expect(await checked()).toEqual(["valid unmodified"]);
+});
+
+test("a place to sign is asked about, too, where a certification allows no changes", { timeout: 60_000 }, async () => {
+  await openBytes(FORM, "plan.pdf");
+  expect(await sign({ ...(await signer()), certify: 1 })).toBeNull();
+  await soon(() => expect(formsStore.get().model?.field("price")).toBeTruthy());
+  const count = formsStore.get().model!.fields.length;
+  const adding = addField("signature", 0, { x1: 50, y1: 200, x2: 250, y2: 250 });
+  await soon(() => expect(document.querySelector("dialog")?.textContent).toContain("This drawing is signed"));
+  await page.getByRole("button", { name: "Cancel", exact: true }).click();
+  await adding;
+  expect(formsStore.get().model!.fields).toHaveLength(count);
 });
 
 test("a protected copy asks for its password, and only its owner takes the protection off", {

@@ -63,6 +63,14 @@ test("new rows are asked about first, and only the notes that were made are coun
   expect(toast()[1]).toBe("Added 1 markup from the CSV as a sticky note.");
 });
 
+test("markups that are still being read aren't taken for new ones", async () => {
+  const { markups } = appStore.get();
+  appStore.set({ markups: markups.slice(0, 1) });
+  adapter.settleBackgroundWork = async () => appStore.set({ markups });
+  await importCsvFile(file("Id,Page,Subject\nb,1,Fence"), ask);
+  expect([subjects(), ask.mock.calls.length]).toEqual([["", "Fence"], 0]);
+});
+
 test("when something fails, nothing has changed, and the failure is told", async () => {
   vi.spyOn(console, "error").mockReturnValue();
   const update = adapter.updateMarkups;

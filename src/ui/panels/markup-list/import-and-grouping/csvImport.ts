@@ -7,7 +7,7 @@ import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { assertInFront, frontDrawing } from "@app/state/drawing/front";
-import { callEngine, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { callEngine, engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import type { DrawingEngine } from "@app/state/engine-access/markupAdapter";
 import { currentColumnDefs } from "@app/state/panel-stores/columnDefs";
 
@@ -34,6 +34,8 @@ export async function importCsvFile(file: File, ask?: (question: CsvQuestion) =>
   let text: string;
   try {
     text = decodeCsv(new Uint8Array(await file.arrayBuffer()));
+    // A markup that isn't listed yet would be taken for a new one, and added once more.
+    await engineFor(drawing).settleBackgroundWork("reading");
     assertInFront(drawing);
   } catch (error) {
     reportEngineFailure(LABEL, error);

@@ -30,6 +30,19 @@ test("counts what lies in each outline, on its edge and inside its turned shape"
   ]);
 });
 
+test("counts all marks of a big take-off, in outlines of very many points", () => {
+  const store = new AnnotationStore();
+  const points = Array.from({ length: 4000 }, (_, step) => {
+    const angle = (step / 4000) * 2 * Math.PI;
+    return { x: 100 * Math.cos(angle), y: 100 * Math.sin(angle) };
+  });
+  const round = createAnnotation("polygon", { id: "round", page: 0, points, shape: "free", cloudArcs: "equal" });
+  const doors = Array.from({ length: 20_001 }, (_, index) => door(`d${index}`, 0, -50));
+  store.add([round, ...doors]);
+  const rows = [testRow("round")];
+  expect(countInRegions(countRegionsOf(rows, store), countMarksOf(rows, store))).toMatchObject([{ count: 20_001 }]);
+});
+
 test("the choice travels with the drawing, and leaves locked markups alone", () => {
   const store = new AnnotationStore();
   const [, locked] = store.add([room("a"), room("locked")]);

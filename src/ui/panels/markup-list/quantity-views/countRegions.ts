@@ -12,8 +12,6 @@ import { groupBy } from "@quorvel/core/groupBy";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 
 const MAX_REGIONS = 200;
-const MAX_MARKS = 20_000;
-const MAX_POINTS = 2000;
 const MAX_ID_LENGTH = 200;
 const EDGE_TOLERANCE = 1e-6;
 
@@ -64,14 +62,11 @@ function countedName({ subject, kind }: Pick<MarkupRow, "subject" | "kind">): st
 
 export function countMarksOf(rows: readonly MarkupRow[], store: AnnotationStore): CountMark[] {
   const rowsById = new Map(rows.map((row) => [row.id, row]));
-  return store
-    .all()
-    .slice(0, MAX_MARKS)
-    .flatMap((markup): CountMark[] => {
-      const row = rowsById.get(markup.id);
-      const group = groupOf(markup, row && countedName(row));
-      return group === null ? [] : [{ id: markup.id, page: markup.page, group, centre: standingPoint(markup) }];
-    });
+  return store.all().flatMap((markup): CountMark[] => {
+    const row = rowsById.get(markup.id);
+    const group = groupOf(markup, row && countedName(row));
+    return group === null ? [] : [{ id: markup.id, page: markup.page, group, centre: standingPoint(markup) }];
+  });
 }
 
 function groupOf(markup: Annotation, rowName?: string): string | null {
@@ -86,13 +81,12 @@ const groupOrder = new Intl.Collator("en", { numeric: true, sensitivity: "base" 
 export function countInRegions(regions: readonly CountRegion[], marks: readonly CountMark[]): RegionCount[] {
   const ofPage = groupBy(marks, ({ page }) => page);
   return regions.flatMap(({ id, label, page, polygon }) => {
-    const outline = polygon.slice(0, MAX_POINTS);
-    const box = rectFromPoints(outline);
+    const box = rectFromPoints(polygon);
     const inside = (ofPage.get(page) ?? []).filter(
       (mark) =>
         mark.id !== id &&
         rectContainsPoint(box, mark.centre, EDGE_TOLERANCE) &&
-        pointInPolygon(mark.centre, outline, EDGE_TOLERANCE),
+        pointInPolygon(mark.centre, polygon, EDGE_TOLERANCE),
     );
     const groups = [...groupBy(inside, ({ group }) => group)].sort(([a], [b]) => groupOrder.compare(a, b));
     return groups.map(([group, { length: count }]) => ({ regionId: id, region: label, group, count }));

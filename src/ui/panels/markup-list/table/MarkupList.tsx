@@ -317,7 +317,7 @@ function SummaryView({ markups, modes }: ViewProps) {
   );
   return (
     <>
-      <ListBar count={String(markups.length)} modes={modes} actions={actions} />
+      <ListBar count={String(withMeasuredMembers(markups).length)} modes={modes} actions={actions} />
       <ZoneTotals markups={markups} isOn={isByZone} onChange={setIsByZone} />
       {!isByZone && rows.length === 0 && (
         <Empty text={phase === "preview" || areAwaited ? "Loading markups..." : "No measurements yet."} />

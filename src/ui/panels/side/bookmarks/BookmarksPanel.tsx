@@ -37,7 +37,8 @@ export function BookmarksPanel() {
   const [activeId, setActiveId] = useState<string | null>(null);
   const [marked, setMarked] = useState<readonly string[]>([]);
   const [renamed, setRenamed] = useState<string | null>(null);
-  const [isAsking, setIsAsking] = useState(false);
+  /** Those that the question is about, whatever is picked meanwhile. */
+  const [askedIds, setAskedIds] = useState<readonly string[]>([]);
   useEffect(followOutline, []);
 
   if (phase !== "ready") return <Empty text="Open a drawing to see its bookmarks." />;
@@ -52,6 +53,8 @@ export function BookmarksPanel() {
   const active = place?.item ?? null;
   const several = marked.flatMap((id) => findOutline(outline, id)?.item ?? []);
   const targets = several.length > 1 ? several : active ? [active] : [];
+  const asked = askedIds.flatMap((id) => findOutline(outline, id)?.item ?? []);
+  const askToDelete = () => setAskedIds(targets.map(({ id }) => id));
   const isOff = busy !== null || pagesLocked !== null || !items;
   const pageLabel = labels[page - 1] ?? String(page);
 
@@ -66,14 +69,14 @@ export function BookmarksPanel() {
     });
   };
   const remove = () => {
-    setIsAsking(false);
+    setAskedIds([]);
     setActiveId(null);
     setMarked([]);
-    const what = targets.length > 1 ? "Delete bookmarks" : "Delete bookmark";
+    const what = asked.length > 1 ? "Delete bookmarks" : "Delete bookmark";
     void saveOutline(
       removeOutlineItems(
         outline,
-        targets.map(({ id }) => id),
+        asked.map(({ id }) => id),
       ),
       what,
     );
@@ -89,7 +92,7 @@ export function BookmarksPanel() {
               icon="trash"
               label={`Delete ${several.length} bookmarks`}
               disabled={isOff}
-              onClick={() => setIsAsking(true)}
+              onClick={askToDelete}
             />
           </>
         ) : active && place ? (
@@ -102,7 +105,7 @@ export function BookmarksPanel() {
             isOff={isOff}
             pageLabel={pageLabel}
             onRename={() => setRenamed(active.id)}
-            onDelete={() => setIsAsking(true)}
+            onDelete={askToDelete}
           />
         ) : (
           <>
@@ -125,14 +128,14 @@ export function BookmarksPanel() {
         />
       </div>
       {pagesLocked && <Notice tone="info" text={pagesLocked} />}
-      {isAsking && targets.length > 0 && (
+      {asked.length > 0 && (
         <Question
           danger
           isUndoable
-          text={deleteQuestion(targets)}
+          text={deleteQuestion(asked)}
           action="Delete"
           onAction={remove}
-          onCancel={() => setIsAsking(false)}
+          onCancel={() => setAskedIds([])}
         />
       )}
       {outline.length === 0 ? (
@@ -149,7 +152,7 @@ export function BookmarksPanel() {
           onActivate={setActiveId}
           onMark={setMarked}
           onRename={setRenamed}
-          onDelete={() => targets.length > 0 && setIsAsking(true)}
+          onDelete={askToDelete}
         />
       )}
     </section>

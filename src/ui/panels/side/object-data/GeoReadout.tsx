@@ -1,5 +1,6 @@
 import "./objectData.css";
 import { formatPosition, geoStore, readingAt, toggleDms, useHasGeoAreas } from "@app/measure/geo/geoStore";
+import { noteCopied } from "@app/state/copyText";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { useStore } from "@app/state/useStore";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
@@ -50,7 +51,7 @@ function PointerPosition() {
         small
         icon="copy"
         label="Copy position"
-        onClick={() => void navigator.clipboard?.writeText(text).catch(() => {})}
+        onClick={() => void navigator.clipboard?.writeText(text).then(noteCopied, () => {})}
       />
     </span>
   );

@@ -50,7 +50,7 @@ export function ThumbnailList({ pages, pageIds, list, width, labels, isEditable 
   const layout = useMemo(() => layOutThumbs(pages, width, thumbWidth), [pages, width, thumbWidth]);
   const near = useCellsInView(list, layout);
   const { focused, focusPage, onFocus, onBlur } = useFocusedPage(list, layout);
-  const drag = usePageDrag(layout, isEditable);
+  const drag = usePageDrag(layout, isEditable, busy !== null);
   useCurrentInView(list, layout, current);
 
   const onKey = useEffectEvent((event: KeyboardEvent, page: PageNumber) => {
@@ -226,7 +226,7 @@ interface DropMark {
 }
 
 /** Moves pages by dragging them, and takes in files that are dropped between them. */
-function usePageDrag({ cells, columns }: ThumbLayout, isEditable: boolean) {
+function usePageDrag({ cells, columns }: ThumbLayout, isEditable: boolean, isBusy: boolean) {
   const [mark, setMark] = useState<DropMark | null>(null);
   const [source, setSource] = useState<PageNumber | null>(null);
   const end = () => {
@@ -251,6 +251,10 @@ function usePageDrag({ cells, columns }: ThumbLayout, isEditable: boolean) {
       if (!isEditable || !(bringsFiles || bringsPages)) return;
       event.preventDefault();
       event.stopPropagation();
+      if (isBusy) {
+        event.dataTransfer.dropEffect = "none"; // no second change of the pages begins, and nothing would come of the drop
+        return setMark(null);
+      }
       event.dataTransfer.dropEffect = bringsFiles ? "copy" : "move";
       const next = markAt(event, cells.length, columns > 1);
       setMark((before) => (before?.page === next.page && before.side === next.side ? before : next));
