@@ -24,7 +24,9 @@ export async function readWidgetPage(document: WidgetDocument, page: number): Pr
   const annotations = await rendererPage.getAnnotations({ intent: "any" });
   const found = annotations.filter(({ subtype }) => subtype === "Widget");
   const objects = await widgetObjects(document, page, found);
-  const onMarkups = objects && rendererPage.ref ? widgetsOnMarkups(objects, rendererPage.ref.num) : new Set();
+  // Thousands of markups take a while to read.
+  const onMarkups =
+    objects && found.length > 0 && rendererPage.ref ? widgetsOnMarkups(objects, rendererPage.ref.num) : new Set();
   const widgets = await Promise.all(
     found.map(async (widget): Promise<PageWidget> => {
       const described = await describeWidget(document, page, objects, widget);
