@@ -22,7 +22,19 @@ export function useFieldScripts(): readonly MediaScript[] {
   return model?.fields.flatMap(scriptsNotRun) ?? NONE;
 }
 
-export function scriptsNotRun(field: FormField): MediaScript[] {
+/** By the actions of a field, with its name: all of them are asked for at each letter that somebody types. */
+const known = new WeakMap<FormField["actions"], { readonly name: string; readonly scripts: readonly MediaScript[] }>();
+
+export function scriptsNotRun(field: FormField): readonly MediaScript[] {
+  const { actions, name } = field;
+  const before = known.get(actions);
+  if (before?.name === name) return before.scripts;
+  const scripts = readScripts(field);
+  known.set(actions, { name, scripts });
+  return scripts;
+}
+
+function readScripts(field: FormField): MediaScript[] {
   return Object.entries(field.actions).flatMap(([key, actions]) =>
     actions.flatMap(({ data }): MediaScript[] => {
       const trigger = key as TriggerKey;

@@ -1,7 +1,7 @@
 import { type CountStyle, countStyleOf } from "@quorvel/annotations/model/data-records/countStyle";
 import { MEASURING_KEYS, RISE_KEY, TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, PlainValue } from "@quorvel/annotations/model/markupRecord";
-import { type SlopeForm, takeoffSettingsOf } from "@quorvel/annotations/model/operations/takeoff";
+import { SLOPE_FORMS, type SlopeForm, takeoffSettingsOf } from "@quorvel/annotations/model/operations/takeoff";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
 import { roundTo } from "@quorvel/core/geometry/numbers";
 import { isPlainObject } from "@quorvel/core/plainObject";
@@ -60,7 +60,7 @@ export function readSavedInputs(value: unknown): SavedInputs | undefined {
     height: size(value.height) || undefined,
     openings: size(value.openings),
     slopeRise: readNumber(value.slopeRise, -MAX_SIZE, MAX_SIZE),
-    slopeAs: readChoice(value.slopeAs, ["percent", "degrees", "ratio"] as const),
+    slopeAs: readChoice(value.slopeAs, SLOPE_FORMS),
     rise: typed(value.rise),
     lengthWidth: typed(value.lengthWidth),
     lengthDepth: typed(value.lengthDepth),

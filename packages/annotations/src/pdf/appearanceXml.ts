@@ -28,6 +28,7 @@ import {
   PDFStream,
   PDFString,
 } from "@quorvel/pdf/library/pdfLibrary";
+import { latin1Bytes } from "@quorvel/pdf/objects/syntax/text";
 import { MARKUP_SOURCE_LIMITS } from "./reading/keptAppearance";
 
 const MAX_DEPTH = 24;
@@ -136,7 +137,7 @@ function streamIn(context: PDFContext, element: XmlElement): PDFRef {
   const data = childElements(element).find(({ name }) => name === "DATA");
   const text = data ? textOf(data) : "";
   const isHex = data !== undefined && attributeOf(data, "ENCODING")?.toUpperCase() === "HEX";
-  const bytes = isHex ? hexToBytes(text.replace(/\s+/g, "")) : Uint8Array.from(text, (letter) => letter.charCodeAt(0));
+  const bytes = isHex ? hexToBytes(text.replace(/\s+/g, "")) : latin1Bytes(text);
   // The filters then tell how it was stored, not how it is.
   const isPlain = data !== undefined && attributeOf(data, "MODE")?.toUpperCase() === "RAW";
   if (isPlain) for (const key of ["Filter", "DecodeParms"]) dictionary.delete(PDFName.of(key));

@@ -280,7 +280,7 @@ export function pasteCopied(
         ? room.y2 - bounds.y2
         : shiftInside(start.y + steps * PASTE_OFFSET.y, bounds.y1, bounds.y2, [room.y1, room.y2]),
   });
-  const others = store.all().filter((markup) => markup.page === page && markup.type === markups[0].type);
+  const others = store.onPage(page).filter(({ type }) => type === markups[0].type);
   // Nobody would see a copy that lies exactly on the one before it.
   const isFree = ({ x, y }: Point) => {
     const { rect } = markupOnSheet(moveMarkup(markups[0], x, y), sheet);

@@ -1,5 +1,5 @@
 import type { Point } from "@quorvel/core/geometry/geometry";
-import { pointDistance } from "@quorvel/core/geometry/point";
+import { pointBetween, pointDistance } from "@quorvel/core/geometry/point";
 import { distanceToSegment, polygonSignedArea } from "@quorvel/core/geometry/polygon";
 import { rectFromPoints } from "@quorvel/core/geometry/rect";
 import { type Ring, segmentsOfRing, type WallSegment } from "./rings";
@@ -61,8 +61,7 @@ export function goesOnFrom(from: Point, end: Point, distance: number, within: Wa
   const measure = measureFrom(from, end);
   const length = pointDistance(from, end);
   const [inkBefore, inkBeyond] = [length / 2, length + distance].map((along) => {
-    const part = along / length;
-    const { x, y } = { x: from.x + part * (end.x - from.x), y: from.y + part * (end.y - from.y) };
+    const { x, y } = pointBetween(from, end, along / length);
     let heaviest = 0;
     within(x - STRAY, y - STRAY, x + STRAY, y + STRAY, (line) => {
       const [a, b] = [measure(line[0]), measure(line[1])];

@@ -106,13 +106,24 @@ const scaledRing = (ring: Ring, factor: number): Ring => ring.map((point) => sca
 function inPoints({ point, lines, rings, shape, gap, unitsPerMetre, texts }: FillSearch, userUnit: number): FillSearch {
   return {
     point: scalePoint(point, userUnit),
-    lines: lines.map(([from, to, ...pen]) => [scalePoint(from, userUnit), scalePoint(to, userUnit), ...pen]),
+    lines: linesInPoints(lines, userUnit),
     rings: rings.map((ring) => scaledRing(ring, userUnit)),
     shape: shape.ok ? { ...shape, ring: scaledRing(shape.ring, userUnit) } : shape,
     gap: gap * userUnit,
     unitsPerMetre: unitsPerMetre === null ? null : unitsPerMetre * userUnit,
     texts: texts?.map(({ text, box }) => ({ text, box: transformRect([userUnit, 0, 0, userUnit, 0, 0], box) })),
   };
+}
+
+/** A sheet's lines, and what is told of them, serve for one room after the other. */
+const scaledLines = new WeakMap<readonly WallSegment[], readonly WallSegment[]>();
+
+function linesInPoints(lines: readonly WallSegment[], userUnit: number): readonly WallSegment[] {
+  const scaled =
+    scaledLines.get(lines) ??
+    lines.map(([from, to, ...pen]): WallSegment => [scalePoint(from, userUnit), scalePoint(to, userUnit), ...pen]);
+  scaledLines.set(lines, scaled);
+  return scaled;
 }
 
 function fillingInPoints(search: FillSearch, budget: FillBudget): Filling {

@@ -96,11 +96,14 @@ export function setOpeningsOfWalls(ids: readonly string[], area: number | null):
 
 /** Those of these walls, in the unit that they share; null for any others. */
 export function sharedOpeningsOf(ids: readonly string[]): Omit<SharedSize, "kind"> | null {
-  const walls = ids.map(takeoffDetails);
-  const [first] = walls;
-  if (!first || walls.some((wall) => wall?.kind !== "wall" || wall.unit !== first.unit)) return null;
-  const openings = first.openings ?? 0;
-  return { size: walls.every((wall) => (wall?.openings ?? 0) === openings) ? openings : null, unit: first.unit };
+  let shared: Omit<SharedSize, "kind"> | null = null;
+  for (const id of ids) {
+    const { kind, openings, unit } = takeoffDetails(id) ?? {};
+    if (kind !== "wall" || !unit || (shared && shared.unit !== unit)) return null;
+    const size = openings ?? 0;
+    shared = { unit, size: shared && shared.size !== size ? null : size };
+  }
+  return shared;
 }
 
 interface SharedSize {

@@ -37,7 +37,8 @@ export async function readSheets(
     onProgress(page - 1, total);
     const { number = "", name = "" } = guesses.get(page) ?? {};
     const guess = guessedSheet(number, name);
-    const placed = await readPlacedBlock(session.engineHandles?.() ?? null, page - 1);
+    const isKnown = guess.number !== "" && guess.title !== "";
+    const placed = isKnown ? null : await readPlacedBlock(session.engineHandles?.() ?? null, page - 1);
     const written = readTitleBlock(await cornerText(session, page), guess.number || (placed?.number ?? ""));
     // Where the lines stand says more than their words alone.
     const block = placed ?? written;

@@ -90,10 +90,11 @@ export class DrawingLinks {
     if (origin === "import" && this.drawing) {
       const { store, pageIds } = this.drawing;
       const known = this.#broughtAlong;
+      const knownIds = new Set(known.map(({ id }) => id));
       // Those that are known already have only moved with their pages.
       const found = [...added, ...modified.map(({ after }) => after)]
         .flatMap(linksOf)
-        .filter(({ id }) => !known.some((place) => place.id === id));
+        .filter(({ id }) => !knownIds.has(id));
       const places = found.map(({ id, page, rect }): LinkPlace => ({ id, pageId: pageIds[page], rect }));
       broughtAlong.set(store, [...known, ...places]);
     }

@@ -6,7 +6,7 @@ import type { Annotation, MarkupData, PlainValue } from "../markupRecord";
 
 /** Those that the measure of a markup doesn't tell: its data does. */
 const STORED_KINDS = ["closed-perimeter", "volume", "wall", "slope", "angle", "radius", "diameter"] as const;
-const SLOPE_FORMS = ["percent", "degrees", "ratio"] as const;
+export const SLOPE_FORMS = ["percent", "degrees", "ratio"] as const;
 export type SlopeForm = (typeof SLOPE_FORMS)[number];
 
 export const MAX_CUTOUTS = 200;

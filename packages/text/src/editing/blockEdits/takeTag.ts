@@ -1,4 +1,4 @@
-import { takePageState, writePageState } from "@quorvel/editing/content/objects/page-objects/pageState";
+import { readPageToLeave, writePageState } from "@quorvel/editing/content/objects/page-objects/pageState";
 import { type ContentOp, isDictOperand } from "@quorvel/editing/content/stream/operations/contentOp";
 import { formatOperand } from "@quorvel/editing/content/stream/operations/serializeContent";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
@@ -9,7 +9,8 @@ import type { TextBlock } from "../text-blocks/textBlock";
  * that comes in its place. Null for a text without one, or that shares it with others.
  */
 export function takeTag(document: PDFDocument, { page, runs }: TextBlock): string | null {
-  const state = takePageState(document, page);
+  const { state, leave } = readPageToLeave(document, page);
+  leave(); // a text without a tag is changed next, on the page as it is
   const own = new Set(runs.map(({ id }) => Number(id.slice(1))));
   const mark = tagAround(state.ops, Math.min(...own));
   if (!mark) return null;

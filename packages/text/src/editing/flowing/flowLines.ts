@@ -1,7 +1,7 @@
 /** Sets changed lines anew. The others keep their breaks, and text moves on only as far as it has to. */
 import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import { partsWord } from "../text-blocks/compounds";
-import { endsSentence } from "../text-blocks/textParagraphs";
+import { endsSentence, MARKER } from "../text-blocks/textParagraphs";
 import { hasEastAsian } from "../textFaces/characterSets";
 import { endsInHyphen, isBlank, type Letter, type LetterLine, shownLetters, textOf } from "./paragraphLetters";
 import { ownLetter, type Passage } from "./typedText";
@@ -44,7 +44,6 @@ const LEAST_LOSS = 1;
 /** How much narrower the blanks of spread lines may get, as a factor. */
 const LEAST_SPREAD = 0.75;
 const MOST_SPREAD = 1.5;
-const ITEM = /^\s*(?:[•‣▪◦–-]|\d{1,4}[.)]|[A-Za-z][.)]|[ivxlc]{1,6}[.)])\s+\S/;
 
 interface Row {
   readonly letters: readonly Letter[];
@@ -91,7 +90,7 @@ class LineFlow {
     const [line, next] = [lines[index], lines[index + 1]];
     const text = textOf(next.letters);
     const isIndented = align === "left" && index > 0 && next.left - Math.max(this.#left, line.left) > INDENT * size;
-    if (ITEM.test(text) || isIndented) return "hard";
+    if (MARKER.test(text) || isIndented) return "hard";
     if (excess > 0) return "full";
     return endsSentence(textOf(line.letters), text) || excess < -EARLY_END * size ? "hard" : "loose";
   }

@@ -17,7 +17,7 @@ const LONE_NUMBER = /^\s*\d{1,3}[.)]?\s*$/;
 const SAME_EDGE = 0.75;
 const RAGGED_EDGE = 0.3;
 
-const MARKER = /^\s*(?:[•‣▪◦–-]|\d{1,4}[.)]|[A-Za-z][.)]|[ivxlc]{1,6}[.)])\s+(?=\S)/;
+export const MARKER = /^\s*(?:[•‣▪◦–-]|\d{1,4}[.)]|[A-Za-z][.)]|[ivxlc]{1,6}[.)])\s+(?=\S)/;
 
 /** Groups the lines of a page, which come from the top down, into paragraphs. */
 export function textParagraphs(

@@ -24,15 +24,7 @@ export async function readWidgetPage(document: WidgetDocument, page: number): Pr
   const annotations = await rendererPage.getAnnotations({ intent: "any" });
   const found = annotations.filter(({ subtype }) => subtype === "Widget");
   const objects = await widgetObjects(document, page, found);
-  // Thousands of markups take a while to read.
-  const onMarkups =
-    objects && found.length > 0 && rendererPage.ref ? widgetsOnMarkups(objects, rendererPage.ref.num) : new Set();
-  const widgets = await Promise.all(
-    found.map(async (widget): Promise<PageWidget> => {
-      const described = await describeWidget(document, page, objects, widget);
-      return onMarkups.has(parseRefId(widget.id)?.num) ? { ...described, isOnMarkup: true } : described;
-    }),
-  );
+  const widgets = await Promise.all(found.map((widget) => describeWidget(document, page, objects, widget)));
   return { rendererPage, objects, widgets };
 }
 
@@ -55,5 +47,11 @@ function widgetsOnMarkups(objects: PdfObjects, page: number): ReadonlySet<unknow
 }
 
 export async function widgets(document: WidgetDocument, page: number): Promise<readonly PageWidget[]> {
-  return (await readWidgetPage(document, page))?.widgets ?? [];
+  const found = await readWidgetPage(document, page);
+  // Thousands of markups take a while to read.
+  if (!found?.objects || !found.rendererPage.ref || found.widgets.length === 0) return found?.widgets ?? [];
+  const onMarkups = widgetsOnMarkups(found.objects, found.rendererPage.ref.num);
+  return found.widgets.map((widget) =>
+    onMarkups.has(parseRefId(widget.id)?.num) ? { ...widget, isOnMarkup: true } : widget,
+  );
 }
