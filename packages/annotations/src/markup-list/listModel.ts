@@ -1,6 +1,5 @@
 import { matchesMarkupFilter } from "./filtering";
 import {
-  compareText,
   compareTimes,
   type MarkupListFilter,
   type MarkupListOptions,
@@ -12,9 +11,11 @@ import { type KnownDays, type MarkupGroupKey, markupListGroup, sortMarkupRows } 
 
 /** Numbers the rows from 1 in the order in which they were made, by id; those without a time come last. */
 export function numberByCreation(rows: readonly Pick<MarkupListRow, "id" | "createdAt">[]): Map<string, number> {
+  // Colleagues read the same numbers, whatever their language.
+  const idOrder = new Intl.Collator("en", { sensitivity: "base", numeric: true });
   const sorted = [...rows].sort((a, b) => {
     if ((a.createdAt === null) !== (b.createdAt === null)) return a.createdAt === null ? 1 : -1;
-    return compareTimes(a.createdAt, b.createdAt) || compareText(a.id, b.id);
+    return compareTimes(a.createdAt, b.createdAt) || idOrder.compare(a.id, b.id);
   });
   return new Map(sorted.map(({ id }, index) => [id, index + 1]));
 }

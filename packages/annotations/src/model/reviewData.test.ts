@@ -19,7 +19,7 @@ test.each<[(value: unknown) => unknown, unknown, unknown]>([
   [readLayerName, 5, "Markups"],
   [readLayerName, `${"a".repeat(59)} b`, "a".repeat(59)],
   [readComment, "a\tb\r\nc\u007f", "a\tb\nc"],
-  [readComment, "a".repeat(4001), "a".repeat(4000)],
+  [readComment, "a".repeat(9000), "a".repeat(9000)],
   [readComment, null, ""],
   [readPrecision, 64, 64],
   [readPrecision, 0.5, 2],

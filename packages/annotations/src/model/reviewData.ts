@@ -12,7 +12,7 @@ export const MARKUP_LIMITS = {
   author: 120,
   date: 40,
   layer: 60,
-  /** Also bounds all text of a rich text together. */
+  /** All text of a formatted comment together. */
   comment: 4000,
   /** Status changes of one markup. */
   history: 200,
@@ -50,8 +50,9 @@ export function readLayerName(value: unknown): string {
   return name || DEFAULT_LAYER;
 }
 
+/** Of any length, like the texts of other markups: what isn't read is lost with the next edit. */
 export function readComment(value: unknown): string {
-  return typeof value === "string" ? cleanReviewText(value, MARKUP_LIMITS.comment, true) : "";
+  return typeof value === "string" ? cleanReviewText(value, value.length, true) : "";
 }
 
 export function readPrecision(value: unknown): number {

@@ -1,11 +1,8 @@
-// All entries that this program adds to the dictionaries of PDF files. Other programs skip them. Never renamed: files hold them.
+// The entries that this program adds to the dictionaries of PDF files. Other programs skip them. Never renamed: files hold
+// them. Two stand where they are written: `OTHER_XFDF_KEY` in the catalog and `UNREAD_KEY` in damaged dictionaries.
 
 /** In an annotation: the markup as this program wrote it, as the text of its XFDF element. It is the truth; the rest is for others. */
 export const OWN_XFDF_KEY = "QuorvelXFDF";
-
-/** In the catalog: the XFDF elements of a drawing that are no markups. */
-
-/** In any dictionary that was damaged: values whose keys are lost. */
 
 /**
  * In an annotation: its rect and flags as they were written and a checksum of all that it said, which other programs leave

@@ -38,6 +38,16 @@ test("a table that goes on on the next page is one table in Word", () => {
   ).toEqual(["w:tbl", "w:p", "w:sectPr"]);
 });
 
+test("Word has pages of each size, and those of large sheets as large as it takes them", () => {
+  const page = testPageReading([testLine(100, [[20, "Note"]])]);
+  const sheet = testPageReading([testLine(200, [[40, "Plan"]], 20)], { width: 3168, height: 1584 });
+  const body = parseXml(partsOf(toDocx([page, page, sheet]))["word/document.xml"]);
+  const sizes = elementsOf(body, "w:pgSz").map(({ attributes }) => attributes.map(({ value }) => value).join(" "));
+  expect(sizes).toEqual(["12000 16000", "31680 15840 landscape"]);
+  expect(elementsOf(body, "w:br")).toHaveLength(1);
+  expect(elementsOf(body, "w:sz").map(({ attributes }) => attributes[0].value)).toEqual(["20", "20", "20"]);
+});
+
 test("what no XML file may hold is left out of Word and Excel files", () => {
   const pages = [testPageReading([testLine(50, [[10, "a\u0001 < b \ud800"]])])];
   expect(partsOf(toDocx(pages))["word/document.xml"]).toContain(">a &lt; b \ufffd</w:t>");

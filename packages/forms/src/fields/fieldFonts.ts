@@ -23,3 +23,10 @@ export function lineSize(text: string, font: FontSpec, box: Rect): number {
   const wide = rectWidth(box) / Math.max(textWidth(text, { ...font, size: 1 }), 1e-6);
   return Math.max(LEAST_SIZE, Math.min(high, wide, LARGEST_SIZE));
 }
+
+const EMBEDDED_FAMILIES = { Courier: "Roboto Mono", Times: "Caladea", Helvetica: "Roboto" } as const;
+
+/** The most similar family whose letters are put into the file, as files for keeping ask for. */
+export function embeddedFamilyOf(name: string): string {
+  return EMBEDDED_FAMILIES[fieldFamilyOf(name)];
+}

@@ -5,6 +5,11 @@ export function haveSameLetters(one: string, other: string): boolean {
   return lettersOf(one) === lettersOf(other);
 }
 
+/** Whether the other text is a part of this one. */
+export function hasLettersOf(text: string, part: string): boolean {
+  return lettersOf(text).includes(lettersOf(part));
+}
+
 /** Pictures have words that run to the left in the order in which they are drawn. */
 function lettersOf(text: string): string {
   const letters = text.normalize("NFKC").replace(/[\s\p{Cc}\p{Cf}]/gu, "");

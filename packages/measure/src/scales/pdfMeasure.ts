@@ -114,8 +114,9 @@ export function fromPdfMeasure(
   ];
   const told = parseScaleText(record.scaleText);
   // Readers put 1 for a factor that is missing.
-  const scale = told ? checkedScale(told, axis[0]?.factor === 1 ? [] : factors) : factors[0];
-  if (!scale) return null;
+  const checked = told ? checkedScale(told, axis[0]?.factor === 1 ? [] : factors) : factors[0];
+  if (!checked) return null;
+  const scale = dimension === "length" && isFeetThenInches(own) ? inFeetAndInches(checked) : checked;
   const format = own.at(-1) ?? other.at(-1) ?? axis.at(-1);
   const precision = normalisePrecision(format ? precisionOf(format) : defaultPrecision, scale.world.unit);
   const settings = format ? { scale, precision, style: styleOf(format) } : { scale, precision };
@@ -131,6 +132,12 @@ function checkedScale(told: Scale, factors: readonly (Scale | null)[]): Scale {
   const agrees = (scale: Scale) =>
     Math.abs(worldMetresPerPoint(scale) / worldMetresPerPoint(told) - 1) <= ROUNDING_SHARE;
   return known.length === 0 || known.some(agrees) ? told : known[0];
+}
+
+/** The text of a scale speaks of feet alone, also where lengths are shown in feet and inches. */
+function inFeetAndInches(scale: Scale): Scale {
+  const { value, unit } = scale.world;
+  return unit === "ft" ? { ...scale, world: { value, unit: "ft-in" } } : scale;
 }
 
 function formatsOf(list: unknown): readonly Loose<NumberFormat>[] {

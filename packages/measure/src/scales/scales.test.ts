@@ -103,6 +103,16 @@ describe("measure dictionaries", () => {
     expect(read && worldPerPoint(read.scale)).toBeCloseTo(expected, 12);
   });
 
+  test("whose text speaks of feet alone tell lengths in feet and inches where their formats do", () => {
+    const [feet, inches] = ["ft", "in"].map((unit) => ({ unit, display: "F", precision: 8 }));
+    const measure = { scaleText: "1 in = 4 ft", distance: [feet, inches], area: [{ unit: "sq ft" }] };
+    expect(fromPdfMeasure(measure)).toMatchObject({
+      scale: { page: { value: 1, unit: "in" }, world: { value: 4, unit: "ft-in" } },
+      precision: { display: "fraction", denominator: 8 },
+    });
+    expect(fromPdfMeasure({ ...measure, distance: [feet] })?.scale.world.unit).toBe("ft");
+  });
+
   test.each([
     ["D", 1000, { display: "decimal", places: 3 }],
     ["D", 0.5, { display: "decimal", places: 2 }],

@@ -46,7 +46,7 @@ const MARKED = drawing(
   8,
   { 5: "10 0 R << /Subtype /Link /Contents (direct) >> 11 0 R", 6: "13 0 R" },
   {
-    10: "<< /Subtype /Square /Contents (first) /AP << /N 20 0 R >> /Popup 11 0 R /P 105 0 R >>",
+    10: "<< /Subtype /Square /C [1 0 0] /Contents (first) /AP << /N 20 0 R >> /Popup 11 0 R /P 105 0 R >>",
     11: "<< /Subtype /Popup /Parent 10 0 R >>",
     13: "<< /Subtype /Stamp /AP << /N 21 0 R >> /Picture 22 0 R >>",
     20: stream(1024),
@@ -75,6 +75,16 @@ test.each([
   expect(pdf.streamData(annotations[6]![0]!.entries.get("Picture"))?.length).toBe(7);
   const labels = pdf.array(pdf.dict(catalog.entries.get("PageLabels"))?.entries.get("Kids"));
   expect(pdf.array(pdf.dict(labels?.[0])?.entries.get("Nums"))).toHaveLength(2);
+});
+
+test("takes the appearance of a line that tells no colour, unless it is large", async () => {
+  const line = (look: number) => `<< /Subtype /Line /AP << /N ${look} 0 R >> >>`;
+  const looks = { 10: line(20), 11: line(21), 20: stream(99), 21: stream(99_999) };
+  const { pdf, pages } = await extract(drawing(1, { 0: "10 0 R 11 0 R" }, looks), 0, 1);
+  const lengths = pdf.array(pages[0].entries.get("Annots"))!.map((line) => {
+    return pdf.dict(pdf.dict(pdf.dict(line)?.entries.get("AP"))?.entries.get("N"))?.entries.get("Length");
+  });
+  expect(lengths).toEqual([99, 0]);
 });
 
 test("finds pages behind uneven subtrees", async () => {

@@ -75,6 +75,8 @@ test.each([
   ["a stray byte", plan(PAGE.replace("/Annots", "x /Annots"))],
   ["another generation", plan(PAGE, PAGES, CATALOG.replace("2 0 R", "2 7 R"))],
   ["another generation of their resources", plan(PAGE.replace(">>", "/Resources 5 3 R >>"))],
+  ["another generation of anything in the catalogue", plan(PAGE, PAGES, CATALOG.replace(">>", "/Names 5 3 R >>"))],
+  ["an annotation that breaks off", plan(PAGE).object(5, "<< /Subtype /Link /Rect [0 0")],
 ])("pages with %s can be read in more ways than one", (_, file) => {
   expect(hasClearPages(PdfObjects.open(sound(file)))).toBe(false);
 });
@@ -89,4 +91,18 @@ test.each([
   const objects = PdfObjects.open(mended);
   expect(hasClearPages(objects)).toBe(true);
   expect(objects.dict(refValue(3))?.entries.get("Annots")).toEqual([refValue(5)]);
+});
+
+test.each([
+  ["says to hold more", "/N 2 /First 4", "5 0 << /Subtype /Link >>"],
+  ["lists its objects in another order", "/N 2 /First 8", "5 2 6 0 7 << /Subtype /Link >>"],
+])("an object stream that %s than is true can be read in more ways than one", (_, entries, data) => {
+  const file = new TestFile().object(1, CATALOG).object(2, PAGES).object(3, PAGE);
+  file.stream(4, `/Type /ObjStm ${entries}`, data);
+  const start = file.text.length;
+  const plain = [1, 2, 3, 4].map((num) => [num, 1, file.offsets.get(num)!, 0] as const);
+  file.crossReferences(9, [...plain, [5, 2, 4, 0], [9, 1, start, 0]], "/Size 10 /Root 1 0 R").end(start);
+  const objects = PdfObjects.open(file.bytes());
+  expect(objects.dict(refValue(5))).toBeDefined();
+  expect(hasClearPages(objects)).toBe(false);
 });

@@ -60,6 +60,7 @@ interface DamagedObject {
   readonly ref: PDFRef;
   /** As it stands in the file. */
   readonly stored: PDFInvalidObject;
+  readonly object: PDFObject;
   /** As it would be written when nobody changes it. */
   read: Uint8Array;
 }
@@ -90,9 +91,10 @@ function readDamagedObjects(): void {
       }
       const text = bytes.bytes.slice(start, end);
       const stored = PDFInvalidObject.of(text);
-      context.assign(ref, readAgain(this, ref, end) ?? stored);
+      const object = readAgain(this, ref, end) ?? stored;
+      context.assign(ref, object);
       const known = damagedObjects.get(context) ?? [];
-      known.push({ ref, stored, read: text });
+      known.push({ ref, stored, object, read: text });
       damagedObjects.set(context, known);
       bytes.moveTo(holdsAt(bytes.bytes, END, end) ? end + END.length : end);
       return ref;
@@ -298,6 +300,13 @@ export function readPackedObjects({ context }: PDFDocument, reader: PdfObjects):
       context.assign(ref, PDFObjectParser.forBytes(text, context).parseObject());
     }
   }
+}
+
+/** One that stands in the file again, further on or where that leads to, was only a former state. To be called first. */
+export function forgetFormerDamage({ context }: PDFDocument): void {
+  const known = damagedObjects.get(context) ?? [];
+  const current = known.filter(({ ref, object }) => context.lookup(ref) === object);
+  damagedObjects.set(context, current);
 }
 
 /** To be told once a document was read: what changes from now on is somebody's edit. */

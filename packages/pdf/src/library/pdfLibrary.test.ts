@@ -162,3 +162,21 @@ test("of two generations of an object the one that the file leads to counts", as
     .bytes();
   expect((await loadPdfAsIs(bytes)).getPageCount()).toBe(1);
 });
+
+test("an object whose number was damaged takes no other's place", async () => {
+  const file = new TestFile().object(1, "<< /Pages 2 0 R >>").object(2, "<< /Kids [3 0 R] >>").object(3, PAGE);
+  const text = file.object(13, "<< /A 1 >>").table([1, 2, 3, 13], "/Size 14 /Root 1 0 R").text;
+  const { context } = await loadPdfAsIs(latin1Bytes(text.replace("13 0 obj", "x3 0 obj")));
+  expect(context.lookup(PDFRef.of(3))?.toString()).toContain("/MediaBox");
+});
+
+test("a damaged object that was written anew stays as it is now", async () => {
+  const file = new TestFile().object(1, "<< /Pages 2 0 R >>").object(2, "<< /Kids [3 0 R] >>").object(3, PAGE);
+  const bytes = file
+    .object(4, "<< /A y /B 3 >>")
+    .object(4, "(mended)")
+    .table([1, 2, 3, 4], "/Size 5 /Root 1 0 R")
+    .bytes();
+  const saved = latin1Text(await savePdfAsIs(await loadPdfAsIs(bytes)));
+  expect(saved).toMatch(/4 0 obj\n\(mended\)/);
+});

@@ -22,7 +22,14 @@ import { PdfObjects } from "../objects/reader/pdfObjects";
 import { MAX_OBJECT_NUMBER } from "../objects/syntax/pdfValue";
 import { readableCopy, repairedCopy } from "../security/document-security/decryptCopy";
 import { refusedStreams } from "./boundedDecoding";
-import { noteDamagedObjects, noteLosses, readPackedObjects, refuseLosses, withStoredDamage } from "./damagedObjects";
+import {
+  forgetFormerDamage,
+  noteDamagedObjects,
+  noteLosses,
+  readPackedObjects,
+  refuseLosses,
+  withStoredDamage,
+} from "./damagedObjects";
 import { highestReference } from "./looseReferences";
 import "./packedWriting";
 import "./quickReading";
@@ -69,9 +76,9 @@ const OBJECTS_PER_TICK = 300;
 /** Opens a file as it is: no metadata touched, odd objects tolerated. `reader` is one of the same bytes. */
 export async function loadPdfAsIs(bytes: Uint8Array, reader = PdfObjects.open(bytes)): Promise<PDFDocument> {
   const refusedBefore = refusedStreams();
-  const open = (file: Uint8Array) => opened(file, reader);
+  const open = (file: Uint8Array) => opened(file, PdfObjects.open(file));
   // Our own reader finds its way through damage that stops the library.
-  const document = await open(bytes)
+  const document = await opened(bytes, reader)
     .catch(() => open(repairedCopy(bytes, reader)))
     .catch(async () => {
       const part = await open(readableCopy(bytes, reader));
@@ -90,6 +97,7 @@ async function opened(bytes: Uint8Array, reader: PdfObjects): Promise<PDFDocumen
     updateMetadata: false,
   });
   await yieldToLoop(); // of a large file, what follows takes a while too
+  forgetFormerDamage(document);
   readPackedObjects(document, reader);
   dropFormerObjects(document, reader, typePages(document));
   reserveReferences(document);

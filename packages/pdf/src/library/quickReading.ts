@@ -2,14 +2,16 @@
  * The library puts each number and name together as a text, letter by letter, and pauses by a timer, which browsers hold
  * back. A drawing with thousands of annotations is read twice as fast without that. What is unusual is left to the library.
  */
-import { PDFName, type PDFObject, PDFObjectParser, PDFParser, type PDFRef } from "@cantoo/pdf-lib";
+import { type PDFContext, PDFName, type PDFObject, PDFObjectParser, PDFParser, type PDFRef } from "@cantoo/pdf-lib";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import { holdsAt } from "../objects/syntax/byteSearch";
 import { isDigit, isRegular, isWhitespace } from "../objects/syntax/pdfCharacters";
 import { latin1Text } from "../objects/syntax/text";
+import { putBack, strayObjectAt } from "./wholeFileReading";
 
 /** What the library's parser keeps to itself. */
 interface Parser {
+  readonly context: PDFContext;
   readonly bytes: { readonly bytes: Uint8Array; offset(): number; moveTo(offset: number): void };
   skipWhitespaceAndComments(): void;
   skipJibberish(): void;
@@ -121,12 +123,14 @@ function pauseByTime(): void {
       this.skipWhitespaceAndComments();
       while (isDigit(this.bytes.bytes[this.bytes.offset()])) {
         const start = this.bytes.offset();
+        const stray = strayObjectAt(this.context, this.bytes.bytes, start);
         try {
           await this.parseIndirectObject();
         } catch {
           this.bytes.moveTo(start);
           this.tryToParseInvalidIndirectObject();
         }
+        if (stray) putBack(this.context, stray);
         this.skipJibberish();
         await pause();
       }

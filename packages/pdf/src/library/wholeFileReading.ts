@@ -2,7 +2,16 @@
  * The library reads a file from end to end, object by object, without its cross-reference data. That goes wrong where an
  * object's text tells too little: here it is told the rest.
  */
-import { type PDFDict, PDFName, PDFNumber, PDFParser, PDFRawStream, PDFRef } from "@cantoo/pdf-lib";
+import {
+  type PDFContext,
+  type PDFDict,
+  PDFName,
+  PDFNumber,
+  type PDFObject,
+  PDFParser,
+  PDFRawStream,
+  PDFRef,
+} from "@cantoo/pdf-lib";
 import { streamData } from "../objects/reader/indirectObject";
 import { PdfObjects } from "../objects/reader/pdfObjects";
 import { holdsAt } from "../objects/syntax/byteSearch";
@@ -17,9 +26,9 @@ interface Parser {
   skipWhitespaceAndComments(): void;
 }
 
-const OBJECT_START = /^\s*\d+\s+\d+\s+obj/;
+const OBJECT_START = /^\s*\d+\s+(\d+)\s+obj/;
 const HEADER_BYTES = 32;
-const [FREE, IN_USE] = [0x66, 0x6e];
+const [ZERO, FREE, IN_USE] = [0x30, 0x66, 0x6e];
 /** Of an entry in a cross-reference table. */
 const ROW_BYTES = 20;
 
@@ -45,7 +54,11 @@ export function readerOf(bytes: Uint8Array): PdfObjects {
 }
 
 export function startsSomeObject(bytes: Uint8Array, place: number): boolean {
-  return OBJECT_START.test(latin1Text(bytes.subarray(place, place + HEADER_BYTES)));
+  return OBJECT_START.test(headerText(bytes, place));
+}
+
+function headerText(bytes: Uint8Array, place: number): string {
+  return latin1Text(bytes.subarray(place, place + HEADER_BYTES));
 }
 
 function keepSource(bytes: Uint8Array, reader: PdfObjects): Source {
@@ -90,6 +103,39 @@ function lengthOf(reader: PdfObjects, dict: PDFDict): number | undefined {
   if (length instanceof PDFNumber) return length.asNumber();
   if (!(length instanceof PDFRef)) return undefined;
   return reader.number({ kind: "ref", num: length.objectNumber, gen: length.generationNumber });
+}
+
+/** An object that would take the place of another of the same number. */
+interface StrayObject {
+  readonly ref: PDFRef;
+  readonly other: PDFObject | undefined;
+}
+
+/**
+ * Where one bad byte changed its number, an object looks like another. Null for one that the file's cross-reference data
+ * leads to, or that it doesn't know.
+ */
+export function strayObjectAt(context: PDFContext, bytes: Uint8Array, start: number): StrayObject | null {
+  let num = 0;
+  for (let at = start; isDigit(bytes[at]); at++) num = 10 * num + bytes[at] - ZERO;
+  if (isLedTo(readerOf(bytes), bytes, num, start)) return null;
+  const gen = OBJECT_START.exec(headerText(bytes, start))?.[1];
+  if (gen === undefined) return null;
+  const ref = PDFRef.of(num, Number(gen));
+  return { ref, other: context.lookup(ref) };
+}
+
+function isLedTo(reader: PdfObjects, bytes: Uint8Array, num: number, start: number): boolean {
+  const place = reader.placeOf(num);
+  if (!place) return !reader.isPacked(num);
+  const { offset } = place;
+  return offset === start || (offset < start && bytes.subarray(offset, start).every(isWhitespace));
+}
+
+/** To be called once the stray one was read. */
+export function putBack(context: PDFContext, { ref, other }: StrayObject): void {
+  if (other) context.assign(ref, other);
+  else context.delete(ref);
 }
 
 /** It reads the cross-reference tables as well, at a tenth of the time that a file takes, and never uses them. */

@@ -1,4 +1,4 @@
-import { getObject, nameOf, objectStream, parseAt, resolve, scannedHeaders } from "./reader/lookup";
+import { getObject, isObjectStream, nameOf, objectStream, parseAt, resolve, scannedHeaders } from "./reader/lookup";
 import { isReadable, type ReaderState } from "./reader/readerState";
 import { indexOf } from "./syntax/byteSearch";
 import { Lexer } from "./syntax/lexer";
@@ -55,9 +55,10 @@ export function repairStreams(state: ReaderState): void {
   const { last } = scannedHeaders(state);
   const read = new Set(state.xref.keys());
   if (!isReadable(state)) return;
-  for (const offset of holders(state, "/ObjStm").slice(0, MAX_REPAIR_STREAMS)) {
+  // What a damaged one is called tells nothing: some readers never ask.
+  for (const offset of holders(state, "/First").slice(0, MAX_REPAIR_STREAMS)) {
     const stream = parseAt(state, offset);
-    if (!stream || !isStreamOfType(state, stream.value, "ObjStm") || last.get(stream.num)?.offset !== offset) continue;
+    if (!stream || !isObjectStream(stream.value) || last.get(stream.num)?.offset !== offset) continue;
     if (!read.has(stream.num)) state.xref.set(stream.num, { kind: "offset", offset, gen: stream.gen });
     const members = objectStream(state, stream.num);
     if (!members) state.work.lossy = true; // nothing else tells what it holds

@@ -1,20 +1,22 @@
 import { inPieces } from "@quorvel/core/atOnce";
 import { Emitter } from "@quorvel/core/events/emitter";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
-import type { TextRun } from "@quorvel/viewer/document/textRun";
+import type { TextRun, TextRunOptions } from "@quorvel/viewer/document/textRun";
 import { type PageTextOptions, pageTextSteps } from "./building/buildPageText";
 import type { PageText } from "./building/pageText";
 
 /** The part of an open drawing that texts are built from. */
 export interface TextDocument {
   readonly pageCount: number;
-  textRuns(page: number): Promise<readonly TextRun[]>;
+  textRuns(page: number, options?: TextRunOptions): Promise<readonly TextRun[]>;
 }
 
 export interface PageTextCacheOptions {
   /** How many pages are kept. */
   readonly capacity?: number;
   readonly build?: PageTextOptions;
+  /** What of the page's text is read. */
+  readonly read?: TextRunOptions;
 }
 
 interface PageTextEvents {
@@ -40,13 +42,15 @@ export class PageTextCache {
   });
   readonly #document: TextDocument;
   readonly #buildOptions: PageTextOptions | undefined;
+  readonly #readOptions: TextRunOptions | undefined;
   /** Least recently used first. */
   readonly #texts = new Map<number, PageText>();
   readonly #builds = new Map<number, Promise<PageText>>();
 
-  constructor(document: TextDocument, { capacity = DEFAULT_CAPACITY, build }: PageTextCacheOptions = {}) {
+  constructor(document: TextDocument, { capacity = DEFAULT_CAPACITY, build, read }: PageTextCacheOptions = {}) {
     this.#document = document;
     this.#buildOptions = build;
+    this.#readOptions = read;
     this.capacity = Math.max(1, Math.floor(capacity));
   }
 
@@ -108,7 +112,7 @@ export class PageTextCache {
   }
 
   async #buildText(page: number): Promise<PageText> {
-    const steps = pageTextSteps(page, await this.#document.textRuns(page), this.#buildOptions);
+    const steps = pageTextSteps(page, await this.#document.textRuns(page, this.#readOptions), this.#buildOptions);
     return inPieces(steps, pauseEvery(BUILDING_MS));
   }
 

@@ -157,7 +157,7 @@ function dataOfCopy(data: MarkupData, id: string): MarkupData {
 function newIdsFor(originals: readonly Annotation[], idGenerator: () => string): ReadonlyMap<string, string> {
   const newIds = new Map(originals.map(({ id }) => [id, idGenerator()]));
   const markers = originals.filter(isCountMarker).sort(compareCountOrder);
-  const inOrder = markers.map(({ id }) => newIds.get(id)!).sort((a, b) => a.localeCompare(b));
+  const inOrder = markers.map(({ id }) => newIds.get(id)!).sort();
   for (const [index, { id }] of markers.entries()) newIds.set(id, inOrder[index]);
   return newIds;
 }

@@ -13,7 +13,10 @@ export function isGroupMember({ inReplyTo, replyType }: Annotation): boolean {
   return inReplyTo !== null && replyType === "group";
 }
 
-export function isCommentReply({ inReplyTo, replyType }: Annotation): boolean {
+export function isCommentReply({
+  inReplyTo,
+  replyType,
+}: Pick<Annotation, "inReplyTo"> & Partial<Pick<Annotation, "replyType">>): boolean {
   return inReplyTo !== null && replyType !== "group";
 }
 

@@ -8,7 +8,13 @@ import {
 } from "@quorvel/core/geometry/matrix";
 import { subtractPoints } from "@quorvel/core/geometry/point";
 import { OPERATION, TEXT_OPERATION } from "./renderer/operations";
-import type { FontObject, GlyphRecord, OperatorList, RendererPage } from "./renderer/rendererLibrary";
+import type {
+  FontObject,
+  GlyphRecord,
+  OperatorList,
+  OptionalContentConfig,
+  RendererPage,
+} from "./renderer/rendererLibrary";
 
 /** A letter as the renderer would draw it, in page space. */
 export interface DrawnGlyph {
@@ -18,6 +24,8 @@ export interface DrawnGlyph {
   readonly along: Point;
   readonly up: Point;
   readonly isVisible: boolean;
+  /** True for what lies on a hidden layer; only told when the layers are given. */
+  readonly isOnHiddenLayer?: boolean;
   /** The object of the markup or the field that shows it; null for what the page itself shows. */
   readonly annotation: string | null;
 }
@@ -113,13 +121,17 @@ function stateFont([parameters]: readonly unknown[]): readonly unknown[] | null 
   return Array.isArray(value) ? value : null;
 }
 
-/** The letters of a page, in the order in which they are drawn; `spell` says what their texts become. */
+/**
+ * The letters of a page, in the order in which they are drawn; `spell` says what their texts become. Those on hidden
+ * layers are among them.
+ */
 export function drawnGlyphs(
   { fnArray, argsArray }: OperatorList,
   fonts: DrawnFonts,
   spell: (text: string) => string = (text) => text,
+  layers?: OptionalContentConfig,
 ): { glyphs: DrawnGlyph[]; isWhole: boolean } {
-  const reader = new GlyphReader(fonts, spell);
+  const reader = new GlyphReader(fonts, spell, layers);
   for (let index = 0; index < fnArray.length && reader.isWhole; index++)
     reader.run(fnArray[index], argsArray[index] ?? []);
   return { glyphs: reader.glyphs, isWhole: reader.isWhole };
@@ -133,10 +145,14 @@ class GlyphReader {
   #line = IDENTITY_MATRIX;
   #text = IDENTITY_MATRIX;
   #annotation: string | null = null;
+  #isOnHiddenLayer = false;
+  /** What held before each marked part that is open. */
+  readonly #marked: boolean[] = [];
 
   constructor(
     private readonly fonts: DrawnFonts,
     private readonly spell: (text: string) => string,
+    private readonly layers?: OptionalContentConfig,
   ) {}
 
   run(operation: number, args: readonly unknown[]): void {
@@ -160,6 +176,16 @@ class GlyphReader {
         this.#saved.length = 0;
         this.#state = { ...START, ctm: annotationMatrix(args) };
         this.#annotation = String(args[0]);
+        break;
+      case OPERATION.beginMarkedContent:
+        this.#marked.push(this.#isOnHiddenLayer);
+        break;
+      case OPERATION.beginMarkedContentWithProperties:
+        this.#marked.push(this.#isOnHiddenLayer);
+        if (args[0] === "OC" && args[1] && this.layers) this.#isOnHiddenLayer ||= !this.layers.isVisible(args[1]);
+        break;
+      case OPERATION.endMarkedContent:
+        this.#isOnHiddenLayer = this.#marked.pop() ?? false;
         break;
       case TEXT_OPERATION.beginText:
         this.#line = IDENTITY_MATRIX;
@@ -276,6 +302,7 @@ class GlyphReader {
         along: subtractPoints(end, origin),
         up: subtractPoints(top, origin),
         isVisible: !INVISIBLE_MODES.includes(mode),
+        isOnHiddenLayer: this.layers && this.#isOnHiddenLayer,
         annotation: this.#annotation,
       });
       advance((font.vertical ? down : width) * size + characterSpacing + (item.isSpace ? wordSpacing : 0));

@@ -26,6 +26,8 @@ export const STAMP_TEXT_TAG = "QuorvelStampText";
 export interface TextRunOptions {
   /** Leaves out what this program stamped on the page, as Bates numbers are: it says nothing about the sheet. */
   readonly withoutStamps?: boolean;
+  /** Leaves out what lies on layers that the drawing's `optionalContentConfig` hides. */
+  readonly onlySeen?: boolean;
 }
 
 /** How far a font reaches above and below the baseline, in fractions of its size. */

@@ -1,7 +1,8 @@
 import type { Matrix } from "@quorvel/core/geometry/geometry";
 import { IDENTITY_MATRIX } from "@quorvel/core/geometry/matrix";
-import type { RendererPage, RendererTextItem, TextContent } from "./renderer/rendererLibrary";
+import type { OptionalContentConfig, RendererPage, RendererTextItem, TextContent } from "./renderer/rendererLibrary";
 import { metricsOf, withAdvances } from "./text-runs/advances";
+import { seenRuns } from "./text-runs/seenRuns";
 import type { TextFontMemory } from "./text-runs/textFontMemory";
 import { type FontMetrics, fontMetricsOf, STAMP_TEXT_TAG, type TextRun, type TextRunOptions } from "./textRun";
 
@@ -10,6 +11,7 @@ export interface TextRunDocument {
   /** Whether runs carry an advance for each character. */
   readonly glyphAdvances: boolean;
   readonly textState: TextFontMemory;
+  readonly optionalContentConfig?: Promise<OptionalContentConfig> | null;
   /** Null for a blank page. Fails for a page that there isn't, and once the drawing is closed. */
   readPage(page: number): Promise<RendererPage | null>;
 }
@@ -18,14 +20,16 @@ export interface TextRunDocument {
 export async function textRuns(
   document: TextRunDocument,
   page: number,
-  { withoutStamps = false }: TextRunOptions = {},
+  { withoutStamps = false, onlySeen = false }: TextRunOptions = {},
 ): Promise<readonly TextRun[]> {
   const rendererPage = await document.readPage(page);
   if (!rendererPage) return [];
   const content = withoutStamps
     ? withoutStampText(await rendererPage.getTextContent({ includeMarkedContent: true }))
     : await rendererPage.getTextContent();
-  const runs = runsOf(content).map((run) =>
+  const layers = onlySeen && (await document.optionalContentConfig);
+  const read = runsOf(content);
+  const runs = (layers ? await seenRuns(rendererPage, read, layers) : read).map((run) =>
     run.direction === "ttb" ? run : { ...run, ...horizontalMetrics(rendererPage, content, run, document.textState) },
   );
   return document.glyphAdvances ? withAdvances(rendererPage, runs, document.textState) : runs;

@@ -2,7 +2,7 @@ import { makeColour, TRANSPARENT } from "@quorvel/core/geometry/colour";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { pointDistance } from "@quorvel/core/geometry/point";
 import { rectCentre } from "@quorvel/core/geometry/rect";
-import { describe, expect, test } from "vitest";
+import { describe, expect, test, vi } from "vitest";
 import { flattenPath, pathBounds } from "../../geometry/paths/path";
 import { COUNT_SHAPES, type CountStyle, countStyleOf, DEFAULT_COUNT_STYLE } from "../../model/data-records/countStyle";
 import type { NoteMarkup, PlainValue } from "../../model/markupRecord";
@@ -70,6 +70,16 @@ describe("counts", () => {
       ["grouped", 1],
       ["late", 3],
     ]);
+  });
+
+  test("have the same numbers in every language", () => {
+    const danish = new Intl.Collator("da");
+    const compare = vi.spyOn(String.prototype, "localeCompare").mockImplementation(function (this: string, other) {
+      return danish.compare(String(this), other);
+    });
+    const copies = ["ab", "aa", "a9"].map((id) => marker(id));
+    expect([...countNumbers(copies).keys()]).toEqual(["a9", "aa", "ab"]);
+    compare.mockRestore();
   });
 
   test("sum up by subject", () => {

@@ -1,7 +1,9 @@
 import { isTransparent } from "@quorvel/core/geometry/colour";
-import type { Colour, PageRotation } from "@quorvel/core/geometry/geometry";
+import type { Colour, Matrix, PageRotation, Rect } from "@quorvel/core/geometry/geometry";
+import { composeMatrices, rotationAboutPoint } from "@quorvel/core/geometry/matrix";
 import { degToRad } from "@quorvel/core/geometry/numbers";
 import { rotatePoint } from "@quorvel/core/geometry/point";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { countMarkerSize } from "../../geometry/bounds/boxKinds";
 import { lineTo, moveTo, pathFromPoints } from "../../geometry/paths/path";
 import type { PathOp } from "../../geometry/paths/pathOp";
@@ -52,4 +54,16 @@ export function textNoteDrawing(note: NoteMarkup, unitsPerPixel: number, viewRot
   );
   const textLines = TEXT_LINE_HEIGHTS.flatMap((y): PathOp[] => [moveTo(at(0.22, y)), lineTo(at(0.78, y))]);
   return present([pathItem(note, bubble, fill, HAIRLINE), pathItem(note, textLines, null, HAIRLINE)]);
+}
+
+/** Puts the icon that another program drew for a note, at this place of the page, where the speech bubble would be. */
+export function noteIconPlace(
+  { position }: NoteMarkup,
+  icon: Rect,
+  unitsPerPixel: number,
+  viewRotation: PageRotation = 0,
+): Matrix {
+  const scale = (ICON_SIZE * unitsPerPixel) / Math.max(rectWidth(icon), rectHeight(icon));
+  const [x, y] = [position.x - icon.x1 * scale, position.y - icon.y2 * scale];
+  return composeMatrices([scale, 0, 0, scale, x, y], rotationAboutPoint(degToRad(viewRotation), position));
 }

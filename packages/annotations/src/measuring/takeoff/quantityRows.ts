@@ -68,7 +68,12 @@ function placesOf({ measure, data }: Annotation, { dimension, unit, value }: Mea
   const isSmaller = isLengthUnit(labelUnit) && isLengthUnit(unit) && convertLength(1, unit, labelUnit) > 1;
   const ratio = isSmaller ? convertLength(1, unit, labelUnit) : 1;
   const more = Math.ceil(Math.log10(ratio) * (POWERS[dimension] ?? 0));
+  return placesShowing(value, places + more);
+}
+
+/** As many decimals as are wanted, and more where a small number would read 0. */
+export function placesShowing(value: number, wanted: number): number {
   const size = Math.abs(value);
   const fewest = size > 0 && size < 1 ? FEWEST_FIGURES - 1 - Math.floor(Math.log10(size)) : 0;
-  return wholePlaces(Math.max(places + more, fewest));
+  return wholePlaces(Math.max(wanted, fewest));
 }

@@ -136,6 +136,14 @@ describe("quantities", () => {
     expect(takeoffItemsCsv(quantityRows([run], { displayUnit: () => "m" }))).toContain(`,${value},m,`);
   });
 
+  test("without decimals keep a depth whole and no small cut-out at 0", () => {
+    const scale = makeScale(1, "pt", 0.1, "m");
+    const precision = { display: "decimal", places: 0 } as const;
+    const measure = { kind: "area" as const, settings: { scale, precision }, label: "" };
+    const data = { "takeoff.kind": "volume", "takeoff.depth": 0.125, "takeoff.cutouts": [[10, 10, 18, 10, 18, 20]] };
+    expect(takeoffItemsCsv(quantityRows([area(data, { measure })]))).toContain(",100,0.4,0.125,40");
+  });
+
   test("are summed up by subject, whatever its case", () => {
     const rows = quantityRows([named("Room 10", 3), named("room 10", 0), named("Room 2", 1)]);
     expect(summariseQuantities(rows)).toMatchObject([

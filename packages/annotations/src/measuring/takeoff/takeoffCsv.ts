@@ -1,16 +1,23 @@
 import { formatNumber } from "@quorvel/measure/units/format";
 import { unitLabel } from "@quorvel/measure/units/units";
+import { toMillionths } from "../../model/data-records/countStyle";
 import { MEASURE_KIND_NAMES } from "../../model/operations/takeoff";
 import type { QuantityDetail } from "../../model/quantities/measuredQuantity";
 import { type CsvColumn, csvTable, type LinesUnder } from "./csv";
-import type { QuantityRow } from "./quantityRows";
+import { placesShowing, type QuantityRow } from "./quantityRows";
 import type { QuantitySummary } from "./quantitySummaries";
 
 const EACH_PLACES = 6;
 
 /** Empty for a number that is missing. */
 function numberText(value: number | undefined, places: number): string {
-  return value !== undefined && Number.isFinite(value) ? formatNumber(value, places) : "";
+  return value !== undefined && Number.isFinite(value) ? formatNumber(value, placesShowing(value, places)) : "";
+}
+
+/** Whole, since the volume is made with it: 0.125 m stays that beside a volume without decimals. */
+function depthText(depth: number | undefined, places: number): string {
+  const [, decimals = ""] = String(toMillionths(depth ?? 0)).split(".");
+  return numberText(depth, Math.max(places, decimals.length));
 }
 
 /** The totals, one a line. */
@@ -60,7 +67,7 @@ export function takeoffItemsCsv(rows: readonly QuantityRow[], linesUnder?: Lines
     ["Scale", ({ scaleText }) => scaleText],
     detailColumn("Gross area", "grossArea"),
     detailColumn("Cutouts", "cutoutArea"),
-    detailColumn("Depth", "depth"),
+    ["Depth", (row) => depthText(detailOf(row).depth, row.places)],
     detailColumn("Perimeter", "perimeter"),
   ];
   if (rows.some((row) => detailOf(row).lengthEach !== undefined)) {

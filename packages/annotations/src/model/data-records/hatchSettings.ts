@@ -86,8 +86,8 @@ function hatchAttributes(hatch: HatchPatch): MarkupExtras["attributes"] {
   const angle = hatchAngle(hatch.angle);
   const values: string[] = [
     pattern,
-    String(roundTo(hatchSpacing(hatch.spacing), 2)),
-    String(roundTo(hatchWidth(hatch.width), 2)),
+    String(roundTo(hatchSpacing(hatch.spacing), 3)),
+    String(roundTo(hatchWidth(hatch.width), 3)),
     ...(angle === DEFAULTS.angle ? [] : [String(angle)]),
   ];
   return values.map((value, index) => ({ name: HATCH_ATTRIBUTES[index], value }));

@@ -48,9 +48,12 @@ function groupKey(marker: CountMarker): string {
   return subjectOf(marker).toLowerCase();
 }
 
-/** The order in which markers are numbered: that in which they were made. */
+/**
+ * The order in which markers are numbered: that in which they were made. Copies are made at one time, and follow their ids as
+ * plain text: in Danish, for one, "aa" comes after "z", and a colleague would read other numbers there.
+ */
 export function compareCountOrder(a: Annotation, b: Annotation): number {
-  return (a.createdAt ?? 0) - (b.createdAt ?? 0) || a.id.localeCompare(b.id);
+  return (a.createdAt ?? 0) - (b.createdAt ?? 0) || Number(a.id > b.id) - Number(a.id < b.id);
 }
 
 /** Every page that is painted asks for the numbers of the whole drawing. */

@@ -2,7 +2,6 @@ import { Emitter } from "@quorvel/core/events/emitter";
 import { groupBy } from "@quorvel/core/groupBy";
 import { type Annotation, newId, systemClock } from "../markupRecord";
 import { type MarkupPatch, updateAnnotation } from "../operations/createAndUpdate";
-import { ChangeTracker } from "./changeTracker";
 import type { ChangeOrigin, StoreChange, TransactionOptions } from "./storeChange";
 
 export interface StoreOptions {
@@ -219,11 +218,6 @@ export class AnnotationStore {
     this.#transaction = null;
     this.#announce(transaction);
     return result;
-  }
-
-  /** Follows what changes from now on. */
-  createTracker(): ChangeTracker {
-    return new ChangeTracker(this);
   }
 
   #rollBack({ journal, orderBefore }: Transaction): void {

@@ -101,29 +101,6 @@ test("reorders within the page, or past everything", () => {
   expect(before).toBe(after);
 });
 
-describe("a tracker", () => {
-  test("tells the user's changes from imports", () => {
-    store.add([square("a"), square("b"), square("c")]);
-    const tracker = store.createTracker();
-    store.update("b", { subject: "x" });
-    store.add(square("d"), { origin: "import" });
-    store.add(square("e"));
-    store.remove(["c", "e"]);
-    const taken = tracker.take();
-    expect([ids(taken.added), ids(taken.modified), taken.removed]).toEqual([[], ["b"], [{ id: "c", page: 0 }]]);
-    expect(tracker.take()).toEqual({ added: [], modified: [], removed: [] });
-  });
-
-  test("takes a markup that came back as modified", () => {
-    store.add(square("a"));
-    const tracker = store.createTracker();
-    const [removed] = store.remove("a");
-    store.add(removed);
-    expect(ids(tracker.peek().modified)).toEqual(["a"]);
-    expect(tracker.peek().removed).toEqual([]);
-  });
-});
-
 test("keeps the registry of scales in step", () => {
   const registry = new ScaleRegistry();
   const settings = { scale: makeScale(1, "in", 1, "ft") } as MeasureSettings;

@@ -4,6 +4,7 @@ import { uprightWay } from "@quorvel/core/pictures/jpegOrientation";
 import { pictureType } from "@quorvel/core/pictures/pictureHeader";
 import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces/embeddedFace";
 import { toUnicodeMap } from "@quorvel/fonts/embedding/faces/faceParts";
+import { embedPackedPng } from "@quorvel/pdf/library/packedPng";
 import {
   type PDFContext,
   type PDFDict,
@@ -86,16 +87,30 @@ function blankCodes(context: PDFContext): PDFRef {
   return map;
 }
 
+/** The pictures of a file by their data: the same stamp often stands on many sheets. */
+const knownPictures = new WeakMap<PDFContext, Map<string, Promise<PDFRef | null>>>();
+
+function embedPicture(document: PDFDocument, { dataBase64 }: MarkupPicture): Promise<PDFRef | null> {
+  const pictures = knownPictures.get(document.context) ?? new Map<string, Promise<PDFRef | null>>();
+  knownPictures.set(document.context, pictures);
+  const embedded = pictures.get(dataBase64) ?? embedNewPicture(document, dataBase64);
+  pictures.set(dataBase64, embedded);
+  return embedded;
+}
+
 /** As the window shows it: by what the file itself is, and upright where it is a photo that was stored lying. */
-async function embedPicture(document: PDFDocument, { dataBase64 }: MarkupPicture): Promise<PDFRef | null> {
+async function embedNewPicture(document: PDFDocument, dataBase64: string): Promise<PDFRef | null> {
   try {
+    const { context } = document;
     const bytes = base64ToBytes(dataBase64);
-    const image = await (pictureType(bytes) === "png" ? document.embedPng(bytes) : document.embedJpg(bytes));
+    const isPng = pictureType(bytes) === "png";
+    const packed = isPng ? await embedPackedPng(context, bytes) : null;
+    if (packed) return packed;
+    const image = await (isPng ? document.embedPng(bytes) : document.embedJpg(bytes));
     // Now, since the library would fail the whole save for a picture that it can't embed then.
     await image.embed();
     const way = uprightWay(bytes);
     if (way === IDENTITY_MATRIX) return image.ref;
-    const { context } = document;
     const Resources = { XObject: { Picture: image.ref } };
     const entries = { Type: "XObject", Subtype: "Form", BBox: [0, 0, 1, 1], Resources };
     return context.register(context.stream(`${way.join(" ")} cm /Picture Do`, entries));

@@ -9,6 +9,7 @@ import { richRunsIfSame } from "../../rich-text/runs/parseRuns";
 import { foreignRichRuns } from "../../rich-text/runs/styledToRuns";
 import { runsToRichText } from "../../rich-text/runs/writeRuns";
 import { dictEntry, nameEntry, numberEntry } from "../page-measures/readEntries";
+import { drawnAttributes } from "./drawnPaint";
 import { drawnText } from "./drawnText";
 import { numberListsIn, numberListText, numbersIn, rectIn, textIn } from "./entryValues";
 import { partsOfSubtype } from "./foreignKinds";
@@ -32,9 +33,15 @@ export function annotationToXfdf(entry: MarkupEntry, source: ForeignSource): Xml
   const customData = cleanCustomData(textIn(annotation, "TrnCustomData") ?? "");
   const parts = partsOfSubtype(subtype, { annotation, rect, source, hasCustomData: customData !== null });
   if (!parts) return null;
+  const common = commonAttributes(entry, rect, source);
+  // What this program wrote without a colour has none.
+  const isColourTold = entry.own !== null || colourText(annotation, "C") !== null;
+  const drawn = new Map(isColourTold ? [] : drawnAttributes(annotation, subtype));
   return makeElement(
     MARKUP_SUBTYPES[subtype],
-    [...commonAttributes(entry, rect, source), ...parts.attributes].filter(([, value]) => value !== ""),
+    [...common.map(([name, value]) => [name, drawn.get(name) ?? value] as const), ...parts.attributes].filter(
+      ([, value]) => value !== "",
+    ),
     [
       ...(customData ? [makeElement(CUSTOM_DATA_CHILD, [["bytes", customData]])] : []),
       ...parts.children,

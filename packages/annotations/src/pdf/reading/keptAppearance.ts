@@ -4,6 +4,7 @@ import { PDFBool, type PDFDict, PDFName, PDFStream } from "@quorvel/pdf/library/
 import { layerIdOf } from "../optional-content/readMembership";
 import { DRAWN_KEY, OWN_APPEARANCE_KEY, OWN_XFDF_KEY } from "../ownKeys";
 import { dictEntry, nameEntry, numberEntry } from "../page-measures/readEntries";
+import { isForeignCount } from "./countMarkers";
 import { rectIn } from "./entryValues";
 import type { MarkupEntry } from "./markupEntries";
 import { isMarkupSubtype } from "./markupSubtypes";
@@ -42,13 +43,31 @@ export function keptAppearanceOf(entry: MarkupEntry, unseen = false): KeptAppear
   return rect && rectWidth(rect) > 0 && rectHeight(rect) > 0 ? { id, pdfId: layerIdOf(ref), page, rect } : null;
 }
 
+/** The icon that another program has drawn for a note. What the note says may change without it. */
+export function keptIconOf(entry: MarkupEntry): KeptAppearance | null {
+  const { ref, annotation, id, page } = entry;
+  const look = lookOf(annotation);
+  const isNote = nameEntry(annotation, "Subtype") === "Text" && !annotation.has(PDFName.of("IRT"));
+  if (!isNote || !ref || !look || !isOthersIcon(entry, look) || isForeignCount(entry)) return null;
+  const isHidden = ((numberEntry(annotation, "F") ?? 0) & HIDING_FLAGS) !== 0;
+  if (isHidden || look.getContentsSize() > MARKUP_SOURCE_LIMITS.streamBytes) return null;
+  const rect = rectIn(annotation, "Rect");
+  return rect && rectWidth(rect) > 0 && rectHeight(rect) > 0 ? { id, pdfId: layerIdOf(ref), page, rect } : null;
+}
+
+/** In a part of a large file, looks are empty: then nobody can tell of a note that this program has written. */
+export function isOthersIcon({ annotation, own }: MarkupEntry, { dict }: PDFStream): boolean {
+  const isDrawnHere = dict.has(PDFName.of(DRAWN_KEY)) || !dict.has(PDFName.of("BBox"));
+  return !own || (!isDrawnHere && writtenState(annotation) !== null);
+}
+
 /** What an annotation is drawn with. */
 export function lookOf(annotation: PDFDict): PDFStream | null {
   const look = dictEntry(annotation, "AP")?.lookup(PDFName.of("N"));
   return look instanceof PDFStream ? look : null;
 }
 
-/** Text notes are always drawn as this program draws them, and so are its own markups. */
+/** Its own markups are always drawn as this program draws them. The icons of notes are kept apart. */
 function isOthersLook(annotation: PDFDict, look: PDFStream): boolean {
   const subtype = nameEntry(annotation, "Subtype");
   if (!isMarkupSubtype(subtype) || subtype === "Text") return false;

@@ -10,6 +10,7 @@ import {
   PDFNull,
   type PDFObject,
   PDFRef,
+  textString,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { OWN_XFDF_KEY } from "../ownKeys";
 import { nameEntry } from "../page-measures/readEntries";
@@ -27,7 +28,8 @@ class StandIn extends PDFDict {
     readonly own: XmlElement | null,
     context: PDFContext,
   ) {
-    super(new Map(own ? OWN_ENTRIES : OTHER_ENTRIES), context);
+    // By its name it differs from the others, without which a page that lists them in another order would say the same.
+    super(new Map([...(own ? OWN_ENTRIES : OTHER_ENTRIES), [PDFName.of("NM"), textString(id)]]), context);
   }
 }
 

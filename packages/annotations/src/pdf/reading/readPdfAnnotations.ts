@@ -30,7 +30,7 @@ import { textIn } from "./entryValues";
 import { annotationToXfdf } from "./foreignMarkup";
 import type { ForeignSource } from "./foreignTypes";
 import { noteIdStamps } from "./idStamps";
-import { type KeptAppearance, keptAppearanceOf, MARKUP_SOURCE_LIMITS } from "./keptAppearance";
+import { type KeptAppearance, keptAppearanceOf, keptIconOf, MARKUP_SOURCE_LIMITS } from "./keptAppearance";
 import { type MarkupEntry, markupEntrySteps, ReplyTargets } from "./markupEntries";
 import { decisionsAbout } from "./reviewStatuses";
 
@@ -155,7 +155,7 @@ async function looksOf(
     const membership = readOptionalContent(document, entry.annotation, budget);
     if (membership) optional.set(entry.id, membership);
     if (appearances.length >= MARKUP_SOURCE_LIMITS.perFile) continue;
-    const appearance = keptAppearanceOf(entry);
+    const appearance = keptAppearanceOf(entry) ?? keptIconOf(entry);
     if (appearance) appearances.push(hidden.has(entry.id) ? { ...appearance, isLayerHidden: true } : appearance);
     else if (keptAppearanceOf(entry, true)) printOnly.push(entry.id);
   }

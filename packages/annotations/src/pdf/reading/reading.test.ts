@@ -1,3 +1,4 @@
+import { BLACK, TRANSPARENT } from "@quorvel/core/geometry/colour";
 import { attributeOf, childElements, childNamed, parseXml, serializeXml } from "@quorvel/core/guardedXml";
 import { plainFile } from "@quorvel/pdf/security/testFiles";
 import { describe, expect, test } from "vitest";
@@ -7,6 +8,7 @@ import { stampAnnotationIds } from "./idStamps";
 import { readPdfAnnotations } from "./readPdfAnnotations";
 
 const FIRST = 10;
+const BLUE = { r: 0, g: 0, b: 255, a: 1 };
 
 /** A page with these annotations, held by the objects from 10 on; "[...]" stands in the page's list itself. */
 function fileWith(annotations: readonly string[], more: Readonly<Record<number, string>> = {}): Uint8Array {
@@ -130,6 +132,30 @@ test("free text that only its appearance tells is read from there, where its cod
   expect(await textOf("Identity-H")).toBe("");
 });
 
+test.each<[shown: string, annotation: string, markup: object]>([
+  ["1 0 0 RG 4 w 0 0 m 9 9 l S", "/Line /L [1 2 3 4]", { colour: { r: 255, g: 0, b: 0, a: 1 }, strokeWidth: 4 }],
+  ["q .5 0 0 .5 0 0 cm 4 w 0 0 m 9 9 l S Q", "/Ink /InkList [[1 2 3 4]]", { colour: BLACK, strokeWidth: 2 }],
+  ["0 0 1 rg /Pale gs 0 0 9 9 re f", "/Square", { colour: TRANSPARENT, fillColour: BLUE, opacity: 0.25 }],
+  ["0 0 1 rg 0 0 9 9 re 1 1 7 7 re f*", "/Square", { colour: BLUE, fillColour: TRANSPARENT }],
+  [
+    "/Inner Do",
+    "/Square /CA 0.5 /BS << /W 3 >>",
+    { colour: BLUE, fillColour: TRANSPARENT, opacity: 0.5, strokeWidth: 3 },
+  ],
+  ["1 0 0 RG 0 0 m 9 9 l S", "/Line /L [1 2 3 4] /C [0 0 1]", { colour: BLUE }],
+  ["[6 2] 1 d 0 0 m 9 9 l S", "/Line /L [1 2 3 4]", { colour: BLACK, border: { style: "dashed", dashes: [6, 2] } }],
+  ["/Itself Do /Itself Do", "/Line /L [1 2 3 4]", { colour: TRANSPARENT }],
+])("a markup without colours has those that it is shown in: %s", async (shown, annotation, markup) => {
+  const form = (text: string) =>
+    `<< /Subtype /Form /BBox [0 0 9 9] /Resources 7 0 R /Length ${text.length} >>\nstream\n${text}\nendstream`;
+  const file = fileWith([`/Subtype ${annotation} ${RECT} /AP << /N 5 0 R >>`], {
+    5: form(shown),
+    6: form("0 0 1 RG 0 0 9 9 re S"),
+    7: "<< /XObject << /Inner 6 0 R /Itself 5 0 R >> /ExtGState << /Pale << /ca 0.25 >> >> >>",
+  });
+  expect(readXfdf((await readPdfAnnotations(file)).xfdf!).annotations[0]).toMatchObject(markup);
+});
+
 test("copied annotations have ids of their own and answer one another", async () => {
   const own = (id: string, more = "") => `/Subtype /Text /QuorvelXFDF (<text page="0" name="${id}" ${more}/>) ${RECT}`;
   const reply = own("b", 'inreplyto="a"');
@@ -211,7 +237,7 @@ test("appearances are kept of what is shown, apart from those that the screen do
     `/Subtype /Text /NM (note) ${look}`,
     `/Subtype /Square /NM (states) /AP << /N << /On 4 0 R >> >> ${RECT}`,
   );
-  expect(appearances.map(({ id }) => id)).toEqual(["shown"]);
+  expect(appearances.map(({ id }) => id)).toEqual(["shown", "note"]);
   expect(printOnly).toEqual(["printed", "hidden"]);
 });
 

@@ -11,7 +11,7 @@ import {
   type PdfValue,
   refValue,
 } from "@quorvel/pdf/objects/syntax/pdfValue";
-import { LAYER_HIDDEN_KEY, OWN_XFDF_KEY } from "../ownKeys";
+import { LAYER_HIDDEN_KEY, OWN_APPEARANCE_KEY, OWN_XFDF_KEY } from "../ownKeys";
 import { pageAnnotations } from "../reading/markupEntries";
 import type { ForeignObjects } from "./foreignObjects";
 import { PartialCopy } from "./partialCopy";
@@ -30,8 +30,8 @@ export interface MarkedPartOptions {
   readonly hiddenByLayer?: ReadonlySet<string>;
   /** Of a file in memory: the objects that this program has never written, which are then not read for their markups. */
   readonly foreign: ForeignObjects | null;
-  /** The annotations whose appearances are read too. */
-  readonly looks: "all" | "stamps" | "none";
+  /** Of which annotations the appearances are read: only of those that keep another program's, unless it is of all. */
+  readonly looks: "all" | "others";
   /** Given a document with the pages alone. */
   readonly settledMarkups: (pages: PDFDocument) => Promise<SettledMarkups>;
 }
@@ -83,8 +83,7 @@ export async function openMarkedPart(
       return id !== null;
     });
     const isLeftOut = (entry: PdfValue) => isRefValue(entry) && (settled.has(refOf(entry)) || intact.has(refOf(entry)));
-    const others = looks === "none" ? [] : list.filter((entry) => !isLeftOut(entry));
-    for (const annotation of others) await takeLook(copy, annotation, looks === "stamps");
+    for (const annotation of list.filter((entry) => !isLeftOut(entry))) await takeLook(copy, annotation, looks);
   }
   const unlisted = [...asRead.values()].filter((ref) => !listings.has(ref));
   const unlistedRefs = unlisted.map((ref) => refValue(ref.objectNumber, ref.generationNumber));
@@ -108,11 +107,12 @@ function refOf({ num, gen }: PdfRef): PDFRef {
   return PDFRef.of(num, gen);
 }
 
-async function takeLook(copy: PartialCopy, stored: PdfValue, onlyStamps: boolean): Promise<void> {
+async function takeLook(copy: PartialCopy, stored: PdfValue, wanted: MarkedPartOptions["looks"]): Promise<void> {
   const annotation = await resolveValue(copy, stored);
   if (!isDictValue(annotation)) return;
   const subtype = annotation.entries.get("Subtype");
-  if (onlyStamps && !(isNameValue(subtype) && subtype.name === "Stamp")) return;
+  const isStamp = isNameValue(subtype) && subtype.name === "Stamp";
+  if (wanted === "others" && !isStamp && !annotation.entries.has(OWN_APPEARANCE_KEY)) return;
   const looks = await resolveValue(copy, annotation.entries.get("AP"));
   if (isDictValue(looks)) await resolveValue(copy, looks.entries.get("N"));
 }

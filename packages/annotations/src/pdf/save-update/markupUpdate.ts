@@ -118,8 +118,7 @@ async function makeUpdate(
     hiddenByLayer: options.hiddenByLayer,
     foreign: held && new ForeignObjects(held, reader),
     intactId: intactIds(markups, asRead, options, (num) => reader.locate(num)),
-    // Another program's picture goes on with its stamp.
-    looks: held ? "all" : markups.some(({ type }) => type === "stamp") ? "stamps" : "none",
+    looks: held ? "all" : "others",
     settledMarkups: (pages) => SettledMarkups.of(pages, markups, options, asRead),
   });
   await pause();

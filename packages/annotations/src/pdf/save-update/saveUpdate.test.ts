@@ -14,6 +14,7 @@ import { readXfdf } from "../../xfdf/documents";
 import { readPdfAnnotations } from "../reading/readPdfAnnotations";
 import { sampleMeasures } from "../testMeasures";
 import type { MarkupWriteOptions } from "../writing/markupWriteOptions";
+import { pdfWithMarkups } from "../writing/pdfWithMarkups";
 import { markupUpdateByRange } from "./markupUpdate";
 
 const GEO = "<< /BBox [0 0 9 9] /Measure 6 0 R >>";
@@ -120,6 +121,13 @@ test("markups that were deleted go with their popups and states, and all else st
   );
 });
 
+test("a markup that was only brought to the front is in front for others, too", async () => {
+  const [a, b, c] = [square("a"), square("b"), square("c")];
+  const { saved } = await save(drawing("table"), [a, b, c]);
+  const { xfdf } = await readPdfAnnotations((await save(saved, [b, c, a])).saved);
+  expect(readXfdf(xfdf!).annotations.map(({ id }) => id)).toEqual(["b", "c", "a"]);
+});
+
 test("count markers get the numbers that they have once one before them is gone", async () => {
   const [first, second] = sampleMeasures(0).filter(({ type }) => type === "text");
   const { saved } = await save(drawing("table"), [first, second]);
@@ -147,6 +155,17 @@ test("a moved stamp keeps the picture that another program gave it", async () =>
   const stamp = createAnnotation("stamp", { id: "a", page: 0, box, rotation: 0, name: "Seal", image: null });
   const [, annotation] = annotationsOf(await loadPdfAsIs((await save(bytes, [stamp])).saved));
   expect(String(annotation.get(PDFName.of("AP")))).toContain("/N 15 0 R");
+});
+
+test("the look that another program gave a markup outlives saves of others", async () => {
+  const first = drawing("table", {
+    11: "<< /Subtype /Square /Rect [0 0 9 9] /NM (a) /AP << /N 15 0 R >> >>",
+    15: "<< /BBox [0 0 9 9] /Length 0 >>\nstream\n\nendstream",
+  });
+  const options = { fonts: null, keepOwn: ({ id }: Annotation) => id === "a", heldIds: new Set(["a"]) };
+  const bytes = await pdfWithMarkups(first, [square("a")], options);
+  const { saved } = await save(bytes, [square("a"), square("b")], { ...options, untouched: options.keepOwn });
+  expect(String(annotationsOf(await loadPdfAsIs(saved))[1].get(PDFName.of("AP")))).toContain("/N 15 0 R");
 });
 
 test("a changed markup keeps its object and its layer, and links lead to their pages", async () => {

@@ -44,7 +44,7 @@ export class SettledMarkups {
     for (const [markup, look] of looks.expected) {
       await pause();
       const isAsked = copied.has(markup.id) || (measure !== undefined && markup.measure !== null);
-      if (isAsked) continue;
+      if (isAsked || markup.inReplyTo !== null) continue;
       const lines = document.context.obj(look).entries();
       settled.#expected.set(`${ownEntries(markup)[OWN_XFDF_KEY]}`, {
         markup,

@@ -40,6 +40,8 @@ export class AnnotationWriter {
   /** What stood before in the objects that were written anew. */
   readonly #overwritten = new Map<PDFRef, PDFObject>();
   readonly #firstNew: number;
+  /** Answers that lie below what they answer, which had no object yet. */
+  readonly #early: Annotation[] = [];
 
   constructor(
     private readonly document: PDFDocument,
@@ -58,20 +60,29 @@ export class AnnotationWriter {
     this.#firstNew = document.context.largestObjectNumber + 1;
   }
 
-  /** Writes a markup that has an annotation subtype. Answers come after what they answer. */
+  /** Writes a markup that has an annotation subtype. */
   async write(markup: Annotation): Promise<void> {
     const untouched = this.former.untouched(markup.id);
     if (untouched) {
       const { ref, annotation } = untouched;
-      if (ref) this.#refs.set(markup.id, ref);
-      this.#listOf(markup.page)?.markups.push(ref ?? annotation);
+      const list = this.#listOf(markup.page);
+      list?.markups.push(ref ?? annotation);
+      if (!ref) return;
+      this.#refs.set(markup.id, ref);
+      // It was deleted and has come back, but not the notes on it.
+      if (!list?.staying.has(ref)) this.#noteDecisions(markup, ref, false);
       return;
     }
     const former = this.former.get(markup.id);
     const annotation = await this.#annotation(markup);
     const ref = this.add(markup.page, markup.id, annotation);
+    if (markup.inReplyTo !== null && !annotation.has(PDFName.of("IRT"))) this.#early.push(markup);
     const ownXfdf = PDFName.of(OWN_XFDF_KEY);
     const isChanged = !former || !sameValues(former.get(ownXfdf), annotation.get(ownXfdf));
+    this.#noteDecisions(markup, ref, isChanged);
+  }
+
+  #noteDecisions(markup: Annotation, ref: PDFRef, isChanged: boolean): void {
     for (const decision of this.#decisionsToNote(markup, isChanged)) {
       const id = this.#freeNoteId(markup);
       this.add(markup.page, id, this.#dictionary(reviewNote(id, markup, ref, decision)));
@@ -140,6 +151,11 @@ export class AnnotationWriter {
   /** Puts the annotations onto their pages. What came out as it was before stays as it was. */
   async finish(): Promise<void> {
     const { context } = this.document;
+    for (const markup of this.#early) {
+      const annotation = this.annotationOf(markup.id);
+      if (!annotation || this.#isAnsweredBy(annotation, this.#parentOf(markup))) continue;
+      for (const [key, value] of this.#dictionary(this.#replyEntries(markup)).entries()) annotation.set(key, value);
+    }
     const comparison = new ContentComparison(context);
     for (const [ref, before] of this.#overwritten) {
       if (comparison.same(before, context.lookup(ref))) context.assign(ref, before);
@@ -248,6 +264,17 @@ export class AnnotationWriter {
 
   #parentOf({ inReplyTo }: Annotation): PDFRef | undefined {
     return inReplyTo === null ? undefined : (this.#refs.get(inReplyTo) ?? this.former.stayingRef(inReplyTo));
+  }
+
+  /** Other programs may never come out of answers that go in a circle. */
+  #isAnsweredBy(annotation: PDFDict, answer: PDFRef | undefined): boolean {
+    const passed = new Set<PDFObject>();
+    let next = this.document.context.lookup(answer);
+    while (next instanceof PDFDict && !passed.has(next)) {
+      passed.add(next);
+      next = next.lookup(PDFName.of("IRT"));
+    }
+    return passed.has(annotation);
   }
 
   #replyEntries(markup: Annotation): Entries {

@@ -14,11 +14,11 @@ import {
 import { type PDFDict, PDFName, PDFRawStream, PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { rectAbout } from "../../geometry/bounds/boxKinds";
 import type { NoteMarkup, StampMarkup } from "../../model/markupRecord";
-import { DRAWN_KEY, UPRIGHT_KEY } from "../ownKeys";
+import { UPRIGHT_KEY } from "../ownKeys";
 import { dictEntry, nameEntry } from "../page-measures/readEntries";
 import { fixedNumbersIn, numbersIn, rectIn } from "../reading/entryValues";
+import { isOthersIcon } from "../reading/keptAppearance";
 import type { MarkupEntry } from "../reading/markupEntries";
-import { writtenState } from "../reading/writtenState";
 import type { WrittenAppearance } from "./appearanceWriter";
 
 /** What another program has put on a stamp, in the stamp's place and turned with it; null for a picture without a size. */
@@ -50,12 +50,13 @@ export function stampPicture(annotation: PDFDict, stamp: StampMarkup): WrittenAp
 }
 
 /** The icon that another program drew for a note, while its colour and its kind of icon are the same. */
-export function noteIcon({ annotation, own }: MarkupEntry, note: NoteMarkup): WrittenAppearance | null {
+export function noteIcon(entry: MarkupEntry, note: NoteMarkup): WrittenAppearance | null {
+  const { annotation } = entry;
   const stream = dictEntry(annotation, "AP")?.get(PDFName.of("N"));
   const icon = annotation.context.lookup(stream);
   const rect = rectIn(annotation, "Rect");
   if (note.count || !rect || !(stream instanceof PDFRef && icon instanceof PDFStream)) return null;
-  if (own && (icon.dict.has(PDFName.of(DRAWN_KEY)) || !writtenState(annotation))) return null;
+  if (!isOthersIcon(entry, icon)) return null;
   const components = numbersIn(annotation, "C");
   const colour = components.length > 0 ? colourFromPdf(components) : BLACK;
   const isSame =

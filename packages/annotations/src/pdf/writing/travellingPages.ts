@@ -1,7 +1,14 @@
 /** What goes with the pages of a drawing when they join another file. */
 import { serializeXml, withAttribute, type XmlElement } from "@quorvel/core/guardedXml";
 import { refuseLosses } from "@quorvel/pdf/library/damagedObjects";
-import { loadPdfAsIs, type PDFDocument, PDFName, savePdfAsIs, textString } from "@quorvel/pdf/library/pdfLibrary";
+import {
+  loadPdfAsIs,
+  type PDFDocument,
+  PDFName,
+  savePackedPdf,
+  savePdfAsIs,
+  textString,
+} from "@quorvel/pdf/library/pdfLibrary";
 import { newId } from "../../model/markupRecord";
 import { OWN_XFDF_KEY } from "../ownKeys";
 import { textIn } from "../reading/entryValues";
@@ -70,5 +77,5 @@ export async function withBeside(
   const elements = otherElements(document);
   if (elements.length === 0) return bytes;
   writeOtherElements(document, change(elements));
-  return savePdfAsIs(document);
+  return savePackedPdf(document);
 }

@@ -301,6 +301,18 @@ describe("a file that has annotations", () => {
     expect(entriesOf(document, "State").flat()).toContain("Accepted");
   });
 
+  test("tells the status of a markup again that was deleted, saved and brought back", async () => {
+    const markups = await markupsOf(foreign());
+    const options: MarkupWriteOptions = {
+      ...{ ...noFonts, heldIds: new Set(["a"]), objectOf: () => "10R" },
+      ...{ untouched: () => true, status: () => "accepted" },
+    };
+    const without = joined(foreign(), (await markupsAsUpdate(foreign(), [], options))!);
+    const saved = joined(without, (await markupsAsUpdate(without, markups, options))!);
+    const { decisions } = await readPdfAnnotations(saved);
+    expect(decisions.get("a")?.at(-1)?.status).toBe("accepted");
+  });
+
   test("carries layers and flags to changed and to copied markups", async () => {
     const flags = { ...square("a").flags, print: false };
     const markups = [square("a", { flags }), square("copy", { flags }), square("new", { flags })];
@@ -507,9 +519,9 @@ test("replies point to what they answer, and reactions say so", async () => {
   const markups = [reply("early", {}), square("a"), reply("late", { replyType: "group" }), reply("thumb", reaction)];
   const document = await writeMarkupAnnotations(plain(), markups, { ...noFonts, status: () => "completed" });
   const parents = annotationsOf(document).map((annotation) => annotation.lookup(PDFName.of("IRT")));
-  expect(parents.map((parent) => annotationsOf(document).indexOf(parent as PDFDict))).toEqual([-1, -1, 1, 1, 1]);
+  expect(parents.map((parent) => annotationsOf(document).indexOf(parent as PDFDict))).toEqual([1, -1, 1, 1, 1]);
   expect(entriesOf(document, "NM", "RT", "State")).toEqual([
-    ["early", "undefined", "undefined"],
+    ["early", "R", "undefined"],
     ["a", "undefined", "undefined"],
     ["a-review-state", "undefined", "Completed"],
     ["late", "Group", "undefined"],

@@ -108,6 +108,19 @@ export function runsText(runs: readonly RichTextRun[]): string {
   return runs.map(({ text }) => text).join("");
 }
 
+/** The runs without the white space before and after the whole text. */
+export function trimRuns(runs: readonly RichTextRun[]): RichTextRun[] {
+  const whole = runsText(runs);
+  const first = whole.length - whole.trimStart().length;
+  const end = whole.trimEnd().length;
+  let start = 0;
+  return runs.flatMap((run) => {
+    const text = run.text.slice(Math.max(0, first - start), Math.max(0, end - start));
+    start += run.text.length;
+    return text === "" ? [] : { ...run, text };
+  });
+}
+
 /** Whether any run says anything about its look. */
 export function hasRunStyle(runs: readonly RichTextRun[]): boolean {
   return runs.some((run) => Object.keys(cleanRunStyle(run)).length > 0);

@@ -4,7 +4,7 @@ import { describe, expect, test } from "vitest";
 import { cleanCustomData, customDataHex } from "./cleanCustomData";
 import { type EditorNode, runDataAttributes, runsFromEditor } from "./editorRuns";
 import { decodeEntities, parseRichTextRuns, richRunsIfSame } from "./parseRuns";
-import { normaliseRuns, type RichTextRun, type RichTextStyle, runsText } from "./richTextRun";
+import { normaliseRuns, type RichTextRun, type RichTextStyle, runsText, trimRuns } from "./richTextRun";
 import { applyCssStyle, normaliseCssColour, readableRunColour, runCssStyle } from "./runCss";
 import { foreignRichRuns, richRunsOf } from "./styledToRuns";
 import { justifiedRichText, pdfRichTextEscape, runsToRichText } from "./writeRuns";
@@ -22,6 +22,11 @@ describe("runs", () => {
     const many = Array.from({ length: 402 }, (_, index) => ({ text: "a", size: 10 + (index % 2) }));
     expect(normaliseRuns(many)).toHaveLength(400);
     expect(runsText(normaliseRuns([{ text: `${"x".repeat(3999)}😀` }, bold("y")]))).toBe("x".repeat(3999));
+  });
+
+  test("lose the white space around the text, and not their looks", () => {
+    expect(trimRuns([{ text: " \n" }, bold(" a "), { text: "b\n" }, bold(" ")])).toEqual([bold("a "), { text: "b" }]);
+    expect(trimRuns([bold("  ")])).toEqual([]);
   });
 });
 

@@ -34,12 +34,14 @@ interface ParagraphLook {
   readonly align?: "center" | "right";
   /** Where its tabs lead, in points. */
   readonly tabs?: readonly number[];
+  /** What the pages up to here look like. Those behind it have looks of their own. */
+  readonly section?: string;
 }
 
 /** A paragraph whose lines are exactly so high. */
 export function paragraph(
   content: string,
-  { before = 0, mostBefore = MAX_LINE_TWIPS, line, indent = 0, align, tabs = [] }: ParagraphLook,
+  { before = 0, mostBefore = MAX_LINE_TWIPS, line, indent = 0, align, tabs = [], section }: ParagraphLook,
 ): string {
   const above = clamp(twips(before), 0, mostBefore);
   const height = Math.min(lengthTwips(line), MAX_LINE_TWIPS);
@@ -49,6 +51,7 @@ export function paragraph(
     `<w:spacing w:before="${above}" w:after="0" w:line="${height}" w:lineRule="exact"/>`,
     twips(indent) > 0 && `<w:ind w:left="${twips(indent)}"/>`,
     align && `<w:jc w:val="${align}"/>`,
+    section,
   ];
   return `<w:p><w:pPr>${looks.filter(Boolean).join("")}</w:pPr>${content}</w:p>`;
 }

@@ -1,3 +1,4 @@
+import type { Size } from "@quorvel/core/geometry/geometry";
 import { clamp } from "@quorvel/core/geometry/numbers";
 import type { PageReading, RecordedLine, RuleLine } from "../../reading/pageRecord";
 import { cellsOf, isTableLine, recordedLineText } from "../../reading/paragraphsAndTables/cells";
@@ -9,11 +10,12 @@ import {
   tableParagraphs,
 } from "../../reading/paragraphsAndTables/paragraphs";
 import { looseTableModel, tableModel } from "../../reading/paragraphsAndTables/tables";
-import { pageBlocks, type RuledTable } from "../../reading/ruledTables/ruledTables";
+import type { RuledTable } from "../../reading/ruledTables/ruledTables";
 import { contentTypes, officePackage, relations, XML_HEAD } from "../officePackage";
 import { paragraph, TAB, textRun, twips, WORD_LINE_BREAK } from "./markup";
 import { ruledTableParts } from "./ruledTableParts";
 import { asHeaderRow, looseTableParts, type TableParts, tableParts } from "./tables";
+import { type WordSheet, wordSheet } from "./wordSheet";
 
 const MAIN = "http://schemas.openxmlformats.org/wordprocessingml/2006/main";
 const TYPE = "application/vnd.openxmlformats-officedocument.wordprocessingml";
@@ -23,7 +25,7 @@ const PAGE_BREAK = paragraph('<w:r><w:br w:type="page"/></w:r>', { line: 1 });
 /** Keeps two tables apart. */
 const SPACER = paragraph("", { line: 1 });
 
-const EMPTY_PAGE: PageReading = { width: 595, height: 842, lines: [] };
+const EMPTY_SIZE: Size = { width: 595, height: 842 };
 /** In points. */
 const MAX_MARGIN = 72;
 const SAME_COLUMN = 2;
@@ -44,7 +46,7 @@ export function toDocx(pages: readonly PageReading[]): Uint8Array {
       ["word/styles.xml", `${TYPE}.styles+xml`],
     ]),
     relations("_rels/.rels", [["officeDocument", "word/document.xml"]]),
-    ["word/document.xml", new DocumentBody(pages[0] ?? EMPTY_PAGE).write(pages)],
+    ["word/document.xml", new DocumentBody(pages.map(wordSheet)).write()],
     ["word/styles.xml", STYLES],
     relations("word/_rels/document.xml.rels", [["styles", "styles.xml"]]),
   ]);
@@ -87,45 +89,56 @@ class DocumentBody {
   /** Where the text of the first page begins. */
   #top = 0;
   readonly #margin: number;
+  readonly #bottom: number;
 
-  constructor(private readonly first: PageReading) {
-    this.#margin = Math.max(0, Math.min(leftOf(first.lines), MAX_MARGIN));
+  constructor(private readonly sheets: readonly WordSheet[]) {
+    this.#margin = Math.max(0, Math.min(leftOf(sheets[0]?.lines ?? []), MAX_MARGIN));
+    this.#bottom = Math.max(0, Math.min(this.#margin, roomBelow(sheets)));
   }
 
-  write(pages: readonly PageReading[]): string {
-    for (const [index, page] of pages.entries()) this.#addPage(page, index === 0, index === pages.length - 1);
-    const { width, height } = this.first;
+  write(): string {
+    for (const [index, sheet] of this.sheets.entries()) this.#addSheet(sheet, index === 0, this.sheets[index + 1]);
+    const last = this.#sectionOf(this.sheets.at(-1) ?? EMPTY_SIZE);
+    return `${XML_HEAD}<w:document xmlns:w="${MAIN}"><w:body>${this.#elements.join("")}${last}</w:body></w:document>`;
+  }
+
+  /** Pages of one size that follow each other. */
+  #sectionOf({ width, height }: Size): string {
     const side = twips(this.#margin);
     const top = clamp(twips(this.#top), 0, Math.round(height * 10));
-    const bottom = twips(Math.max(0, Math.min(this.#margin, roomBelow(pages))));
-    const section = `<w:sectPr><w:pgSz w:w="${twips(width)}" w:h="${twips(height)}"/><w:pgMar w:top="${top}" w:right="${side}" w:bottom="${bottom}" w:left="${side}" w:header="0" w:footer="0" w:gutter="0"/></w:sectPr>`;
-    return `${XML_HEAD}<w:document xmlns:w="${MAIN}"><w:body>${this.#elements.join("")}${section}</w:body></w:document>`;
+    const turn = width > height ? ' w:orient="landscape"' : "";
+    return `<w:sectPr><w:pgSz w:w="${twips(width)}" w:h="${twips(height)}"${turn}/><w:pgMar w:top="${top}" w:right="${side}" w:bottom="${twips(this.#bottom)}" w:left="${side}" w:header="0" w:footer="0" w:gutter="0"/></w:sectPr>`;
   }
 
-  #addPage(page: PageReading, isFirst: boolean, isLast: boolean): void {
+  #addSheet(sheet: WordSheet, isFirst: boolean, next: WordSheet | undefined): void {
     const tables = new Map<LineGroup, RuledTable>();
-    const groups = pageBlocks(page).flatMap((block): LineGroup[] => {
-      if ("lines" in block) return splitTitles(tableParagraphs({ ...page, lines: block.lines }));
+    const groups = sheet.blocks.flatMap((block): LineGroup[] => {
+      if ("lines" in block) return splitTitles(tableParagraphs({ height: sheet.height, lines: block.lines }));
       const lines = block.table.cells.flatMap((cell) => cell.lines).sort((a, b) => a.top - b.top);
       tables.set(lines, block.table);
       return block.title ? [[block.title], lines] : [lines];
     });
     const { top, items } = paragraphSpacing(groups);
     if (isFirst) this.#top = top;
-    const pageLeft = Math.min(leftOf(page.lines), page.width);
+    const pageLeft = Math.min(leftOf(sheet.lines), sheet.width);
     for (const [index, group] of groups.entries()) {
       const spacing = items[index];
       const before = index === 0 && !isFirst ? Math.max(0, top - this.#top) : spacing.before;
-      const ruled = tables.get(group);
-      this.#addGroup(group, { ...spacing, before }, pageLeft, { ruled, rules: page.rules, isFirst: index === 0 });
+      this.#addGroup(group, { ...spacing, before }, pageLeft, {
+        sheet,
+        ruled: tables.get(group),
+        isFirst: index === 0,
+      });
     }
     if (groups.length === 0) this.#writePendingBreak();
     const endsWithTable = this.#elements.at(-1) instanceof WrittenTable;
-    if (endsWithTable && !isLast) this.#breakIsPending = true;
+    const isNextAlike = next && twips(next.width) === twips(sheet.width) && twips(next.height) === twips(sheet.height);
+    if (endsWithTable && isNextAlike) this.#breakIsPending = true;
     else {
       // A document can't end with a table.
       if (endsWithTable) this.#elements.push(SPACER);
-      if (!isLast) this.#elements.push(PAGE_BREAK);
+      if (next)
+        this.#elements.push(isNextAlike ? PAGE_BREAK : paragraph("", { line: 1, section: this.#sectionOf(sheet) }));
     }
   }
 
@@ -139,10 +152,10 @@ class DocumentBody {
     spacing: GroupSpacing,
     pageLeft: number,
     {
+      sheet: { rules, width },
       ruled,
-      rules,
       isFirst,
-    }: { readonly ruled?: RuledTable; readonly rules?: readonly RuleLine[]; readonly isFirst: boolean },
+    }: { readonly sheet: WordSheet; readonly ruled: RuledTable | undefined; readonly isFirst: boolean },
   ): void {
     const table = ruled ? ruledTableParts(ruled, pageLeft) : tableOf(group, rules, { pitch: spacing.line, pageLeft });
     const previous = this.#elements.at(-1);
@@ -158,20 +171,20 @@ class DocumentBody {
       if (gap >= MIN_TABLE_GAP) this.#elements.push(paragraph("", { line: gap }));
       this.#elements.push(new WrittenTable(table));
     } else if (isTabbed) this.#elements.push(...tabbedLines(group, spacing, pageLeft));
-    else this.#elements.push(this.#plainParagraph(group, spacing, pageLeft));
+    else this.#elements.push(plainParagraph(group, spacing, pageLeft, width - 2 * this.#margin));
   }
+}
 
-  #plainParagraph(group: LineGroup, { before, line }: GroupSpacing, pageLeft: number): string {
-    const widest = group.reduce((most, { x, items }) => Math.max(most, rightOf(items) - x), 0);
-    const keepsLines = widest < NARROW_SHARE * (this.first.width - 2 * this.#margin);
-    const runs = group.map((one, index) => {
-      if (index === 0) return textRun(recordedLineText(one), one);
-      return keepsLines
-        ? `${WORD_LINE_BREAK}${textRun(recordedLineText(one), one)}`
-        : textRun(` ${recordedLineText(one)}`, one);
-    });
-    return paragraph(runs.join(""), { before, mostBefore: MAX_BEFORE, line, indent: group[0].x - pageLeft });
-  }
+function plainParagraph(group: LineGroup, { before, line }: GroupSpacing, pageLeft: number, room: number): string {
+  const widest = group.reduce((most, { x, items }) => Math.max(most, rightOf(items) - x), 0);
+  const keepsLines = widest < NARROW_SHARE * room;
+  const runs = group.map((one, index) => {
+    if (index === 0) return textRun(recordedLineText(one), one);
+    return keepsLines
+      ? `${WORD_LINE_BREAK}${textRun(recordedLineText(one), one)}`
+      : textRun(` ${recordedLineText(one)}`, one);
+  });
+  return paragraph(runs.join(""), { before, mostBefore: MAX_BEFORE, line, indent: group[0].x - pageLeft });
 }
 
 function tableOf(
@@ -200,8 +213,8 @@ function tabbedLines(group: LineGroup, { before, line, rowBefore }: GroupSpacing
 }
 
 /** What is free at the foot of every page: a footer would be moved to a page of its own by a margin that it stands in. */
-function roomBelow(pages: readonly PageReading[]): number {
-  const free = pages.flatMap(({ height, lines }) => lines.map(({ top, size }) => height - top - size));
+function roomBelow(sheets: readonly WordSheet[]): number {
+  const free = sheets.flatMap(({ height, lines }) => lines.map(({ top, size }) => height - top - size));
   return free.reduce((least, room) => Math.min(least, room), MAX_MARGIN);
 }
 

@@ -130,6 +130,8 @@ test("a copy that is written anew is not signed, and the same file still is", as
 test.each([
   ["0 0 1 1 re f 5 5 50 50 re f 6 6 1 1 re f 70 70 1 1 re f", 2],
   ["/X Do 0 0 1 1 re f", 0],
+  ["0 0 50 50 re W f 1 1 1 1 re f", 0],
+  ["0 0 m 9 9 l S q 1 1 1 rg 1 1 1 1 re f 0 0 0 0 k 3 3 1 1 re B Q 5 5 1 1 re f", 1],
   ["/P BMC 0 0 1 1 re f EMC 5 0 1 1 re f", 1],
   ["9 0 0 9 0 0 cm 0 0 1 1 re f", 0],
   ["91 91 1 1 re f 88 88 1 1 re f", 1],
@@ -147,10 +149,11 @@ const PNG = Uint8Array.from(
 );
 
 test("draws small detail as a picture under the rest", async () => {
-  const document = await pageWith(`${LINES.replaceAll("9 l", "1 l")} 0 0 90 90 re f`);
+  const document = await pageWith(`${LINES.replaceAll("9 l", "1 l")} 0 0 1.5 1.5 re f 0 0 90 90 re f`);
+  pageByIndex(document, 0).set(PDFName.of("UserUnit"), PDFNumber.of(2));
   const requests: string[] = [];
   const { bytes, report } = await flattenDenseDetail(await document.save(), {
-    maxSize: 2,
+    maxSize: 3,
     dpi: 72,
     render: async ({ pdf, widthPx, heightPx }) => {
       const [page] = (await loadPdf(pdf)).getPages();
@@ -159,9 +162,9 @@ test("draws small detail as a picture under the rest", async () => {
     },
   });
   expect(report).toMatchObject({ pagesFlattened: 1, itemsFlattened: 3, skippedPages: 0 });
-  expect(requests).toEqual(["200x100 0 0 m 0 1 l S 1 0 m 1 1 l S 2 0 m 2 1 l S"]);
+  expect(requests).toEqual(["400x200 0 0 m 0 1 l S 1 0 m 1 1 l S 2 0 m 2 1 l S"]);
   const [page] = (await loadPdf(bytes)).getPages();
   expect(contentText(pageContentBytes(page.node)).replaceAll("\n", " ").trim()).toBe(
-    "q 200 0 0 100 0 0 cm /QFlat1 Do Q 0 0 90 90 re f",
+    "q 200 0 0 100 0 0 cm /QFlat1 Do Q 0 0 1.5 1.5 re f 0 0 90 90 re f",
   );
 });

@@ -136,6 +136,10 @@ test("parts are as large as the size allows", async () => {
   expect(parts.filter(({ oversize }) => oversize).map(({ pages }) => pages)).toEqual([[3]]);
   expect(parts.every(({ bytes, oversize }) => oversize || bytes.length <= maxBytes)).toBe(true);
   expect(parts.length).toBeLessThan(5);
+
+  const finish = async ({ bytes }: { readonly bytes: Uint8Array }) => new Uint8Array(bytes.length + 600);
+  const finished = await splitPdf(DRAWING, { kind: "size", maxBytes }, "x", { finish });
+  expect(finished.every(({ bytes, oversize }) => oversize || bytes.length <= maxBytes)).toBe(true);
 });
 
 test.each<[SplitRequest, string]>([

@@ -1,4 +1,5 @@
 /** Cuts a file into several smaller ones. */
+import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import { loadPdf } from "../frame/loadAndSavePdf";
 import { PagesError } from "../frame/pagesError";
 import { cleanFileName } from "../navigation/named-destinations/fileNames";
@@ -31,14 +32,21 @@ export interface SplitPart {
   readonly oversize?: boolean;
 }
 
+interface SplitOptions {
+  /** Those of the pages, which typed ranges may name. */
+  readonly labels?: readonly string[];
+  /** Gives a part what it still lacks. No part is larger than asked with that. */
+  readonly finish?: (part: Pick<SplitPart, "pages" | "bytes">) => Promise<Uint8Array>;
+  readonly signal?: AbortSignal;
+}
+
 const MIN_PART_BYTES = 1024;
 
-/** The labels are those of the pages, which typed ranges may name. */
 export async function splitPdf(
   bytes: Uint8Array,
   request: SplitRequest,
   baseName: string,
-  labels: readonly string[] = [],
+  { labels = [], finish = async (part) => part.bytes, signal }: SplitOptions = {},
 ): Promise<SplitPart[]> {
   if (bytes.length > SPLIT_LIMITS.fileBytes) throw new PagesError("size", "The file is larger than 1 GB.");
   const source = new SplitSource(await loadPdf(bytes));
@@ -46,7 +54,16 @@ export async function splitPdf(
   if (pageCount > SPLIT_LIMITS.pages) throw new PagesError("size", "The file has more than 5000 pages.");
   if (pageCount === 0) throw new PagesError("no-pages", "The file has no pages.");
   const names = new PartNames(baseName);
-  if (request.kind === "size") return splitBySize(source, request.maxBytes, names);
+  const finishPart: typeof finish = async (part) => {
+    const finished = await finish(part);
+    await yieldToLoop();
+    if (signal?.aborted) throw new PagesError("cancelled", "Split was cancelled. Nothing was saved.");
+    return finished;
+  };
+  if (request.kind === "size") {
+    const build = async (pages: readonly number[]) => finishPart({ pages, bytes: (await source.build(pages)).bytes });
+    return splitBySize(build, pageCount, request.maxBytes, names);
+  }
   const parts = partsOf(source, request, labels).map((part, index) => ({
     ...part,
     name: names.next(part.title, index),
@@ -56,7 +73,8 @@ export async function splitPdf(
   const split: SplitPart[] = [];
   for (const { pages, name } of parts) {
     const built = await source.build(pages, homes && { homes, name });
-    split.push({ pages, name, bytes: built.bytes, ...(homes && { links: built.links }) });
+    const finished = await finishPart({ pages, bytes: built.bytes });
+    split.push({ pages, name, bytes: finished, ...(homes && { links: built.links }) });
   }
   return split;
 }
@@ -106,7 +124,12 @@ class PartNames {
   }
 }
 
-async function splitBySize(source: SplitSource, maxBytes: number, names: PartNames): Promise<SplitPart[]> {
+async function splitBySize(
+  buildPart: (pages: readonly number[]) => Promise<Uint8Array>,
+  pageCount: number,
+  maxBytes: number,
+  names: PartNames,
+): Promise<SplitPart[]> {
   if (!(Number.isFinite(maxBytes) && maxBytes >= MIN_PART_BYTES)) {
     throw new PagesError("range", "The size must be at least 1 KB.");
   }
@@ -117,15 +140,15 @@ async function splitBySize(source: SplitSource, maxBytes: number, names: PartNam
       throw new PagesError("size", sentence);
     }
     const pages = Array.from({ length: count }, (_, index) => first + index);
-    return { pages, bytes: (await source.build(pages)).bytes };
+    return { pages, bytes: await buildPart(pages) };
   };
   const parts: SplitPart[] = [];
-  for (let first = 0; first < source.pageCount; ) {
+  for (let first = 0; first < pageCount; ) {
     if (parts.length === SPLIT_LIMITS.parts) throw new PagesError("range", "That makes more than 500 parts.");
     const name = names.next(null, parts.length);
     let best = await build(first, 1);
     const isOversize = best.bytes.length > maxBytes;
-    const room = source.pageCount - first;
+    const room = pageCount - first;
     // Twice as many pages until they don't fit, then between the two.
     let failing = isOversize ? 2 : room + 1;
     while (best.pages.length + 1 < failing) {

@@ -13,9 +13,10 @@ export async function keepsClaims(bytes: Uint8Array): Promise<boolean> {
   return true;
 }
 
-/** The very bytes of a file that is right in what it claims. */
-export async function withTrueClaims(bytes: Uint8Array): Promise<Uint8Array> {
-  return (await keepsClaims(bytes)) ? bytes : withoutClaims(bytes);
+/** The very bytes of a file that is right in what it claims. `keeps` may look at it elsewhere, since that takes long. */
+export async function withTrueClaims(bytes: Uint8Array, keeps = keepsClaims): Promise<Uint8Array> {
+  const claims = await readClaims(bytesAsBlob(bytes));
+  return !claims || (await keeps(bytes)) ? bytes : withoutClaims(bytes);
 }
 
 async function keepsTo(bytes: Uint8Array, standard: string): Promise<boolean> {

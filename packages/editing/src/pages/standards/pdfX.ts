@@ -82,14 +82,6 @@ export class PdfXError extends Error {
   }
 }
 
-/** One text for each rule that a converted file still breaks. */
-export function brokenPressRules({ check, report }: Pick<PdfXResult, "check" | "report">): string[] {
-  const found = check?.rules.filter(({ pass }) => !pass) ?? [];
-  return found.length > 0
-    ? found.map(({ label, detail }) => `${label}: ${detail.join(", ")}`)
-    : brokenRules(report.rules);
-}
-
 /** Makes a file for a printer or for other engineers, or refuses. */
 export async function toPdfX(bytes: Uint8Array, options: PdfXOptions): Promise<PdfXResult> {
   const { part, allowSigned, fonts, now = new Date() } = options;

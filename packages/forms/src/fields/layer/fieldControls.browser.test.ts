@@ -40,3 +40,9 @@ test("a dropdown keeps the first choice, which browsers don't always tell of, an
   expect(await kindAfterLeaving("", null)).toEqual(["", undefined]);
   expect(await kindAfterLeaving("Ruin", null)).toEqual(["Ruin", "Ruin"]);
 });
+
+test("a list shows what is chosen itself, since its picture may mark another choice", async () => {
+  const isShown = async (value: string) =>
+    (await controlOf({ value, fieldFlags: 0, appearance: { normal: true } })).control.isShown;
+  expect([await isShown("Extension"), await isShown("")]).toEqual([true, false]);
+});

@@ -3,7 +3,7 @@ import { rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { cssFont } from "@quorvel/fonts/measuring/text-width/cssFont";
 import type { PageWidget, WidgetAppearance } from "@quorvel/viewer/document/widgets/widgetRecords";
 import { FIELD_LINE_HEIGHT, fieldFamilyOf, lineSize, USUAL_FIELD_SIZE } from "../fieldFonts";
-import { hasUnknownFormat } from "../model/displayFormat";
+import { hasUnknownFormat, valueFormat } from "../model/displayFormat";
 import {
   chosenOf,
   type FormField,
@@ -15,7 +15,7 @@ import {
   listOf,
   onStateOf,
 } from "../model/formField";
-import { type FormModel, NOT_SHOWN } from "../model/formModel";
+import type { FormModel } from "../model/formModel";
 import { haveSameLetters } from "../sameLetters";
 
 type Entry = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement;
@@ -44,6 +44,10 @@ interface ControlOptions {
 export class FieldControl {
   readonly element = document.createElement("div");
   readonly #entry: Entry | null;
+  /** The text that stood there when the field was entered. */
+  #found = "";
+  /** The browser has just taken back what was typed here, and can put it back. */
+  #isTakenBack = false;
 
   constructor(
     private readonly model: FormModel,
@@ -97,12 +101,9 @@ export class FieldControl {
     return this.isChanged || ((isTyping || hasNoPicture || this.#isPictureOld(field)) && !isToggle(field));
   }
 
-  #isHidden({ name }: FormField): boolean {
-    return this.model.hiddenNow(name) ?? (this.widget.annotationFlags & NOT_SHOWN) !== 0;
-  }
-
-  /** Other programs fill in forms and leave the pictures as they were. */
+  /** Other programs fill in forms and leave the pictures as they were. Of a list nobody knows what its picture marks. */
   #isPictureOld(field: FormField): boolean {
+    if (field.type === "list") return chosenOf(field).some(Boolean);
     const { shownText } = this.widget;
     if (shownText === undefined || field.value === null || hasUnknownFormat(field)) return false;
     return !haveSameLetters(shownText, this.model.displayValue(field.name) ?? "");
@@ -117,7 +118,7 @@ export class FieldControl {
     const field = this.#field;
     const entry = this.#entry;
     this.element.toggleAttribute("data-shown", this.isShown);
-    this.element.hidden = field !== null && this.#isHidden(field);
+    this.element.hidden = field !== null && this.model.isHidden(this.widget);
     if (field?.type === "signature") this.#showSignature();
     if (!field || !entry) return;
     const fault = document.activeElement === entry ? null : this.model.faultOf(field.name);
@@ -131,7 +132,19 @@ export class FieldControl {
     } else if (document.activeElement !== entry) {
       entry.value = this.model.displayValue(field.name) ?? "";
       this.#fitText(entry, field);
-    }
+    } else if (!isSameValue(field, field.value, this.#typedValue(entry, field))) this.#begin(entry); // an undo changed it
+  }
+
+  #typedValue({ value }: Entry, field: FormField): string {
+    if (field.type !== "dropdown") return valueFormat(field).toValue(value);
+    return field.options.find(({ display }) => display === value)?.value ?? value;
+  }
+
+  /** Browsers keep one history for all fields: beyond what was typed here, theirs would change the others. */
+  isBeyondTyping(step: "undo" | "redo"): boolean {
+    const entry = this.#entry;
+    const isText = entry !== null && !(entry instanceof HTMLSelectElement) && !isToggle(this.#field!);
+    return isText && (step === "redo" ? !this.#isTakenBack : entry.value === this.#found);
   }
 
   /** Browsers don't tell of a first choice that they had put there before: it is taken when the field is left. */
@@ -188,7 +201,10 @@ export class FieldControl {
     if (!canFill) entry.tabIndex = -1;
     entry.addEventListener("focus", () => this.#begin(entry));
     entry.addEventListener("blur", () => this.#leave(entry));
-    entry.addEventListener("input", () => this.#take(entry));
+    entry.addEventListener("input", (event) => {
+      this.#isTakenBack = (event as Partial<InputEvent>).inputType?.startsWith("history") ?? false;
+      this.#take(entry);
+    });
     return entry;
   }
 
@@ -212,6 +228,8 @@ export class FieldControl {
     if (entry instanceof HTMLSelectElement || entry.type === "checkbox" || entry.type === "radio") return;
     const text = this.model.typedText(this.widget.fieldName);
     if (this.isFillable && entry.value !== text) entry.value = text;
+    this.#found = entry.value;
+    this.#isTakenBack = false;
     this.#fitText(entry, this.#field!);
   }
 
@@ -224,12 +242,9 @@ export class FieldControl {
     else if (entry instanceof HTMLSelectElement) {
       const chosen = [...entry.selectedOptions].map(({ value }) => value);
       this.model.setValue(fieldName, entry.multiple ? chosen : (chosen[0] ?? ""));
-    } else if (field.type === "dropdown") {
-      const known = field.options.find(({ display }) => display === entry.value);
-      this.model.setValue(fieldName, known?.value ?? entry.value);
     } else {
-      this.model.typeText(fieldName, entry.value);
-      this.#fitText(entry, field);
+      this.model.setValue(fieldName, this.#typedValue(entry, field));
+      if (field.type !== "dropdown") this.#fitText(entry, field);
     }
     this.refresh();
   }

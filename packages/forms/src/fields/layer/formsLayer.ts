@@ -20,6 +20,8 @@ export interface FormsLayerOptions {
   readonly isCovered?: (widget: PageWidget) => boolean;
   /** The keyboard leaves a page: brings the field that comes next, which may stand on a page that isn't built. */
   readonly onReach?: (widget: PageWidget) => void;
+  /** A key in a field is meant for what was done before the person came there. */
+  readonly onHistory?: (step: "undo" | "redo") => void;
 }
 
 interface FormPage {
@@ -41,6 +43,13 @@ const OVER_MARKUPS = 31;
 
 function isInvisible({ rect }: PageWidget): boolean {
   return rectWidth(rect) < SMALLEST_SEEN || rectHeight(rect) < SMALLEST_SEEN;
+}
+
+/** What browsers do in their fields, by keys of their own. */
+function historyStep({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): "undo" | "redo" | null {
+  const letter = ctrlKey || metaKey ? key.toLowerCase() : null;
+  if (letter === "z") return shiftKey ? "redo" : "undo";
+  return letter === "y" ? "redo" : null;
 }
 
 /** The badges of signatures stand upright, and at the same corner, however the page is turned. */
@@ -218,6 +227,11 @@ export class FormsLayer implements ViewerLayer {
     if (target === control.element && (key === "Enter" || key === " ")) {
       event.preventDefault();
       this.#press(control.widget);
+    }
+    const step = historyStep(event);
+    if (step && this.options.onHistory && control.isBeyondTyping(step)) {
+      event.preventDefault();
+      this.options.onHistory(step);
     }
     const next = key === "Tab" ? this.#neighbour(control.widget, shiftKey ? -1 : 1) : null;
     if (!next || !this.options.onReach) return;

@@ -255,6 +255,11 @@ export class FormModel {
     return this.#hidden.get(name) ?? null;
   }
 
+  /** Whether nobody sees a field at this place. */
+  isHidden({ fieldName, annotationFlags }: Pick<PageWidget, "fieldName" | "annotationFlags">): boolean {
+    return this.hiddenNow(fieldName) ?? (annotationFlags & NOT_SHOWN) !== 0;
+  }
+
   /** The fields whose scripts we don't understand: they keep their values whatever is typed. */
   get uncalculated(): readonly string[] {
     return this.fields.filter(({ name, actions }) => actions.C && !this.#calculators.has(name)).map(({ name }) => name);

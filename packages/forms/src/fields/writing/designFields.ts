@@ -4,6 +4,7 @@ import { writtenRotation } from "@quorvel/core/geometry/page";
 import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { hexText } from "@quorvel/core/hexText";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { embedStandardFonts } from "@quorvel/editing/pages/content/fonts/standardFonts";
 import { renameInActions, SCRIPT_TRIGGERS } from "@quorvel/editing/pages/sequence/apply-plan/fieldActions";
 import {
   loadPdfAsIs,
@@ -81,6 +82,7 @@ class FormDesigner implements FormDesign {
   readonly #writer: FieldWriter;
   readonly #fields: ReadonlyMap<string, readonly FileField[]>;
   readonly #firstNew: number;
+  #hasNewFonts = false;
 
   constructor(
     private readonly document: PDFDocument,
@@ -99,6 +101,10 @@ class FormDesigner implements FormDesign {
   /** Draws the new fields, and notes all new objects. */
   async finish(loadFont: FontFileLoader | null): Promise<void> {
     await this.#writer.drawLooks(loadFont);
+    if (this.#hasNewFonts && this.#writer.isForKeeping) {
+      const regular = await loadFont?.("LiberationSans-400.ttf");
+      if (regular) embedStandardFonts(this.document, { regular }); // for other programs that fill the form in
+    }
     for (const [ref] of this.document.context.enumerateIndirectObjects()) {
       if (ref.objectNumber >= this.#firstNew) this.#writer.changed.add(ref);
     }
@@ -319,6 +325,7 @@ class FormDesigner implements FormDesign {
     if (found instanceof PDFDict) return { form: found, formRef: entry instanceof PDFRef ? entry : root };
     const font = (BaseFont: string, more = {}) =>
       context.register(context.obj({ Type: "Font", Subtype: "Type1", BaseFont, ...more }));
+    this.#hasNewFonts = true;
     const fonts = { Helv: font("Helvetica", { Encoding: "WinAnsiEncoding" }), ZaDb: font("ZapfDingbats") };
     const form = context.obj({ Fields: [], DR: { Font: fonts }, DA: plainString("/Helv 0 Tf 0 g") });
     const formRef = context.register(form);

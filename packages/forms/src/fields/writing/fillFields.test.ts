@@ -1,8 +1,9 @@
 import { spawnSync } from "node:child_process";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { preflight } from "@quorvel/editing/pages/files/document-facts/preflight";
+import { toPdfA } from "@quorvel/editing/pages/standards/pdfA";
 import {
   loadPdfAsIs,
   PDFDict,
@@ -13,17 +14,19 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { afterAll, expect, test } from "vitest";
+import { PAGE_ASSETS } from "../../../../../scripts/pageAssets.mjs";
 import { TrustStore } from "../../digital/certificates/trustStore";
 import { signPdf } from "../../digital/signing/core/signPdf";
 import { authorityFile, certificateOf } from "../../digital/test-files/authority";
 import { checkAsDrawn } from "../../digital/test-files/checkAsDrawn";
 import { contract } from "../../digital/test-files/signedFiles";
 import { writeAsRevision } from "../../digital/verification/seals-and-findings/writeAsRevision";
-import type { DrawnKind } from "../model/formDesign";
+import type { DrawnKind, FormDesign } from "../model/formDesign";
 import { testForm } from "../testForm";
 import { DesignedFile, designForm } from "./designFields";
 import { decodedText, fileFields, inherited } from "./fileFields";
 import { fillFields } from "./fillFields";
+import { ShownTexts } from "./shownText";
 
 const folder = mkdtempSync(join(tmpdir(), "fields-"));
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -83,7 +86,10 @@ test("other programs read and show what was filled in, and the file before it st
 });
 
 test("fields whose pictures show former answers get new ones, whoever wrote the values", async () => {
-  const answers = { name: typed("Ada"), trade: typed("m"), code: typed("AB12"), agreed: typed("Yes") };
+  const answers = {
+    ...{ name: typed("Ada"), trade: typed("m"), code: typed("AB12"), agreed: typed("Yes") },
+    sheets: typed(["A1"]),
+  };
   const { bytes: first } = await fillFields(FORM, new Map(Object.entries(answers)));
   const document = await loadPdfAsIs(first);
   const set = (name: string, key: string, value: PDFObject) =>
@@ -91,15 +97,27 @@ test("fields whose pictures show former answers get new ones, whoever wrote the 
   set("name", "V", textString("Grace"));
   set("trade", "V", textString("e"));
   set("agreed", "V", PDFName.of("Off"));
+  set("sheets", "V", textString("A3"));
   const other = await savePdfAsIs(document);
-  const held = new Map(Object.entries({ ...answers, name: typed("Grace"), trade: typed("e"), agreed: typed("Off") }));
+  const others = { name: typed("Grace"), trade: typed("e"), agreed: typed("Off"), sheets: typed(["A3"]) };
+  const held = new Map(Object.entries({ ...answers, ...others }));
   const { bytes } = await fillFields(other, new Map(), { held });
   expect(ask(bytes, "pdftotext", "-layout", "form.pdf", "-").replace(/\s+/g, " ").trim()).toBe(
-    "Grace A B 1 2 Electrical A1 A2 A3",
+    "Grace A B 1 2 Electrical A3",
   );
-  const mended = fileFields(await loadPdfAsIs(bytes));
+  const changed = await loadPdfAsIs(bytes);
+  const mended = fileFields(changed);
+  const [sheets] = mended.get("sheets")!;
+  expect(new ShownTexts(changed).markedIn(sheets.widgets[0])).toEqual(["A3"]);
   expect(String(mended.get("agreed")?.[0]?.dict.get(PDFName.of("AS")))).toBe("/Off");
   expect((await fillFields(bytes, new Map(), { held })).bytes).toBe(bytes);
+
+  // Some programs draw all choices as one text, and mark none.
+  const { context } = changed;
+  const oneText = context.stream("BT /Helv 12 Tf (A1\nA2\nA3) Tj ET", { Subtype: "Form", BBox: [0, 0, 200, 24] });
+  sheets.dict.set(PDFName.of("AP"), context.obj({ N: context.register(oneText) }));
+  const redrawn = await loadPdfAsIs((await fillFields(await savePdfAsIs(changed), new Map(), { held })).bytes);
+  expect(new ShownTexts(redrawn).markedIn(fileFields(redrawn).get("sheets")![0].widgets[0])).toEqual(["A3"]);
 });
 
 test("a field that several places of a damaged form have is filled in everywhere", async () => {
@@ -189,19 +207,36 @@ test("choices keep the values that stand for them when others join them", async 
   expect(wood.dict.has(PDFName.of("I"))).toBe(false);
 });
 
+const PLAIN = new TestFile()
+  .object(1, "<< /Type /Catalog /Pages 2 0 R >>")
+  .object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 >>")
+  .object(3, "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 400 400] >>")
+  .table([1, 2, 3], "/Size 4 /Root 1 0 R")
+  .bytes();
+
+test("a file for keeping stays one with fields and answers, whoever fills them in", async () => {
+  const loadFont = async (file: string) => new Uint8Array(readFileSync(PAGE_ASSETS.get(`fonts/pdf/${file}`)!));
+  const { bytes: kept } = await toPdfA(PLAIN, { part: "2b" });
+  const rect = { x1: 50, y1: 50, x2: 250, y2: 90 };
+  const add = (design: FormDesign) => {
+    for (const kind of ["text", "list"] as const) design.add({ kind, name: kind, page: 0, rect });
+  };
+  const form = await designForm(kept, add, loadFont);
+  const { bytes } = await fillFields(form, new Map([["text", typed("Ada")]]), { loadFont });
+  expect((await preflight(bytes, "2b")).rules.filter(({ pass }) => !pass)).toEqual([]);
+  expect(ask(bytes, "pdftotext", "form.pdf", "-")).toContain("Ada");
+  let ready: PDFDict = (await loadPdfAsIs(bytes)).catalog;
+  for (const key of ["AcroForm", "DR", "Font", "Helv"]) ready = ready.lookup(PDFName.of(key), PDFDict);
+  expect(ready.has(PDFName.of("FontDescriptor"))).toBe(true);
+});
+
 test("fields of every kind are drawn, changed, copied and deleted, for other programs too", async () => {
-  const plain = new TestFile()
-    .object(1, "<< /Type /Catalog /Pages 2 0 R >>")
-    .object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 >>")
-    .object(3, "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 400 400] >>")
-    .table([1, 2, 3], "/Size 4 /Root 1 0 R")
-    .bytes();
   const kinds: Readonly<Record<string, DrawnKind>> = {
     ...{ "Text 2": "text", "Check box 1": "checkbox", "Choice 1": "radio", "Dropdown 1": "dropdown" },
     ...{ "List 1": "list", "Signature 1": "signature", "Text 3": "text" },
   };
   const box = (row: number) => ({ x1: 50, y1: 360 - 50 * row, x2: 250, y2: 384 - 50 * row });
-  const drawn = await designForm(plain, (designer) => {
+  const drawn = await designForm(PLAIN, (designer) => {
     for (const [row, [name, kind]] of Object.entries(kinds).entries()) {
       designer.add({ kind, name, page: 0, rect: box(row) });
     }

@@ -6,6 +6,7 @@ import { appearanceResources } from "@quorvel/annotations/pdf/appearance-fonts/a
 import type { FontFileLoader } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
 import { FaceWriter } from "@quorvel/annotations/pdf/faceObjects";
 import type { Rect } from "@quorvel/core/geometry/geometry";
+import { declaredPdfA } from "@quorvel/editing/pages/standards/document-properties/xmp";
 import {
   loadPdfAsIs,
   PDFArray,
@@ -21,9 +22,10 @@ import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { appendObjects, reserveNumbers } from "../../digital/signing/update/objectsUpdate";
 import { looksSigned } from "../../digital/verification/looksSigned";
 import { hasFieldFlag } from "../fieldFlags";
+import { embeddedFamilyOf } from "../fieldFonts";
 import { HIDDEN } from "../model/formDesign";
 import { type FieldValue, listOf, OFF } from "../model/formField";
-import { haveSameLetters } from "../sameLetters";
+import { hasLettersOf, haveSameLetters } from "../sameLetters";
 import { type FieldContent, fieldLook } from "./fieldLook";
 import { fieldStyle, toggleMark } from "./fieldStyle";
 import {
@@ -116,7 +118,12 @@ export class FieldWriter {
   readonly changed = new Set<PDFRef>();
   readonly #looks: WantedLook[] = [];
 
-  constructor(private readonly document: PDFDocument) {}
+  /** All letters have to be in the file, which the standard fonts aren't. */
+  readonly isForKeeping: boolean;
+
+  constructor(private readonly document: PDFDocument) {
+    this.isForKeeping = declaredPdfA(document) !== null;
+  }
 
   get isUnchanged(): boolean {
     return this.changed.size === 0 && this.#looks.length === 0;
@@ -188,10 +195,23 @@ export class FieldWriter {
     if (type === PDFName.of("Tx") && !hasFieldFlag(flags, "password")) {
       if (!shows(filled.display)) this.#drawText(field, filled.display, flags);
     } else if (type === PDFName.of("Ch")) {
-      // Of a list all choices are read, and not which one is marked.
       const content = this.#choiceContent(field, listOf(filled.value), flags);
-      if (content.kind === "line" ? !shows(content.text) : isOld) this.#drawAll(field, content);
+      if (content.kind === "line" ? !shows(content.text) : isOld || !this.#marksChosen(field, content, texts)) {
+        this.#drawAll(field, content);
+      }
     } else if (type === PDFName.of("Btn")) this.#switchToggle(field, listOf(filled.value)[0] ?? OFF);
+  }
+
+  /** A list may have no room for all that are chosen. */
+  #marksChosen({ widgets }: FileField, content: FieldContent, texts: ShownTexts): boolean {
+    const options = content.kind === "list" ? content.options : [];
+    const chosen = options.flatMap(({ text, isChosen }) => (isChosen ? [text] : []));
+    return widgets.every((widget) => {
+      const marked = texts.markedIn(widget);
+      if (!marked) return true;
+      if (marked.length === 0) return chosen.length === 0;
+      return marked.every((text) => chosen.some((one) => hasLettersOf(one, text)));
+    });
   }
 
   /** Some programs cut the places of a field off from it when they fill it in: then others don't show them. */
@@ -300,7 +320,10 @@ export class FieldWriter {
 
   #draw(widget: FileWidget, content: FieldContent, state: string | null = null): void {
     const style = fieldStyle(this.document, widget);
-    if (style) this.#looks.push({ widget, rect: style.rect, items: fieldLook(style, content), state });
+    if (!style) return;
+    const { rect, font } = style;
+    const family = this.isForKeeping ? embeddedFamilyOf(font.family) : font.family;
+    this.#looks.push({ widget, rect, items: fieldLook({ ...style, font: { ...font, family } }, content), state });
   }
 
   /** Writes the pictures, which share their fonts. */

@@ -133,6 +133,18 @@ test("both sources give the same copy, and refuse a protected file", async () =>
   expect([openMemorySource(locked), await openRangedSource(bytesAsBlob(locked))]).toEqual([null, null]);
 });
 
+test("a page isn't copied without what can't be read of it", async () => {
+  const file = new TestFile()
+    .object(1, "<< /Pages 2 0 R >>")
+    .object(2, "<< /Kids [3 0 R] >>")
+    .object(3, "<< /Type /Page /Contents 4 0 R >>")
+    .object(4, stream("", "q Q"));
+  file.offsets.set(4, file.offsets.get(3)!);
+  const bytes = file.table([1, 2, 3, 4], "/Size 9 /Root 1 0 R").bytes();
+  const { source } = (await openRangedSource(bytesAsBlob(bytes)))!;
+  await expect(copyPages(source, 1, [0], 3, 2)).rejects.toThrow("object 4 can't be read");
+});
+
 test("a stream whose length leads back to itself ends where its data does", async () => {
   const bytes = fileOf({ 1: "<< >>", 2: stream("", "data", "2 0 R") });
   const { source } = (await openRangedSource(bytesAsBlob(bytes)))!;

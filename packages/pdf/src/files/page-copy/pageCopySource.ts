@@ -8,6 +8,7 @@ import type { BlobLike, BlobSlice } from "../byte-ranges/ranges";
 import { type ObjectSpan, parseLoneValue } from "../page-extract/minimalPdf";
 import { RangedPdfReader } from "../ranged-reader/rangedPdfReader";
 import type { RangedReaderLimits } from "../ranged-reader/rangedReaderLimits";
+import type { ObjectLocation } from "../ranged-reader/spans";
 import { PAGE_COPY_LIMITS } from "./pageCopyLimits";
 
 const MAX_REF_CHAIN = 16;
@@ -31,7 +32,7 @@ export interface SourceObject {
   readonly stream?: StreamParts;
 }
 
-/** What pages are copied from. An object that is missing or can't be read gives undefined. */
+/** What pages are copied from. An object that isn't there gives undefined. */
 export interface PageCopySource {
   get(num: number): Promise<SourceObject | undefined>;
 }
@@ -88,6 +89,8 @@ export async function resolveValue(source: PageCopySource, value: PdfValue | und
   return isRefValue(target) ? undefined : target;
 }
 
+type FilePlace = Extract<ObjectLocation, { readonly kind: "file" }>;
+
 /** Streams are handed on as slices of the file, unread. */
 class FileObjects implements PageCopySource {
   /** What was read last: most often all of an object, its end included. */
@@ -99,9 +102,15 @@ class FileObjects implements PageCopySource {
     private readonly stats: ReadStats,
   ) {}
 
+  /** Fails for an object that is there but can't be read: a page copied without it would pass for whole. */
   async get(num: number): Promise<SourceObject | undefined> {
     const place = this.reader.locate(num);
-    if (place?.kind !== "file") return place ? this.#getMember(num) : undefined;
+    const object = place?.kind === "file" ? await this.#getOwn(num, place) : place && (await this.#getMember(num));
+    if (place && !object) throw new Error(`object ${num} can't be read`);
+    return object ?? undefined;
+  }
+
+  async #getOwn(num: number, place: FilePlace): Promise<SourceObject | undefined> {
     const { offset, end } = place;
     const head = await this.#read(offset, Math.min(end, offset + PAGE_COPY_LIMITS.headBytes));
     let object = parseObject(head);

@@ -1,5 +1,5 @@
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
-import { isDictValue, isRefValue, type PdfDict, type PdfValue } from "../../objects/syntax/pdfValue";
+import { isDictValue, isNameValue, isRefValue, type PdfDict, type PdfValue } from "../../objects/syntax/pdfValue";
 import { ObjectCollector } from "../ranged-reader/collector";
 import type { ObjectLookup } from "../ranged-reader/lookup";
 import type { RangedReaderState } from "../ranged-reader/rangedReaderState";
@@ -15,6 +15,19 @@ const MAX_LABEL_KIDS = 256;
 
 /** Stands for an appearance that wasn't fetched. */
 export const EMPTY_APPEARANCE = new TextEncoder().encode("<< /Length 0 >>\nstream\n\nendstream");
+
+/** Annotations that may leave it to their appearance to tell their colours. */
+export const COLOURED_SUBTYPES: ReadonlySet<string> = new Set([
+  ...["Line", "PolyLine", "Ink", "Square", "Circle", "Polygon"],
+  ...["Highlight", "Underline", "StrikeOut", "Squiggly", "Caret"],
+]);
+/** Such appearances are small. */
+const MAX_TELLING_BYTES = 65_536;
+
+function leavesColourToLook({ entries }: PdfDict): boolean {
+  const subtype = entries.get("Subtype");
+  return !entries.has("C") && isNameValue(subtype) && COLOURED_SUBTYPES.has(subtype.name);
+}
 
 /** Takes the annotations of pages, with what they reach, out of a file. */
 export class MarkupCollection {
@@ -105,12 +118,18 @@ export class MarkupCollection {
     }
   }
 
-  /** Gives every annotation taken whose appearance isn't here an empty one, unless that would be very large. */
+  /**
+   * Gives every annotation taken whose appearance isn't here an empty one, unless that would be very large. Those that tell
+   * what the annotation doesn't are fetched.
+   */
   async addPlaceholders(): Promise<void> {
-    for (const { entries } of this.#taken) {
+    for (const annotation of this.#taken) {
       await pause();
-      const appearance = await this.#lookup.resolve(entries.get("AP"));
+      const appearance = await this.#lookup.resolve(annotation.entries.get("AP"));
       const normal = isDictValue(appearance) ? appearance.entries.get("N") : undefined;
+      if (isRefValue(normal) && leavesColourToLook(annotation)) {
+        await this.#collector.gather(normal, MAX_TELLING_BYTES);
+      }
       if (!isRefValue(normal) || this.objects.has(normal.num)) continue;
       const place = locate(this.#state, normal.num);
       if (place?.kind !== "file" || place.end - place.offset > this.#state.limits.maxAppearanceBytes) continue;

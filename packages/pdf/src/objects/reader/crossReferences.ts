@@ -104,9 +104,13 @@ function isMisnumbered(trailer: PdfDict, entries: ReadonlyMap<number, XrefEntry>
   return !trailer.entries.has("Prev") && !entries.has(0) && entries.has(1) && isFree(entries.get(1));
 }
 
-/** False when fewer entries than announced could be read; the lexer then stands before the one that couldn't. */
+/**
+ * False when an entry couldn't be read, or less of it than all programs need. Where it is no entry at all, the lexer then
+ * stands before it.
+ */
 function readSubsection(lexer: Lexer, entries: Map<number, XrefEntry>, first: number, count: number): boolean {
   const room = Math.floor((lexer.end - lexer.pos) / TABLE_ENTRY_BYTES);
+  let isWhole = count <= room;
   for (let num = first; num < first + Math.min(count, room); num++) {
     const start = lexer.pos;
     const row = num <= MAX_OBJECT_NUMBER ? (lexer.tableRow() ?? looseRow(lexer)) : null;
@@ -115,11 +119,12 @@ function readSubsection(lexer: Lexer, entries: Map<number, XrefEntry>, first: nu
       return false;
     }
     const { offset, gen, isUsed } = row;
+    if (isUsed === null) isWhole = false;
     if (entries.has(num)) continue;
     if (isUsed === false) entries.set(num, { kind: "offset", offset: -1, gen });
     else if (isUsed && offset > 0) entries.set(num, { kind: "offset", offset, gen });
   }
-  return count <= room;
+  return isWhole;
 }
 
 /** However it is written. Of one with another letter nobody knows whether it is in use. */

@@ -173,7 +173,7 @@ function objectStreamDict(state: ReaderState, num: number, lengthDepth: number):
   return isObjectStream(value) ? value : undefined;
 }
 
-function isObjectStream(value: PdfValue | undefined): value is PdfDict {
+export function isObjectStream(value: PdfValue | undefined): value is PdfDict {
   return isDictValue(value) && value.stream !== undefined && value.entries.has("First");
 }
 
@@ -193,8 +193,11 @@ function indexMembers(state: ReaderState, dict: PdfDict): ObjectStreamIndex | nu
     const num = lexer.token();
     const offset = lexer.token();
     if (num?.kind !== "int" || offset?.kind !== "int") break;
+    if (offset.n < (members.at(-1)?.offset ?? 0)) state.work.ambiguous = true;
     members.push({ num: num.n, offset: offset.n });
     if (num.n <= MAX_OBJECT_NUMBER && !offsets.has(num.n)) offsets.set(num.n, offset.n);
   }
+  // Some readers find nothing in a stream whose list is out of order or shorter than it says.
+  if (members.length < count) state.work.ambiguous = true;
   return { data, offsets, members, first };
 }

@@ -206,6 +206,11 @@ export class PdfObjects {
     return [...this.state.xref].flatMap(([num, entry]) => (entry.kind === "stream" ? [num] : []));
   }
 
+  /** Whether an object stands in an object stream. */
+  isPacked(num: number): boolean {
+    return this.state.xref.get(num)?.kind === "stream";
+  }
+
   /** Whether the cross-reference data leads to every object that it lists, so that all programs find the same ones. */
   get isIndexRight(): boolean {
     const { isChainWhole, xref, bytes } = this.state;

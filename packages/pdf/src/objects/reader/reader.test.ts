@@ -265,3 +265,15 @@ test("what stands before the break of a damaged object stream is read", () => {
   expect(reader.get(5)).toBeUndefined();
   expect(reader.complete).toBe(false);
 });
+
+test("an object stream is one whatever it is called", () => {
+  const file = new TestFile().object(1, CATALOG).stream(5, "/Type /Font /N 1 /First 4", "4 0 (packed)");
+  const reader = PdfObjects.open(file.write("trailer\n<< /Root 1 0 R >>\nstartxref\n9\n%%EOF").bytes());
+  expect(reader.text(reader.get(4))).toBe("packed");
+});
+
+test("a table with an entry that says neither used nor free isn't right", () => {
+  const text = new TestFile().object(1, CATALOG).table([1], "/Size 3 /Root 1 0 R", [2]).text;
+  const damaged = text.replace("00001 f ", "00001 f\xd4");
+  expect([text, damaged].map((one) => PdfObjects.open(latin1Bytes(one)).isIndexRight)).toEqual([true, false]);
+});

@@ -76,6 +76,16 @@ export function setVerticalText(
   return layout.overflow ? null : { size, height, use, layout };
 }
 
+/** From one column to the next. */
+function pitchOf(size: number, { lineSpacing }: Pick<TextStyle, "lineSpacing">): number {
+  return size * (Number.isFinite(lineSpacing) ? Math.max(1, lineSpacing) : 1);
+}
+
+/** How much room all columns take beside each other. */
+export function widthOfColumns({ size, layout }: SetVerticalText, style: Pick<TextStyle, "lineSpacing">): number {
+  return (layout.columns - 1) * pitchOf(size, style) + size;
+}
+
 /** Writes text in columns from right to left; null when it can't be set so. */
 export function addVerticalText(document: PDFDocument, index: PageIndex, request: NewVerticalText): WrittenText | null {
   const { origin, angle = 0, region = "jp" } = request;
@@ -85,7 +95,7 @@ export function addVerticalText(document: PDFDocument, index: PageIndex, request
   const style = { ...defaultTextStyle, ...request.style };
   const { size, height, layout, use } = set;
   const text = withoutLineBreaks(request.text);
-  const pitch = size * (Number.isFinite(style.lineSpacing) ? Math.max(1, style.lineSpacing) : 1);
+  const pitch = pitchOf(size, style);
   const record: VerticalRecord = { size, pitch, region, origin, angle, height, text };
   const page = pageByIndex(document, index);
   drawWithFonts(document, page, (fonts) => {

@@ -3,6 +3,7 @@ import parsingScript from "./mainWorker?worker&url";
 import preludeScript from "./preludes/runPreludes?worker&url";
 import { drawFineDashesSolid } from "./preludes/visibleDashes";
 import type { RendererLibrary } from "./rendererLibrary";
+import { drawScans } from "./scans/drawScans";
 
 /** Address of the script of the worker that draws pages. */
 export const RENDERER_WORKER_SCRIPT: string = drawingScript;
@@ -18,6 +19,8 @@ export async function loadRenderer(): Promise<RendererLibrary> {
   // The package's own types leave most of what we use open.
   const library = (await import("pdfjs-dist")) as unknown as RendererLibrary;
   library.GlobalWorkerOptions.workerSrc = parsingScript;
-  drawFineDashesSolid(globalThis.CanvasRenderingContext2D, globalThis.OffscreenCanvasRenderingContext2D);
+  const contexts = [globalThis.CanvasRenderingContext2D, globalThis.OffscreenCanvasRenderingContext2D];
+  drawFineDashesSolid(...contexts);
+  drawScans(...contexts);
   return library;
 }

@@ -6,6 +6,7 @@ import { type AnnotationMessage, LightAnnotations } from "./lightAnnotations";
 import { type ListMessage, ListRequests, type Post } from "./listRequests";
 import { isMemoryHint } from "./memoryHints";
 import { limitParsing } from "./parsingLimits";
+import { handOverScans } from "./scans/handOverScans";
 
 const worker = globalThis as unknown as { postMessage: Post };
 const post: Post = worker.postMessage.bind(globalThis);
@@ -20,4 +21,5 @@ addEventListener("message", (event: MessageEvent<ListMessage & AnnotationMessage
 });
 
 limitParsing(() => watchers.tell());
+handOverScans(() => watchers.tell());
 await import(/* @vite-ignore */ rendererScript);

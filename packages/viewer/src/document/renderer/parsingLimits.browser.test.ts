@@ -131,6 +131,7 @@ test.each([
   ["forms that draw one another", nestedForms()],
   ["groups that do so", nestedForms("/Group << /S /Transparency >>")],
   ["a picture of 1.6 gigabytes", hugePicture("/ColorSpace /DeviceGray /BitsPerComponent 8")],
+  ["one in black and white that takes as much", hugePicture("/ColorSpace /DeviceGray /BitsPerComponent 1")],
   ["a stencil that takes 6 gigabytes when it is drawn", hugePicture("/ImageMask true /BitsPerComponent 1")],
 ])("what a page has besides %s is shown, and the rest told", { timeout: 40_000 }, async (_, more) => {
   const data = testDrawing(["0 0 200 100 re f /X Do"], { more });

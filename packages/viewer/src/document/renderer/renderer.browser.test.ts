@@ -1,3 +1,4 @@
+import { zlibSync } from "fflate";
 import { afterEach, beforeAll, expect, test } from "vitest";
 import { testDrawing } from "../testDrawings";
 import {
@@ -202,6 +203,51 @@ test("the worker paints patterns as the page's thread does", async () => {
   const differing = pixels(inWorker).filter((value, index) => Math.abs(value - expected[index]) > 8);
   expect(new Set(expected).size).toBeGreaterThan(50);
   expect(differing.length).toBeLessThan(40);
+});
+
+/** So large that it is never unpacked as a whole. */
+const SCAN = { width: 8000, height: 4200 };
+const [BLACK, WHITE] = ["0 0 0", "255 255 255"];
+
+test.each([
+  ["grey", "/ColorSpace /DeviceGray /BitsPerComponent 1", [BLACK, WHITE], "127 127 127"],
+  [
+    "inverted grey",
+    "/ColorSpace [/CalGray << /WhitePoint [1 1 1] >>] /BitsPerComponent 1 /Decode [1 0]",
+    [WHITE, BLACK],
+    "128 128 128",
+  ],
+  [
+    "two colours",
+    "/ColorSpace [/Indexed /DeviceRGB 1 <0000C8FFFF00>] /BitsPerComponent 1",
+    ["0 0 200", "255 255 0"],
+    "127 127 100",
+  ],
+  ["a stencil", "/ImageMask true", ["255 0 0", WHITE], "255 127 127"],
+])("a large scan in %s is sharp when seen closely, and even from afar", async (_, entries, [zero, one], mean) => {
+  // Every other column is 0.
+  const samples = zlibSync(new Uint8Array((SCAN.width / 8) * SCAN.height).fill(0b01010101));
+  const bytes = testDrawing(["1 0 0 rg 200 0 0 100 0 0 cm /X Do"], {
+    pageEntries: "/Resources << /XObject << /X 100 0 R >> >>",
+    more: (file) => {
+      const size = `/Width ${SCAN.width} /Height ${SCAN.height}`;
+      file.stream(100, `/Type /XObject /Subtype /Image ${size} ${entries} /Filter /FlateDecode`, samples);
+    },
+  });
+  const page = await (await open(bytes)).getPage(1);
+  /** The colours of three points beside each other in the middle of the sheet. */
+  const shown = async (scale: number, rotation: number, isOnPage = false) => {
+    const canvas = Object.assign(document.createElement("canvas"), { width: 40, height: 40 });
+    const [offsetX, offsetY] = rotation ? [-50 * scale, -100 * scale] : [-100 * scale, -50 * scale];
+    const viewport = page.getViewport({ scale, rotation, offsetX, offsetY });
+    await page.render({ ...(isOnPage ? { canvasContext: canvas.getContext("2d")! } : { canvas }), viewport }).promise;
+    const { data } = canvas.getContext("2d")!.getImageData(20, 20, rotation ? 1 : 3, rotation ? 3 : 1);
+    return [0, 4, 8].map((at) => data.slice(at, at + 3).join(" "));
+  };
+  const closely = SCAN.width / 200;
+  expect(await shown(closely, 0)).toEqual([zero, one, zero]);
+  expect(await shown(closely, 90, true)).toEqual([zero, one, zero]);
+  expect(await shown(1, 0)).toEqual([mean, mean, mean]);
 });
 
 test("a fresh worker takes over and draws what the old one drew, text included", async () => {

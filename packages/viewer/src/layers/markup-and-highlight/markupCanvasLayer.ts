@@ -4,10 +4,11 @@ import {
   markupDrawingList,
 } from "@quorvel/annotations/drawing/drawing-lists/markupDrawingList";
 import { FREE_TEXT_LINE_HEIGHT } from "@quorvel/annotations/drawing/free-text-layout/size";
+import { noteIconPlace } from "@quorvel/annotations/drawing/text-and-legends/textNote";
 import { cloudArcCount } from "@quorvel/annotations/geometry/paths/clouds";
 import type { Annotation, InkMarkup } from "@quorvel/annotations/model/markupRecord";
 import type { Matrix, PageView, Point, Rect } from "@quorvel/core/geometry/geometry";
-import { invertMatrix, matrixScale, multiplyMatrices } from "@quorvel/core/geometry/matrix";
+import { IDENTITY_MATRIX, invertMatrix, matrixScale, multiplyMatrices } from "@quorvel/core/geometry/matrix";
 import { viewSize } from "@quorvel/core/geometry/page";
 import { ORIGIN } from "@quorvel/core/geometry/point";
 import {
@@ -537,8 +538,11 @@ export class MarkupCanvasLayer extends PageOverlays {
     if (look === null) return;
     if (look) {
       const blending = markup.type === "highlight" ? { backdrop } : undefined;
-      const moved = look.move ? multiplyMatrices(look.move, matrix) : matrix;
-      drawPagePicture(context, look.image, look.rect, moved, blending);
+      const move =
+        markup.type === "text"
+          ? noteIconPlace(markup, look.rect, shown.unitsPerPixel, shown.viewRotation)
+          : (look.move ?? IDENTITY_MATRIX);
+      drawPagePicture(context, look.image, look.rect, multiplyMatrices(move, matrix), blending);
       return;
     }
     const items: readonly DrawingItem[] = this.#lists.of(markup, shown);

@@ -7,7 +7,7 @@ import { PDFDict, type PDFDocument, PDFRef, PDFStream } from "@quorvel/pdf/libra
 import { type ContentOp, isNameOperand } from "../../stream/operations/contentOp";
 import { parseContentStream } from "../../stream/operations/parseContentStream";
 import { lookupEntry, readStreamBytes, resourceKey } from "../../stream/streamData";
-import { DetailMatrixFollower, type DetailView } from "./splitSmallDetail";
+import { DetailStateFollower, type DetailView } from "./splitSmallDetail";
 
 export interface DrawnForm {
   readonly ref: PDFRef;
@@ -75,17 +75,17 @@ export class DrawnForms {
     ops: readonly ContentOp[],
     resources: PDFDict | undefined,
     page: PageIndex,
-    keepOut: readonly Rect[],
+    { ctm, keepOut }: DetailView,
   ): ReadonlyMap<string, PDFRef> {
     const children = new Map<string, PDFRef>();
-    this.#walk({ ops, resources, ctm: IDENTITY_MATRIX, path: [], children }, page, keepOut);
+    this.#walk({ ops, resources, ctm, path: [], children }, page, keepOut);
     return children;
   }
 
   #walk({ ops, resources, ctm, path, children }: DrawnContent, page: PageIndex, keepOut: readonly Rect[]): void {
     const objects = lookupEntry(resources, "XObject");
     if (!(objects instanceof PDFDict)) return;
-    const follower = new DetailMatrixFollower(ctm);
+    const follower = new DetailStateFollower(ctm);
     for (const operation of ops) {
       if (this.isStopped) return;
       follower.run(operation);

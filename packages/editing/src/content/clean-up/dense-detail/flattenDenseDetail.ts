@@ -1,13 +1,12 @@
-import type { Rect } from "@quorvel/core/geometry/geometry";
-import { IDENTITY_MATRIX } from "@quorvel/core/geometry/matrix";
-import { rectFromArray, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
+import { rectFromArray, rectHeight, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { PDFDict, PDFDocument, PDFName, type PDFObject, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { withContent } from "../../../pages/content/rewriting/rewriteContent";
 import { loadPdf, savePdf } from "../../../pages/frame/loadAndSavePdf";
 import { ObjectCopier } from "../../../pages/frame/objectCopier";
 import { embedPicture } from "../../../pages/output/pageDrawing";
-import { pageInfoOf } from "../../../pages/sequence/pageGeometry";
+import { type PageInfo, pageInfoOf } from "../../../pages/sequence/pageGeometry";
 import { matrixOperation } from "../../stream/exactOperations";
 import { type ContentOp, nameOperand } from "../../stream/operations/contentOp";
 import { parseContentStream } from "../../stream/operations/parseContentStream";
@@ -28,7 +27,7 @@ import {
 import { contentRefs, deleteUnreachableObjects } from "../crop-and-unused/unreachableObjects";
 import { dropSignatures } from "../dropSignatures";
 import { DrawnForms, type FormLimits } from "./drawnForms";
-import { EVERYWHERE, splitSmallDetail } from "./splitSmallDetail";
+import { type DetailView, EVERYWHERE, splitSmallDetail } from "./splitSmallDetail";
 
 export interface DetailRenderRequest {
   /** The page of the file that the detail is from; for a form the first one that draws it. */
@@ -131,7 +130,7 @@ class DetailFlattener {
     const drawn = pages.map(({ node }, index) => {
       const ops = isContentWhole(node) ? parseContentStream(pageContentBytes(node)) : [];
       const isWalked = ops.length <= this.#limits.maxOps && !this.#forms.isStopped;
-      return isWalked ? this.#forms.walkPage(ops, pageResources(node), index, this.#keepOut(index)) : new Map();
+      return isWalked ? this.#forms.walkPage(ops, pageResources(node), index, this.#viewOf(infos[index])) : new Map();
     });
     const replaced: ReadonlyMap<string, PDFRef>[] = [];
     for (const children of drawn) replaced.push(await this.#flattenForms(children));
@@ -142,28 +141,31 @@ class DetailFlattener {
         const objects = ownSubDictionary(editablePageResources(pages[index].node), "XObject");
         for (const [name, ref] of replaced[index]) objects.set(resourceKey(name), ref);
       }
-      if ((await this.#flattenPage(index, infos[index].cropBox)) || isChanged) this.pagesFlattened++;
+      if ((await this.#flattenPage(infos[index])) || isChanged) this.pagesFlattened++;
     }
     const mustReach = pages.map(({ ref }) => ref);
     if (this.pagesFlattened > 0) deleteUnreachableObjects(this.document, this.#old, mustReach, { shared: true });
   }
 
-  /** The places of a page's annotations, which may belong to what lies under them. */
-  #keepOut(index: PageIndex): Rect[] {
+  /** A page in points of its paper, with the places of its annotations, which may belong to what lies under them. */
+  #viewOf({ index, userUnit }: PageInfo): DetailView {
+    const ctm: Matrix = [userUnit, 0, 0, userUnit, 0, 0];
     const annotations = resolvedItems(this.document, this.document.getPages()[index].node.get(PDFName.of("Annots")));
-    return annotations.map((annotation) => {
+    const keepOut = annotations.map((annotation) => {
       const rect = annotation instanceof PDFDict ? resolvedNumbers(this.document, lookupEntry(annotation, "Rect")) : [];
-      return rect.length === 4 ? rectFromArray(rect) : EVERYWHERE;
+      return rect.length === 4 ? transformRect(ctm, rectFromArray(rect)) : EVERYWHERE;
     });
+    return { ctm, keepOut };
   }
 
-  async #flattenPage(index: PageIndex, box: Rect): Promise<boolean> {
+  async #flattenPage(info: PageInfo): Promise<boolean> {
+    const { index, cropBox: box, userUnit } = info;
     const { node } = this.document.getPages()[index];
     const { maxOps, maxSize, maxDepth } = this.#limits;
     const ops = isContentWhole(node) ? parseContentStream(pageContentBytes(node)) : null;
-    const views = [{ ctm: IDENTITY_MATRIX, keepOut: this.#keepOut(index) }];
+    const views = [this.#viewOf(info)];
     const split = ops && ops.length <= maxOps ? splitSmallDetail(ops, { maxSize, maxDepth, views }) : null;
-    const size = this.#pixels(box, 1);
+    const size = this.#pixels(box, userUnit);
     if (!split || (split.count > 0 && !size)) this.skippedPages++;
     if (!split || split.count === 0 || !size) return false;
     const pdf = await this.#detailPage(split.small, pageResources(node), box);

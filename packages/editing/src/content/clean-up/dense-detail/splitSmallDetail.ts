@@ -35,6 +35,7 @@ export const EVERYWHERE: Rect = {
   y2: Number.POSITIVE_INFINITY,
 };
 const ONLY_IN_REST: ReadonlySet<string> = new Set(["Tj", "TJ", "'", '"', "BMC", "BDC", "EMC", "MP", "DP"]);
+const FILL_COLOURS: ReadonlySet<string> = new Set(["g", "rg", "k", "cs", "sc", "scn"]);
 const HIDING_ALL: ReadonlySet<string> = new Set(["Do", "sh", "BI"]);
 
 /**
@@ -48,7 +49,7 @@ export function splitSmallDetail(
   const small: ContentOp[] = [];
   const rest: ContentOp[] = [];
   const covers = new CoverBoxes();
-  const follower = new DetailMatrixFollower();
+  const follower = new DetailStateFollower();
   let marks = 0;
   let count = 0;
   const isSmall = (box: Rect) =>
@@ -65,12 +66,15 @@ export function splitSmallDetail(
       const raw = rawBox(ops, path);
       const box = raw && follower.ctm && transformRect(follower.ctm, raw);
       const isPlaced = box !== null && Object.values(box).every(Number.isFinite);
-      const moves = !path.clips && isPlaced && paint !== "n" && marks === 0 && !covers.touch(box) && isSmall(box);
+      const hides = follower.isWhite && FILLING.has(paint);
+      const mayMove = !path.clips && !hides && paint !== "n" && marks === 0;
+      const moves = mayMove && isPlaced && !covers.touch(box) && isSmall(box);
       if (moves) count++;
-      else if (!path.clips && FILLING.has(paint)) covers.add(isPlaced ? box : EVERYWHERE);
+      else if (FILLING.has(paint)) covers.add(isPlaced ? box : EVERYWHERE);
       for (; at <= path.paint; at++) {
-        if (moves || path.clips) small.push(ops[at]);
         if (!moves) rest.push(ops[at]);
+        // What clips does so for the small detail as well, but is painted once.
+        if (moves || path.clips) small.push(path.clips && at === path.paint ? { op: "n", args: [] } : ops[at]);
       }
       at = path.paint;
       continue;
@@ -87,24 +91,46 @@ export function splitSmallDetail(
   return { small, rest, count };
 }
 
-/** Where content is placed; nowhere known from a matrix on that isn't one. */
-export class DetailMatrixFollower {
-  readonly #saved: (Matrix | null)[] = [];
+interface DetailState {
+  readonly ctm: Matrix | null;
+  /** Whether areas are filled with white, as only those are that hide what lies under them. */
+  readonly isWhite: boolean;
+}
 
-  constructor(public ctm: Matrix | null = IDENTITY_MATRIX) {}
+/** Where content is placed, and what it is filled with; nowhere known from a matrix on that isn't one. */
+export class DetailStateFollower {
+  readonly #saved: DetailState[] = [];
+  #state: DetailState;
+
+  constructor(ctm: Matrix = IDENTITY_MATRIX) {
+    this.#state = { ctm, isWhite: false };
+  }
+
+  get ctm(): Matrix | null {
+    return this.#state.ctm;
+  }
+
+  get isWhite(): boolean {
+    return this.#state.isWhite;
+  }
 
   get depth(): number {
     return this.#saved.length;
   }
 
   run({ op, args }: ContentOp): void {
-    if (op === "q") this.#saved.push(this.ctm);
-    else if (op === "Q") {
-      const saved = this.#saved.pop();
-      if (saved !== undefined) this.ctm = saved;
-    } else if (op === "cm") {
+    const { ctm } = this.#state;
+    if (op === "q") this.#saved.push(this.#state);
+    else if (op === "Q") this.#state = this.#saved.pop() ?? this.#state;
+    else if (op === "cm") {
       const isSound = args.length === 6 && args.every((value) => Number.isFinite(value));
-      this.ctm = isSound && this.ctm ? multiplyMatrices(args as unknown as Matrix, this.ctm) : null;
+      this.#state = {
+        ...this.#state,
+        ctm: isSound && ctm ? multiplyMatrices(args as unknown as Matrix, ctm) : null,
+      };
+    } else if (FILL_COLOURS.has(op)) {
+      const white = args.length === 4 ? 0 : 1;
+      this.#state = { ctm, isWhite: op !== "cs" && args.length > 0 && args.every((value) => value === white) };
     }
   }
 }

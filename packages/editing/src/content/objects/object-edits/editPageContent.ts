@@ -126,11 +126,8 @@ class ContentEditor {
     const { ops, items } = layer;
     const edits: Replacements = new Map();
     const mayDelete = this.edit.kind === "delete";
-    for (const index of tree.paths) {
-      const path = itemAt(items, "path", index);
-      if (path && stack.length > 0) this.#checkFrames(layer, path, frames);
-      editPath(layer, index, this.edit, edits);
-    }
+    if (stack.length > 0) this.#checkFrames(layer, tree.paths, frames);
+    for (const index of tree.paths) editPath(layer, index, this.edit, edits);
     for (const index of tree.images) {
       if (!mayDelete || !itemAt(items, "image", index)) refuseStale(`picture at ${index}`);
       edits.set(index, []);
@@ -144,23 +141,24 @@ class ContentEditor {
       if (!mayDelete || !text) return refuseStale(`text at ${index}`);
       edits.set(index, keepTextAdvance(ops[index], text));
     }
+    const around = framesAround(layer, new Set(tree.inForms.keys()));
     for (const [index, inner] of tree.inForms) {
       if (tree.forms.has(index)) continue; // it goes with all that it draws
       const form = itemAt(items, "form", index);
       const opened = form && openFormLayer(layer, form, stack, this.#budget);
       if (!opened) return refuseStale(`form at ${index}`);
-      const here = framesAround(layer, new Set([index])).get(index) ?? [];
-      const around = [...frames, ...here.map(({ bounds }) => bounds), form.bounds];
-      const copy = this.#editStream(form.stream, opened, resources, inner, [...stack, form.stream], around);
+      const cutOffBy = [...frames, ...(around.get(index) ?? []).map(({ bounds }) => bounds), form.bounds];
+      const copy = this.#editStream(form.stream, opened, resources, inner, [...stack, form.stream], cutOffBy);
       edits.set(index, [{ op: "Do", args: [nameOperand(own.add("XObject", "QwPath", copy))] }]);
     }
     return edits;
   }
 
-  #checkFrames(layer: ContentLayer, path: PlacedPath, frames: readonly Rect[]): void {
+  #checkFrames(layer: ContentLayer, places: ReadonlySet<number>, frames: readonly Rect[]): void {
     const { edit } = this;
     if (edit.kind !== "move") return;
-    if (leftFrames(layer, [path], edit).size > 0 || frames.some((frame) => leavesFrame(path.bounds, edit, frame)))
-      refuseLeaving();
+    const paths = Array.from(places, (index) => itemAt(layer.items, "path", index)).filter((path) => path !== null);
+    const leaves = ({ bounds }: PlacedPath) => frames.some((frame) => leavesFrame(bounds, edit, frame));
+    if (paths.some(leaves) || leftFrames(layer, paths, edit).size > 0) refuseLeaving();
   }
 }

@@ -14,7 +14,7 @@ import {
 } from "@quorvel/core/geometry/rect";
 import { matrixOperation } from "../../stream/exactOperations";
 import type { PlacedImage, PlacedPath, PlacedText } from "../../stream/interpreter";
-import { begunLayer, type ContentOp } from "../../stream/operations/contentOp";
+import { begunLayer, type ContentOp, isNameOperand } from "../../stream/operations/contentOp";
 import { type ContentLayer, itemAt } from "../page-objects/pageState";
 import { pageMove, RESTORE, type Replacements, SAVE } from "./objectEdit";
 import { plainShow } from "./textShows";
@@ -36,6 +36,9 @@ const UNSEEN_SHARE = 0.01;
 const LASTING: ReadonlySet<string> = new Set(
   "w J j M d ri i gs cm g rg k cs sc scn G RG K CS SC SCN Tc Tw Tz TL Tf Tr Ts".split(" "),
 );
+
+/** What sets the colour of areas and of lines: `sc` and `scn` within a colour space that holds on, all others with theirs. */
+const COLOURS = ["g rg k cs sc scn", "G RG K CS SC SCN"].map((names) => names.split(" "));
 
 /** A move on a page, of which so much is shown. */
 export interface PageMove {
@@ -157,7 +160,21 @@ function inForce(ops: readonly ContentOp[], start: number, end: number) {
     else if (op === "EMC") marks.pop();
     else if (LASTING.has(op)) levels.at(-1)?.push(operation);
   }
-  return { state: levels.flat(), layers: marks.filter((mark) => mark !== null) };
+  return { state: lastOfEach(levels.flat()), layers: marks.filter((mark) => mark !== null) };
+}
+
+/** Matrices add up; of all else what was set last holds. */
+function lastOfEach(state: readonly ContentOp[]): ContentOp[] {
+  const last = new Map<string, ContentOp>();
+  for (const [at, operation] of state.entries()) {
+    const { op, args } = operation;
+    const colours = COLOURS.find((names) => names.includes(op)) ?? [];
+    for (const other of colours) if (!/^sc/i.test(op) || /^sc/i.test(other)) last.delete(other);
+    const key = op === "cm" ? `cm ${at}` : op === "gs" && isNameOperand(args[0]) ? `gs ${args[0].name}` : op;
+    last.delete(key);
+    last.set(key, operation);
+  }
+  return [...last.values()];
 }
 
 /** The `Q` that belongs to a `q`; -1 when there is none. */

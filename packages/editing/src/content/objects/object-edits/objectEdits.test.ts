@@ -51,17 +51,17 @@ test("paths and pictures go, move and change colour, while their clips stay", as
 });
 
 test("what is moved out of its frame is drawn behind that, as it looked inside", async () => {
-  const frame = "q 0 0 50 50 re W n /OC /L BDC 1 0 0 RG 3 w";
+  const frame = "q 0 0 50 50 re W n /OC /L BDC 0 G 9 w 1 0 0 RG 3 w";
   const inside = "1 1 m 9 9 l S BT /F 10 Tf 5 20 Td (a) Tj (b) Tj ET BI /W 1 ID x EI EMC";
   const document = await testDrawing(`${frame} ${inside} Q 0 g`);
-  movePageObjects(document, 0, ["p9", "t13"], { x: 60, y: 0 });
+  movePageObjects(document, 0, ["p11", "t15"], { x: 60, y: 0 });
   const red = "/OC /L BDC q 1 0 0 RG 3 w";
   expect(contentOf(document)).toContain(
     `Q ${red} 1 0 0 1 60 0 cm 1 1 m 9 9 l S Q EMC ${red} /F 10 Tf 1 0 0 1 60 0 cm BT`,
   );
   expect(shownOn(document)).toEqual(["b 11 20", "picture 0 0", "a 65 20", "S 61 1"]);
   const staying = await testDrawing(`${frame} ${inside} Q 0 g`);
-  movePageObjects(staying, 0, ["i16"], { x: 20, y: 20 });
+  movePageObjects(staying, 0, ["i18"], { x: 20, y: 20 });
   expect(contentOf(staying)).toMatch(/ET q 1 0 0 1 20 20 cm BI \/W 1 ID x\s+EI Q EMC Q 0 g$/);
 });
 

@@ -6,7 +6,8 @@ import {
   numberEntry,
 } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { Matrix } from "@quorvel/core/geometry/geometry";
-import { IDENTITY_MATRIX, multiplyMatrices, transformPoint } from "@quorvel/core/geometry/matrix";
+import { IDENTITY_MATRIX, multiplyMatrices } from "@quorvel/core/geometry/matrix";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import { rectHeight, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import { PDFDict, type PDFDocument, PDFName, type PDFObject, PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { type PageInfo, pageInfoOf } from "../../sequence/pageGeometry";
@@ -215,35 +216,18 @@ function drawnObjects(text: string, resources: PDFDict): DrawnObject[] {
   return objects;
 }
 
-function drawOf(matrix: Matrix, info: PageInfo): ImageDraw {
-  const [a, b, c, d] = matrix;
-  const at = placeOf(matrix, info);
-  return { w: Math.hypot(a, b), h: Math.hypot(c, d), ...(at && { at }) };
+const UNIT_SQUARE = { x1: 0, y1: 0, x2: 1, y2: 1 };
+
+/** What a picture drawn with this matrix is on paper. */
+export function drawOf(matrix: Matrix, info: PageInfo): ImageDraw {
+  const sheet = readerSpace(info);
+  const shown = multiplyMatrices(matrix, sheet.fromPage);
+  const [a, b, c, d] = shown;
+  const area = transformRect(shown, UNIT_SQUARE);
+  const place = { left: area.x1, top: sheet.height - area.y2, width: rectWidth(area), height: rectHeight(area) };
+  const isKnown = Object.values(place).every(Number.isFinite);
+  return { w: Math.hypot(a, b), h: Math.hypot(c, d), ...(isKnown && { at: { page: info.index + 1, ...place } }) };
 }
-
-const UNIT_SQUARE = [
-  { x: 0, y: 0 },
-  { x: 1, y: 0 },
-  { x: 0, y: 1 },
-  { x: 1, y: 1 },
-];
-
-export function placeOf(matrix: Matrix, { cropBox, rotation, index }: PageInfo): ImagePlace | null {
-  const [width, height] = [cropBox.x2 - cropBox.x1, cropBox.y2 - cropBox.y1];
-  const corners = UNIT_SQUARE.map((corner) => {
-    const point = transformPoint(matrix, corner);
-    const [x, y] = [point.x - cropBox.x1, cropBox.y2 - point.y];
-    if (rotation === 90) return { x: height - y, y: x };
-    if (rotation === 180) return { x: width - x, y: height - y };
-    return rotation === 270 ? { x: y, y: width - x } : { x, y };
-  });
-  const [left, right] = rangeOf(corners.map(({ x }) => x));
-  const [top, bottom] = rangeOf(corners.map(({ y }) => y));
-  const place = { page: index + 1, left, top, width: right - left, height: bottom - top };
-  return Object.values(place).every(Number.isFinite) ? place : null;
-}
-
-const rangeOf = (values: readonly number[]) => [Math.min(...values), Math.max(...values)];
 
 /** Null for one that shows nothing. */
 function appearanceMatrix(annotation: PDFDict, look: PDFDict): Matrix | null {

@@ -6,7 +6,7 @@ import { applyCuts, type Cut } from "../rewriting/cuts";
 import { rewritePage } from "../rewriting/rewriteContent";
 import { contentOps } from "../streams/contentOps";
 import { contentBytes, contentText } from "../streams/streamTokens";
-import { type ImagePlace, PictureMatrixFollower, placeOf } from "./drawnPictures";
+import { drawOf, type ImageDraw, PictureMatrixFollower } from "./drawnPictures";
 import { decodeJpeg } from "./jpeg";
 import { unpackRows } from "./packedPixels";
 import { colourReason, kindOf, type PictureKind, type Reason, sizeReason } from "./pictureFacts";
@@ -30,7 +30,7 @@ export async function optimiseInlineImages(
   let isAnyChanged = false;
   for (const part of pageParts(document)) {
     if (work.isOutOfTime) break;
-    const page = new InlinePage(work, report, (matrix) => placeOf(matrix, infos[part.index]));
+    const page = new InlinePage(work, report, (matrix) => drawOf(matrix, infos[part.index]));
     const result = rewritePage(document, part, (text) => page.rewrite(text));
     if (result === true) isAnyChanged = true;
     if (page.images > 0) await noteDone();
@@ -55,7 +55,7 @@ class InlinePage {
   constructor(
     private readonly work: PictureWork,
     private readonly report: PictureReport,
-    private readonly placeOf: (matrix: PictureMatrixFollower["matrix"]) => ImagePlace | null,
+    private readonly drawOf: (matrix: PictureMatrixFollower["matrix"]) => ImageDraw,
   ) {}
 
   rewrite(text: string): string | null {
@@ -75,11 +75,10 @@ class InlinePage {
   #optimise(written: string, matrix: PictureMatrixFollower["matrix"]): string | null {
     this.images++;
     this.report.images++;
-    const at = this.placeOf(matrix);
+    const draw = this.drawOf(matrix);
     const isOverLimit = this.images > MAX_PAGE_IMAGES || this.report.images > MAX_IMAGES;
     const image = isOverLimit ? "more than the image limit" : readImage(written, this.work);
-    const draw = { w: Math.hypot(matrix[0], matrix[1]), h: Math.hypot(matrix[2], matrix[3]) };
-    const base = { id: "inline", inline: true, ...(at && { at }) } as const;
+    const base = { id: "inline", inline: true, ...(draw.at && { at: draw.at }) } as const;
     if (typeof image === "string") {
       const sizes = { width: 0, height: 0, newWidth: 0, newHeight: 0, before: written.length, after: written.length };
       this.report.add({ ...base, ...sizes, status: "skipped", reason: image }, false);

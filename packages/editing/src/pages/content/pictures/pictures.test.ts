@@ -67,6 +67,22 @@ test("a picture finer than anybody sees is made smaller", async () => {
   expect(stream.dict.lookup(PDFName.of("Width"))?.toString()).toBe("150");
 });
 
+test("a sheet with a larger unit shows its pictures larger", async () => {
+  const plain = drawn(image(photo(150, 100)), "36 0 0 24");
+  const inline = `BI /W 20 /H 20 /BPC 8 /CS /G /F /AHx ID ${"7f".repeat(400)}>\nEI`;
+  const bytes = testPdf({
+    3: testPage("/UserUnit 2 /Rotate 90 /Contents 4 0 R /Resources << /XObject << /I 5 0 R >> >>"),
+    4: testStream(`q 36 0 0 24 10 20 cm /I Do ${inline} Q`),
+    5: image(photo(150, 100)),
+  });
+  expect(scanImages(await loadPdf(plain))).toMatchObject([{ dpi: 300 }]);
+  expect(scanImages(await loadPdf(bytes))).toMatchObject([{ dpi: 150 }]);
+  const { details, downsampled } = await optimised(bytes, { inline: true, threshold: 1 });
+  expect(downsampled).toBe(0);
+  const at = { page: 1, left: 40, top: 20, width: 48, height: 72 };
+  expect(details).toMatchObject([{ at }, { inline: true, at }]);
+});
+
 test("grey pictures, palettes and 16 bits are packed without loss", async () => {
   const grey = await optimised(drawn(image(photo(300, 300, 1))));
   expect(grey.detail).toMatchObject({ kind: "Flate", newWidth: 150, colour: "grey" });

@@ -112,6 +112,20 @@ test("a bookmark keeps the detail that it zooms to, and leads nowhere once its p
   expect(places).toEqual(["[ 3 0 R /FitR 10 20 300 400 ]", "nowhere", "nowhere", "[ 3 0 R /Fit ]"]);
 });
 
+test("a bookmark goes on showing its layers when another one is edited or it gets another place", async () => {
+  const action = "<< /S /GoTo /D [3 0 R /Fit] /Next << /S /SetOCGState /State [/ON 9 0 R] >> >>";
+  const file = testPdf(
+    { ...PAGES, 5: "<< /First 6 0 R >>", 6: `<< /Title (Pipes) /A ${action} >>` },
+    "/Outlines 5 0 R",
+  );
+  const { items } = await readOutline(file);
+  for (const page of [0, 1]) {
+    const written = await loadPdf(await writeOutline(file, [{ ...items[0], dest: { ...items[0].dest!, page } }]));
+    const objects = written.context.enumerateIndirectObjects().map(([, object]) => String(object).replace(/\s+/g, ""));
+    expect(objects.join()).toContain(`/D[${page + 3}0R/Fit]/Next<</S/SetOCGState`);
+  }
+});
+
 test("an outline that isn't read whole can be added to, but not replaced", async () => {
   const count = 20_001;
   const objects: Record<number, string> = { ...PAGES, 5: `<< /First 10 0 R /Last 10 0 R /Count ${count} >>` };

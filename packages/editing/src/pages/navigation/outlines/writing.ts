@@ -1,4 +1,4 @@
-import { dictEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { dictEntry, entryOf, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import {
   PDFDict,
   type PDFDocument,
@@ -13,7 +13,7 @@ import { loadPdf, savePdf } from "../../frame/loadAndSavePdf";
 import { PagesError } from "../../frame/pagesError";
 import { destinationList } from "../destinations/destination";
 import { DestinationNames } from "../destinations/destinationNames";
-import type { KeptAction, OutlineItem } from "./outlineItem";
+import type { KeptAction, NameUsed, OutlineItem } from "./outlineItem";
 import { readOutlineFrom } from "./readOutline";
 
 export interface OutlineWritingOptions {
@@ -135,14 +135,18 @@ class OutlineWriter {
   #target(item: OutlineItem): { readonly Dest?: PDFObject; readonly A?: PDFObject } {
     const { context } = this.document;
     const { dest, uri, nameUsed, otherAction, keptAction, source } = item;
-    if (dest && nameUsed && this.options.keepNames) {
-      this.#names ??= new DestinationNames(this.document);
-      const name = this.#names.keyOf(nameUsed.name, nameUsed.asName);
-      return nameUsed.viaAction ? { A: context.obj({ S: "GoTo", D: name }) } : { Dest: name };
-    }
-    if (dest) return { Dest: destinationList(this.document, dest) ?? undefined };
     const former = source ? this.#former(source) : null;
     const action = former?.get(PDFName.of("A"));
+    if (dest) {
+      const isNamed = nameUsed !== undefined && this.options.keepNames === true;
+      const place = isNamed ? this.#name(nameUsed) : (destinationList(this.document, dest) ?? undefined);
+      const chain = former && chainedGoTo(former);
+      if (chain && place) {
+        chain.set(PDFName.of("D"), place);
+        return { A: chain };
+      }
+      return isNamed && nameUsed.viaAction ? { A: context.obj({ S: "GoTo", D: place }) } : { Dest: place };
+    }
     if (uri !== null) {
       const isSame = former && action && addressEntry(dictEntry(former, "A") ?? former, "URI") === uri;
       return { A: isSame ? action : context.obj({ S: "URI", URI: literalString(uri) }) };
@@ -152,6 +156,11 @@ class OutlineWriter {
     const place = former?.get(PDFName.of("Dest"));
     if (action) return { A: action };
     return place ? { Dest: place } : {};
+  }
+
+  #name({ name, asName }: NameUsed): PDFObject {
+    this.#names ??= new DestinationNames(this.document);
+    return this.#names.keyOf(name, asName);
   }
 
   /** The item of the document that this one was read from. */
@@ -171,6 +180,15 @@ class OutlineWriter {
       NewWindow: action.newWindow,
     });
   }
+}
+
+/** A copy of an action that leads to a page and then does more, such as showing the layers of one trade. */
+function chainedGoTo(item: PDFDict): PDFDict | null {
+  const action = entryOf(item, "Dest") ? null : dictEntry(item, "A");
+  if (!action?.has(PDFName.of("Next")) || nameEntry(action, "S") !== "GoTo") return null;
+  const copy = action.clone();
+  copy.delete(PDFName.of("SD")); // the same place in the document's structure, which may be another one by now
+  return copy;
 }
 
 function remoteDestination(

@@ -50,7 +50,7 @@ export async function drawWatermark(
     drawOver(
       document,
       page,
-      `q /${resources.add("ExtGState", "PrintG", state)} gs ${contentNumbers(toPage)} cm ${drawn} Q`,
+      `q /${resources.add("ExtGState", "PrintG", state)} gs ${contentNumbers(toPage, 6)} cm ${drawn} Q`,
     );
   }
   await font.finish();

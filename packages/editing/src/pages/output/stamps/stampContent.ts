@@ -75,7 +75,7 @@ export function pageStampDrawing(
 /** The whole stream: readers that read a page aloud pass over what is marked like this. */
 export function stampStream({ kind }: StampSpec, names: StampNames, { toPage }: ReaderSpace, drawing: string): string {
   const type = kind === "Watermark" ? "Watermark" : "Header";
-  const start = `/Artifact <</Type /Pagination /Subtype /${type}>> BDC q ${contentNumbers(toPage)} cm /${names.state} gs`;
+  const start = `/Artifact <</Type /Pagination /Subtype /${type}>> BDC q ${contentNumbers(toPage, 6)} cm /${names.state} gs`;
   return `${start}\n/${STAMP_TEXT_TAG} BMC ${drawing}\nEMC Q EMC`;
 }
 

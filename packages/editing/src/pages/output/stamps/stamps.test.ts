@@ -127,6 +127,13 @@ test("stamps stand upright on turned pages", async () => {
   expect(turned).toContain("1 0 0 1 85 12.5 Tm (x) Tj");
 });
 
+test("stamps stay on the largest sheets, whose units are several points", async () => {
+  const sheet = testPdf({ 3: testPage("/UserUnit 7 /Contents 9 0 R", "0 0 14400 14400"), 9: testStream("") });
+  const content = (await drawnContents(await addStamps(sheet, header("x"))))[0];
+  const [, scale, x] = /q (\S+) .* cm .* (\S+) \S+ Tm/s.exec(content) ?? [];
+  expect(Number(scale) * Number(x)).toBeCloseTo(14_400 - (10 + 5) / 7, 0);
+});
+
 test("numbers run on over the chosen pages", async () => {
   expect([0, 1].map((index) => batesNumber({ prefix: "A-", digits: 6, start: 7 }, index))).toEqual([
     "A-000007",

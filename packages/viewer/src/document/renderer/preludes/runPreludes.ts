@@ -1,6 +1,7 @@
 // Runs in the renderer worker before the renderer's own script does.
 
 import { PathUnpacker } from "../packedPaths";
+import { drawScans } from "../scans/drawScans";
 import { OPERATOR_LIST_MESSAGE, type OperatorListChunk } from "../workers";
 import { keepTransforms } from "./keptTransform";
 import { installLightPaths } from "./lightPaths";
@@ -10,6 +11,7 @@ keepAlphaChannels(globalThis.OffscreenCanvas);
 installLightPaths(globalThis);
 keepTransforms(globalThis);
 drawFineDashesSolid(globalThis.OffscreenCanvasRenderingContext2D);
+drawScans(globalThis.OffscreenCanvasRenderingContext2D);
 unpackPaths(globalThis);
 
 /** Gives the packed paths of drawing lists their operands back as they arrive. */

@@ -1,0 +1,130 @@
+import { latin1Bytes } from "@quorvel/pdf/objects/syntax/text";
+import { letGo, PackedScan, type Pixel } from "./packedScan";
+
+/** The renderer decodes smaller pictures whole, on every device. */
+const MIN_PIXELS = 2 ** 25;
+/** A sheet of A0 has less at 600 dpi. */
+const MAX_PIXELS = 600_000_000;
+
+const BLACK = grey(0);
+const WHITE = grey(255);
+const CLEAR: Pixel = [0, 0, 0, 0];
+
+/** What samples of 0 and 1 stand for. */
+type Colours = readonly [Pixel, Pixel];
+
+/** A dictionary of the file, as the renderer's parsing side has it. */
+interface Entries {
+  has(key: string): boolean;
+  get(key: string): unknown;
+  /** The same, with the members of an array looked up as well. */
+  getArray(key: string): unknown;
+  set(key: string, value: unknown): void;
+}
+
+interface PictureStream {
+  readonly dict: Entries;
+  reset(): void;
+  getBytes(): Uint8Array;
+  getImageData(length: number): Promise<Uint8Array>;
+  /** Asked for first. With null the renderer decodes the picture itself. */
+  getTransferableImage(width: number, height: number): Promise<unknown>;
+}
+
+interface ParsedDocument {
+  readonly stream?: PictureStream;
+  readonly xref?: { readonly trailer?: Entries };
+}
+
+interface Name {
+  readonly name: string;
+  readonly constructor: { get(name: string): Name };
+}
+
+/**
+ * Has the renderer's parsing side hand over large pictures in black and white as packed scans, which `drawScans` draws.
+ * `tellTooLarge` hears of those that are left out.
+ */
+export function handOverScans(tellTooLarge: () => void): void {
+  const define = Object.defineProperty;
+  // The renderer keeps what it has found out about a document this way: the one place that leads to its classes.
+  Object.defineProperty = (target, key, attributes) => {
+    const { stream, xref } = target as ParsedDocument;
+    if (key === "numPages" && stream && xref?.trailer) {
+      Object.defineProperty = define;
+      const colours = new WeakMap<Entries, Colours>();
+      takeForGrey(Object.getPrototypeOf(xref.trailer), colours);
+      packScans(ownerOf(stream, "getTransferableImage"), colours, tellTooLarge);
+    }
+    return define(target, key, attributes);
+  };
+}
+
+function ownerOf<Kind extends object>(value: Kind, method: keyof Kind): Kind {
+  return Object.hasOwn(value, method) ? value : ownerOf(Object.getPrototypeOf(value), method);
+}
+
+/** Only of pictures in plain grey does the renderer ask whether somebody else has decoded them. */
+function takeForGrey(prototype: Entries, colours: WeakMap<Entries, Colours>): void {
+  const { has } = prototype;
+  prototype.has = function (key) {
+    // With this it begins a picture.
+    if (key === "OC" && isLarge(this) && !has.call(this, "SMask") && !has.call(this, "Mask")) {
+      const own = coloursOf(this);
+      if (own) {
+        colours.set(this, own);
+        this.set("ImageMask", false);
+        this.set("BitsPerComponent", 1);
+        this.set("ColorSpace", (this.get("Subtype") as Name).constructor.get("DeviceGray"));
+      }
+    }
+    return has.call(this, key);
+  };
+}
+
+function isLarge(dict: Entries): boolean {
+  return Number(dict.get("Width")) * Number(dict.get("Height")) > MIN_PIXELS && dict.get("Subtype") !== undefined;
+}
+
+/** Undefined for colours that the renderer has to work out. */
+function coloursOf(dict: Entries): Colours | undefined {
+  if (dict.get("ImageMask") === true) return [BLACK, CLEAR];
+  if (dict.get("BitsPerComponent") !== 1) return undefined;
+  const space = dict.getArray("ColorSpace");
+  if (!Array.isArray(space)) return undefined;
+  const [family, base, last, table] = space as [Name?, Partial<PictureStream>?, unknown?, (string | PictureStream)?];
+  if (family?.name === "CalGray") return [BLACK, WHITE];
+  if (family?.name === "ICCBased") return base?.dict?.get("N") === 1 ? [BLACK, WHITE] : undefined;
+  if (family?.name !== "Indexed" || last !== 1 || !table) return undefined;
+  const values = typeof table === "string" ? latin1Bytes(table) : table.getBytes();
+  if (values.length === 2) return [grey(values[0]), grey(values[1])];
+  if (values.length !== 6) return undefined;
+  const [red, green, blue, otherRed, otherGreen, otherBlue] = values;
+  return [
+    [red, green, blue, 255],
+    [otherRed, otherGreen, otherBlue, 255],
+  ];
+}
+
+function grey(value: number): Pixel {
+  return [value, value, value, 255];
+}
+
+function packScans(prototype: PictureStream, colours: WeakMap<Entries, Colours>, tellTooLarge: () => void): void {
+  prototype.getTransferableImage = async function (width, height) {
+    const { dict } = this;
+    const isScan = dict.get("BitsPerComponent") === 1 && width * height > MIN_PIXELS;
+    if (!isScan) return null;
+    if (width * height > MAX_PIXELS) {
+      tellTooLarge();
+      throw new RangeError("A picture is too large to be shown");
+    }
+    this.reset();
+    const rows = await this.getImageData(Math.ceil(width / 8) * height);
+    const [zero, one] = colours.get(dict) ?? [BLACK, WHITE];
+    const decode = dict.getArray("Decode") as readonly number[] | undefined;
+    const scan = PackedScan.pack(rows, { width, height }, decode && decode[0] > 0 ? [one, zero] : [zero, one]);
+    letGo(rows.buffer); // or it would stay until the next sheet is decoded, too
+    return scan.buffer;
+  };
+}
