@@ -90,6 +90,18 @@ test("of two drawings with one name the unsaved one alone is opened again", asyn
   expect(shell.drawings.shown).toEqual([paths[0]]);
 });
 
+test("one that the person opens themselves comes once, and in front", async () => {
+  const { folder, host, shell, page } = await startTestShell();
+  const [a, b, c] = ["a.pdf", "b.pdf", "c.pdf"].map((name) => join(folder, name)) as [string, string, string];
+  for (const path of [a, b, c]) await writeFile(path, "%PDF-1.7\nstartxref\n9\n%%EOF\n");
+  writeJsonSync(join(host.userData, "unsaved.json"), [a, b]);
+  openLostDrawings(shell);
+  await shell.drawings.open(a, c);
+  host.send("desktop:ready", []);
+  const opened = () => page.received.flatMap(([name, file]) => (name === "desktop:open" ? [file] : []));
+  await expect.poll(opened).toMatchObject([{ name: "b.pdf" }, { name: "a.pdf" }, { name: "c.pdf" }]);
+});
+
 test("whoever has moved such a drawing is told how its changes come back", async () => {
   const { folder, host, shell } = await startTestShell();
   writeJsonSync(join(host.userData, "unsaved.json"), [join(folder, "moved.pdf")]);

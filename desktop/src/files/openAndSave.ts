@@ -123,7 +123,9 @@ export class DrawingFiles {
   async open(...paths: readonly string[]): Promise<void> {
     for (const [index, path] of paths.entries()) {
       if (!this.#page.isReady) {
-        this.#pending.push(...paths.slice(index));
+        const later = paths.slice(index);
+        // What was unsaved at a crash may be among them: each comes once, and what was asked for last stays in front.
+        this.#pending = [...this.#pending.filter((pending) => !later.includes(pending)), ...later];
         return;
       }
       // One on a share that hangs keeps no other waiting.

@@ -234,6 +234,9 @@ class ChromiumHost implements DesktopHost {
         this.#startsAgain = startsAgain;
         this.quit();
       },
+      keepOpen: () => {
+        this.#startsAgain = false;
+      },
     });
     return this.#updates;
   }

@@ -102,6 +102,8 @@ export interface UpdateService {
   check(): Promise<void>;
   /** Ends the application and installs the update that was downloaded. */
   install(options: { silent: boolean; startAgain: boolean }): void;
+  /** The person kept the application open after all: it doesn't start again when it ends later. */
+  keepOpen(): void;
 }
 
 export interface UpdateEvents {

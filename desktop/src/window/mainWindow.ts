@@ -52,6 +52,8 @@ interface MainWindowEvents {
   "unsaved-changed": undefined;
   /** The window closes because the person wants it to. */
   closing: undefined;
+  /** It was to close, and stays: the person goes on, or not everything could be saved. */
+  "kept-open": undefined;
   /** A new page takes the place of one that showed these drawings. */
   "page-lost": readonly string[];
 }
@@ -197,6 +199,7 @@ export class MainWindow {
     if (this.#isClosing || this.#state.unsaved.length === 0) return true;
     const button = await this.#askAboutUnsaved(this.#state.unsaved);
     if (button === 0) void this.#saveAndClose(window);
+    else if (button !== 1) this.events.emit("kept-open");
     if (button !== 1) return false;
     // A page that doesn't answer keeps no window open: its drafts are back at the next start.
     await Promise.race([this.#request("desktop:discard-all"), wait(MOST_DISCARDING_MS)]);
@@ -227,7 +230,9 @@ export class MainWindow {
 
   async #saveAndClose(window: DesktopWindow): Promise<void> {
     this.#closesOnceSaved = true;
-    if (!(await this.requestSaveAll()) || !window.isOpen || !this.#closesOnceSaved) return;
+    const isSaved = await this.requestSaveAll();
+    if (!window.isOpen) return;
+    if (!isSaved || !this.#closesOnceSaved) return this.events.emit("kept-open");
     // A page that has reported is taken at its word once more: what was drawn while it saved is asked about again.
     this.#isClosing = !this.#hasReported;
     window.close();

@@ -1,6 +1,7 @@
 import { draftKey } from "@app/drawings/drafts/draftKeys";
 import { saveMarkups, saveToClose } from "@app/drawings/exporting/saveMarkups";
 import { cycle, installTabs } from "@app/drawings/tabs/drawingTabs";
+import type { ToastChoice } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import type { DialogQuestion } from "@app/state/dialogQuestion";
 import { isUnsaved, noteChange } from "@app/state/drawing/changes";
@@ -325,6 +326,23 @@ test("drawings of the shell open one after the other, each once and with its own
   await Promise.all(["a.pdf", "b.pdf", "a.pdf"].map((name) => openFromShell(desktop, opened(name))));
   const tokens = viewerStore.get().tabs.tabs.map(({ drawing }) => drawing.token);
   expect([names(), tokens, frontDrawing()?.name]).toEqual(["a.pdf b.pdf", ["a.pdf!", "b.pdf!"], "a.pdf"]);
+});
+
+test("a drawing of the shell that gave way to another tab is offered", async () => {
+  const { desktop } = fakeDesktop();
+  await openFromShell(desktop, opened("a.pdf"));
+  const open = vi.fn<typeof engine.open>((_file, _name, _turn, options) => {
+    return new Promise((_, giveUp) => options?.signal?.addEventListener("abort", () => giveUp(options.signal?.reason)));
+  });
+  setCurrentAdapter({ ...engine, open });
+  const opening = ["b.pdf", "c.pdf"].map((name) => openFromShell(desktop, opened(name)));
+  await vi.waitFor(() => expect(open).toHaveBeenCalled());
+  setCurrentAdapter(engine);
+  cycle(1);
+  await Promise.all(opening);
+  expect([names(), toast()]).toEqual(["a.pdf c.pdf", "b.pdf was not opened, as you went on to something else."]);
+  (appStore.get().toast!.action as ToastChoice).run();
+  await vi.waitFor(() => expect(names()).toBe("a.pdf c.pdf b.pdf"));
 });
 
 test("a drawing whose file others replaced gives way to the new one, unless it has unsaved changes", async () => {

@@ -30,6 +30,7 @@ function makeUpdates(files: Record<string, string>, feed: FlatValues = GENERIC) 
     folder,
     install,
     end,
+    keepOpen: () => {},
     log: () => {},
     fetch: async (address, options) => {
       const url = decodeURIComponent(String(address));

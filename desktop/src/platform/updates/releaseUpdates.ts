@@ -16,6 +16,8 @@ export interface ReleaseUpdatesOptions extends UpdateServiceOptions {
   readonly install: (installation: Installation) => void;
   /** Ends the application, and starts it again if that is wanted. */
   readonly end: (startsAgain: boolean) => void;
+  /** Told when the application doesn't end, so that it won't start again later. */
+  readonly keepOpen: () => void;
 }
 
 /** Downloads new versions from where releases lie, and installs the newest when the application ends. */
@@ -53,6 +55,10 @@ export class ReleaseUpdates implements UpdateService {
   install({ silent, startAgain }: { silent: boolean; startAgain: boolean }): void {
     this.#isSilent = silent;
     this.#options.end(startAgain);
+  }
+
+  keepOpen(): void {
+    this.#options.keepOpen();
   }
 
   /**

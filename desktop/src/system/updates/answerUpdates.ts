@@ -4,6 +4,7 @@ import type { Shell } from "../../startup/shell";
 export function answerUpdates({ page, window, updates }: Shell): void {
   page.events.on("ready", () => updates.refresh());
   window.events.on("unsaved-changed", () => updates.refresh());
+  window.events.on("kept-open", () => updates.keepOpen());
   page.on("desktop:update-restart", () => {
     if (!updates.restart()) updates.refresh();
   });

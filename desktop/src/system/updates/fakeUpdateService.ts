@@ -13,5 +13,6 @@ export function makeFakeUpdateService(host: DesktopHost): UpdateService {
       writeFileSync(join(host.userData, "fake-install.json"), JSON.stringify(options));
       host.quit();
     },
+    keepOpen() {},
   };
 }

@@ -1,6 +1,7 @@
 import { chmod, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import type { UpdateStatus } from "@quorvel/core/bridge/shell";
 import { Emitter } from "@quorvel/core/events/emitter";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -47,7 +48,7 @@ async function startUpdates(feed = "provider: generic\n", settings: Record<strin
   const made: UpdateServiceOptions[] = [];
   host.makeUpdateService = (_kind?: string, options?: UpdateServiceOptions) => {
     made.push(options!);
-    return { events, check, install };
+    return { events, check, install, keepOpen: () => {} };
   };
   const sent: UpdateStatus[] = [];
   const unsaved: string[] = [];
@@ -142,4 +143,31 @@ test("a simulated update reaches the page, and the restart ends the application"
   await expect.poll(() => host.hasQuit, { timeout: 15_000 }).toBe(true);
   const installed = await readFile(join(host.userData, "fake-install.json"), "utf8");
   expect(JSON.parse(installed)).toEqual({ silent: true, startAgain: true });
+});
+
+test("an application that the person keeps open after all doesn't start again when it ends later", async () => {
+  const { host, shell, page } = await startTestShell();
+  const keepOpen = vi.fn();
+  const events = new Emitter<UpdateEvents>();
+  host.makeUpdateService = () => ({ events, check: async () => {}, install: () => host.quit(), keepOpen });
+  vi.spyOn(shell.updates, "reasonOff", "get").mockReturnValue(null);
+  await shell.updates.check();
+  events.emit("downloaded", "9.9");
+  host.send("desktop:ready", []);
+  const restartWhileTyping = async (answer: number) => {
+    host.send("desktop:state", [{ active: "a.pdf", dirty: false, unsaved: [] }]);
+    host.dialogs.answers.push(answer);
+    const asked = host.dialogs.shown.length;
+    host.send("desktop:update-restart", []);
+    await vi.waitFor(() => expect(page.received.at(-1)?.[0]).toBe("desktop:report"));
+    host.send("desktop:state", [{ active: "a.pdf", dirty: true, unsaved: ["a.pdf"] }]);
+    await vi.waitFor(() => expect(host.dialogs.shown).toHaveLength(asked + 1));
+    await wait(10);
+  };
+  await restartWhileTyping(2); // Cancel
+  expect([shell.updates.isRestarting, keepOpen.mock.calls.length]).toEqual([false, 1]);
+  await restartWhileTyping(0); // Save
+  expect([shell.updates.isRestarting, keepOpen.mock.calls.length]).toEqual([true, 1]);
+  host.send("desktop:save-all-done", [1, false]); // the disk is full
+  await vi.waitFor(() => expect(shell.updates.isRestarting).toBe(false));
 });

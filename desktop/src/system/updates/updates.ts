@@ -104,6 +104,13 @@ export class Updates {
     return true;
   }
 
+  /** The person answered the question about unsaved drawings by going on with them. */
+  keepOpen(): void {
+    if (!this.#isRestarting) return;
+    this.#isRestarting = false;
+    this.#service?.keepOpen();
+  }
+
   /** Whether the application ends only to start again. */
   get isRestarting(): boolean {
     return this.#isRestarting;

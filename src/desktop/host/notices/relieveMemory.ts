@@ -1,5 +1,5 @@
 import { appStore } from "@app/state/app-store/appStore";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
 import { IdleRunner } from "./idleRunner";
@@ -9,7 +9,7 @@ export function relieveMemoryWhenIdle(desktop: QuorvelDesktop, runner = new Idle
   let { page, doc } = appStore.get();
   appStore.subscribe(() => {
     const now = appStore.get();
-    const hasPaged = now.page !== page && (currentAdapter().documentBytes()?.length ?? 0) >= LAZY_OPEN_MIN_BYTES;
+    const hasPaged = now.page !== page && (engineInFront().documentBytes()?.length ?? 0) >= LAZY_OPEN_MIN_BYTES;
     const hasLeft = doc.phase === "ready" && now.doc.phase !== "ready";
     ({ page, doc } = now);
     if (hasPaged || hasLeft) runner.note();

@@ -1,9 +1,11 @@
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { openFile } from "@app/drawings/opening/openFiles";
+import { addPendingOpen, endPendingOpen } from "@app/drawings/opening/pendingOpens";
 import { activate, closeToMakeRoom } from "@app/drawings/tabs/drawingTabs";
 import { tabOfFile } from "@app/drawings/tabs/pickedFile";
 import { replacedFileNote } from "@app/drawings/tabs/replacedFile";
 import { showToast } from "@app/state/app-store/toasts";
+import type { Drawing } from "@app/state/drawing/drawing";
 import { currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import type { DrawingTab } from "@app/state/viewer-store/tabList";
 import type { FileState, OpenedFile } from "@quorvel/core/bridge/files";
@@ -45,7 +47,19 @@ async function isReplaced({ drawing }: DrawingTab, { state }: OpenedFile, seen: 
   return seen !== null && drawing.seen === seen && seen.digest !== state.digest;
 }
 
-function openSentFile(desktop: QuorvelDesktop, { token, name, bytes, ranged, state }: OpenedFile) {
+/** One that gives way to the person's next step may be among several that they asked for together: it isn't dropped silently. */
+async function openSentFile(desktop: QuorvelDesktop, file: OpenedFile): Promise<Drawing | null> {
+  const { token, name, bytes, ranged, state } = file;
   const request = { token, seen: state, isQueued: true };
-  return ranged ? openFile(fileOnShell(desktop, token, state), name, request) : openBytes(bytes, name, request);
+  const opening = new AbortController();
+  addPendingOpen(opening);
+  const drawing = await (ranged
+    ? openFile(fileOnShell(desktop, token, state), name, request)
+    : openBytes(bytes, name, request));
+  endPendingOpen(opening);
+  if (!drawing && opening.signal.aborted) {
+    const run = () => void openFromShell(desktop, file);
+    showToast(`${name} was not opened, as you went on to something else.`, "info", { label: "Open", run });
+  }
+  return drawing;
 }

@@ -8,7 +8,7 @@ import { isUnsaved } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { inTurn, type Turn } from "@app/state/drawing/turns";
-import { currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { currentAdapter, engineInFront, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
@@ -51,7 +51,7 @@ export function saveAllDrawings(desktop: QuorvelDesktop): Promise<boolean> {
   return inTurn(async (turn) => {
     for (const { id } of unsavedDrawings()) {
       if (!(await activate(id, turn))) break;
-      currentAdapter().finishHalfDrawn();
+      engineInFront().finishHalfDrawn();
       if (!(await saveDrawing(desktop, turn))) break;
     }
     reportState(desktop); // the shell believes the answer only as far as the report goes

@@ -202,7 +202,7 @@ class FileSave {
       const lost =
         taken === null
           ? "What others wrote there with another program would be lost."
-          : "Only pages, and markups that another program changed there, would be as they are here.";
+          : "Only pages, and what was changed here later, would be as they are here.";
       return askInDialog({
         title: `Save into ${name}, too?`,
         text:
