@@ -4,10 +4,9 @@ import { parseAst } from "vite";
 
 const ASKS = new Set([
   "frontDrawing",
-  "currentAdapter",
+  "engineInFront",
   "storeInFront",
   "callEngine",
-  "sess",
   "op",
   "onPages",
   "runBusy",
@@ -53,9 +52,7 @@ export function asksAfterWait(code, lang) {
     }
     const name = node.type === "CallExpression" ? (node.callee.name ?? node.callee.property?.name) : null;
     const { waited } = scope;
-    const asked = node.type === "CallExpression" && node.callee.object; // `sess()` in `sess().savePdf({ picture })`
     for (const child of childrenOf(node)) {
-      if (child === node.callee && ASKS.has(asked?.callee?.name) && isTold(node)) continue;
       if (isComparison(node) && child.callee?.name === "frontDrawing") continue; // it looks whether its drawing is still there
       const isGiven = name && node.arguments.includes(child);
       const isInGiven = role === "turn" && /^(ObjectExpression|Property)$/.test(node.type); // `read` in `changeDrawing(label, work, { read })`

@@ -6,12 +6,15 @@ test.each([
   ["async () => { const drawing = frontDrawing();\nawait read();\nreturn op('Turn', turn); }", [3]],
   ["async () => { await read(); if (frontDrawing() !== drawing) return; }", []],
   ["async () => { await read(); return op('Turn', turn, { of: drawing }); }", []],
-  ["async () => { await read(); await sess().lockBytes(bytes, drawing.lock); }", []],
-  ["() => changeDrawing('Turn', turn, { read: async () => { await load(); return sess().bytes(); } })", []],
+  ["async () => { await read(); await currentAdapter().savePdfReport({ picture }); }", []],
+  [
+    "() => changeDrawing('Turn', turn, { read: async () => { await load(); return engineInFront().documentBytes(); } })",
+    [],
+  ],
   ["() => op('Turn', async () => { await read(); frontDrawing(); })", []],
   ["async (turn: Turn) => { await read(); frontDrawing(); }", []],
   ["async () => { if (isOff) { await read(); return; } frontDrawing(); }", []],
-  ["async () => { for (const page of pages) {\nsess().read(page);\nawait pause(); } }", [2]],
+  ["async () => { for (const page of pages) {\nengineInFront().goTo(page);\nawait pause(); } }", [2]],
   ["() => void setTimeout(() => callEngine('Turn', turn))", [1]],
 ])("%s", (code, lines) => expect(asksAfterWait(code, "ts")).toEqual(lines));
 
@@ -25,14 +28,12 @@ const KNOWN: { readonly [file: string]: number } = {
   "src/commands/drawing-set/open-set/visiting.ts": 1,
   "src/commands/ocr/ocrPages.ts": 2,
   "src/commands/pages/media/documentMedia.ts": 1,
-  "src/desktop/host/opening/openFromShell.ts": 1,
   "src/markuplist/comments/replyDrafts.ts": 1,
   "src/ui/panels/comments/editor/NoteHover.tsx": 1,
   "src/ui/panels/side/object-data/GeoReadout.tsx": 1,
   "src/ui/panels/side/pages/thumbnailsAhead.ts": 2,
   "src/ui/shell/accessibility/keyboardDrawing.ts": 1,
   "src/ui/shell/frame/firstPicture.ts": 1,
-  "src/ui/shell/start/startPage.tsx": 1,
 };
 
 test("nobody asks after a wait which drawing is in front", () => {

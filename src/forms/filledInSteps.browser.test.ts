@@ -37,6 +37,18 @@ test("what is typed into a field until it is left is one step to undo", async ()
     ["", ""],
     ["Hall", ""],
   ]);
+
+  // By keys in another field, whose browser would change the first one behind the form's back.
+  fields()[1]!.focus();
+  for (const [keys, expected] of [
+    ["{Control>}z{/Control}", ["", ""]],
+    ["{Control>}y{/Control}", ["Hall", ""]],
+    ["x{Control>}z{/Control}", ["Hall", ""]],
+    ["{Control>}y{/Control}", ["Hall", "x"]],
+  ] as const) {
+    await userEvent.keyboard(keys);
+    await vi.waitFor(() => expect(values()).toEqual(expected));
+  }
   for (const end of ends) end();
   await screen.end();
 });

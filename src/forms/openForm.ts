@@ -1,5 +1,6 @@
 import "./fields.css";
 import { installFieldCalculators } from "@app/adapter/checks-and-waits/fieldCalculators";
+import { redoCommand, undoCommand } from "@app/commands/markup-and-view/undo";
 import { latestStep, recordCustomSteps } from "@app/drawings/undo-timeline/timeline";
 import { offerUndo } from "@app/drawings/undo-timeline/undoing";
 import type { DocumentStep } from "@app/drawings/undo-timeline/undoTimeline";
@@ -80,6 +81,7 @@ function showForm(opened: OpenedForm, openWebLink: (address: string) => void): (
   const layer = new FormsLayer(backend, form, {
     ...{ isReadOnly, onPress, onReach: reachWidget, isCovered: isSigned, signatureOf },
     onFault: (text) => showToast(text),
+    onHistory: (step) => (step === "undo" ? undoCommand() : redoCommand()),
   });
   const now: ShownForm = { ...opened, layer, isRestoring: false };
   shown = now;

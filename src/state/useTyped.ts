@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { frontDrawing } from "./drawing/front";
 import { Typing } from "./drawing/typing";
-import { callEngine, currentAdapter } from "./engine-access/adapterAccess";
+import { callEngine, engineInFront } from "./engine-access/adapterAccess";
 import type { MarkupEdit } from "./engine-access/operations/edits";
 import { keepWhenTypingEnds } from "./textEditing";
 
@@ -30,7 +30,7 @@ export class Typed<Value> {
   /** To be told at each letter. */
   change(value: Value): void {
     this.#typed = { value };
-    this.#typing.typed((markup) => currentAdapter().markupWithEdit(markup, this.field.edit(value)));
+    this.#typing.typed((markup) => engineInFront().markupWithEdit(markup, this.field.edit(value)));
   }
 
   /** The typing ends: stores the value if it was changed. */

@@ -1,8 +1,9 @@
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { createAnnotation, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import type { FieldCalculator, FormModel } from "@quorvel/forms/fields/model/formModel";
 import { describe, expect, test, vi } from "vitest";
 import { awaitFirstPaint } from "./awaitFirstPaint";
-import { fieldCalculator, hidingFields } from "./fieldCalculators";
+import { fieldCalculator, hidingFields, installFieldCalculators } from "./fieldCalculators";
 import { hiddenWidgetsCss, onHiddenWidgetsChange, setHiddenWidgets } from "./hiddenWidgets";
 import { looksAlike, ownLookStillValid, stampOwnLook } from "./ownLook";
 import { checkInsertionMap, checkRemovalMap, splitByPageMap } from "./pageMaps";
@@ -65,6 +66,18 @@ test.each([
 ])("the script %j gives %j", (script, value) => {
   const fields: Record<string, string> = { a: "10", b: " 2.0" };
   expect(fieldCalculator(script)?.((name) => fields[name])).toBe(value);
+});
+
+test("a name stands for all fields below it, and for no field whose name only begins so", () => {
+  const values: Record<string, string> = { total: "", "Price.1": "10", "Price.2": "2", Prices: "100" };
+  const installed = new Map<string, FieldCalculator>();
+  const C = [{ data: { JS: 'AFSimple_Calculate("SUM", new Array("Price"))' } }];
+  installFieldCalculators({
+    fields: Object.keys(values).map((name) => ({ name, actions: name === "total" ? { C } : {} })),
+    setCalculator: (name: string, calculator: FieldCalculator) => installed.set(name, calculator),
+    calculate: () => {},
+  } as unknown as FormModel);
+  expect(installed.get("total")?.((name) => values[name])).toBe(12);
 });
 
 test.each([

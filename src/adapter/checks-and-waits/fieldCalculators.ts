@@ -9,6 +9,7 @@ const MAX_DEPTH = 24;
 /** Scripts of a drawing are never run. The common ones, which only sum or multiply fields, are read and worked out. */
 export function installFieldCalculators(form: FormModel): number {
   let installed = 0;
+  const calculatorOf = (script: string) => fieldCalculator(script, (name) => fieldsCalled(name, form));
   for (const { name, actions } of form.fields) {
     const read = <Rule>(trigger: "C" | "V", readScript: (script: string) => Rule | null) =>
       (actions[trigger] ?? [])
@@ -16,7 +17,7 @@ export function installFieldCalculators(form: FormModel): number {
         .find((rule) => rule !== null);
     const emptied = read("V", hidingFields);
     if (emptied) form.setHiding(name, emptied);
-    const calculator = read("C", fieldCalculator);
+    const calculator = read("C", calculatorOf);
     if (!calculator) continue;
     form.setCalculator(name, calculator);
     installed++;
@@ -25,10 +26,19 @@ export function installFieldCalculators(form: FormModel): number {
   return installed;
 }
 
+/** Forms sum up "Price.1" and "Price.2" by the name "Price". */
+function fieldsCalled(name: string, { fields }: Pick<FormModel, "fields">): readonly string[] {
+  const below = fields.filter((field) => field.name.startsWith(`${name}.`)).map((field) => field.name);
+  return below.length === 0 || fields.some((field) => field.name === name) ? [name] : below;
+}
+
+/** Gives the fields that a name in a list stands for. */
+type FieldsCalled = (name: string) => readonly string[];
+
 /** Null for a script that does anything else. */
-export function fieldCalculator(script: string): FieldCalculator | null {
+export function fieldCalculator(script: string, fieldsOf: FieldsCalled = (name) => [name]): FieldCalculator | null {
   if (script.length > MAX_SCRIPT) return null;
-  const calculate = simpleFieldFunction(script) ?? arithmeticFunction(script);
+  const calculate = simpleFieldFunction(script, fieldsOf) ?? arithmeticFunction(script);
   return (
     calculate &&
     ((fieldValue) => {
@@ -73,7 +83,7 @@ function sumOf(numbers: readonly number[]): number {
 }
 
 /** The function that a form's editor writes for a sum, a product, a mean or an extreme of named fields. */
-export function simpleFieldFunction(script: string): FieldFunction | null {
+function simpleFieldFunction(script: string, fieldsOf: FieldsCalled): FieldFunction | null {
   const call = SIMPLE_CALL.exec(script);
   if (!call) return null;
   const names: string[] = [];
@@ -88,7 +98,8 @@ export function simpleFieldFunction(script: string): FieldFunction | null {
   }
   if (!/^[)\]]\s*\)\s*;?\s*$/.test(script.slice(at))) return null;
   const combine = SIMPLE_FUNCTIONS[call[2]];
-  return (numberOf) => combine(names.map(numberOf));
+  const fields = names.flatMap(fieldsOf);
+  return (numberOf) => combine(fields.map(numberOf));
 }
 
 function blanksAt(text: string, position: number): number {

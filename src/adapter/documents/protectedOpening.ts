@@ -10,6 +10,8 @@ import type { DocumentSecurity } from "@quorvel/pdf/security/document-security/d
 export interface UnlockedFile {
   readonly bytes: Uint8Array;
   readonly lock: DocumentSecurity;
+  /** Nobody opens the file without a password or a certificate. */
+  readonly hasPassword: boolean;
 }
 
 const MAX_REMEMBERED = 64;
@@ -23,18 +25,25 @@ globalThis.addEventListener?.("pagehide", (event) => {
   if (!(event as PageTransitionEvent).persisted) forgetPasswords();
 });
 
+/** As many wrong passwords were given as could be tried. */
+export class WrongPasswordsError extends Error {}
+
 /**
- * Takes the protection off a file, asking for its password as often as needed. Null for a file without one, and for a
- * protection that isn't known here. Fails with `needsPasswordText` when the person gives up.
+ * Takes the protection off a file, asking for its password, as often as needed unless `tries` limits that. Null for a
+ * file without one, and for a protection that isn't known here. Fails with `needsPasswordText` when the person gives up.
  */
 export async function openProtectedBytes(
   bytes: Uint8Array,
   name: string,
   signal?: AbortSignal,
+  tries = Number.POSITIVE_INFINITY,
 ): Promise<UnlockedFile | null> {
   const result = await unlockWithPassword(bytes);
-  if (result.status === "unlocked") return result;
-  if (result.status === "unsupported") return (await protectionHooks.openForCertificate?.(bytes, name, signal)) ?? null;
+  if (result.status === "unlocked") return { ...result, hasPassword: false };
+  if (result.status === "unsupported") {
+    const opened = await protectionHooks.openForCertificate?.(bytes, name, signal);
+    return opened ? { ...opened, hasPassword: true } : null;
+  }
   if (result.status === "plain") return null;
 
   const keys = await fileIdentityKeys(bytes, trailerIdBytes(bytes));
@@ -42,17 +51,18 @@ export async function openProtectedBytes(
     const opened = await unlockWithPassword(bytes, password);
     if (opened.status !== "unlocked") continue;
     rememberPassword(keys, password);
-    return opened;
+    return { ...opened, hasPassword: true };
   }
-  for (let incorrect = false; ; incorrect = true) {
-    const password = await askForPassword(name, incorrect, signal);
+  for (let tried = 0; tried < tries; tried++) {
+    const password = await askForPassword(name, tried > 0, signal);
     if (password === null) throw new Error(needsPasswordText);
     const opened = await unlockWithPassword(bytes, password);
     if (opened.status === "password") continue;
     if (opened.status !== "unlocked") return null;
     rememberPassword(keys, password);
-    return opened;
+    return { ...opened, hasPassword: true };
   }
+  throw new WrongPasswordsError(`${name} needs another password.`);
 }
 
 /** By which a file is known again: by its own id, which outlives saves, and by what it holds. */

@@ -43,8 +43,8 @@ export function engineOperations(adapter: Adapter): EngineOperations & InnerEngi
     engineHandles() {
       const { viewer, doc } = state;
       if (!viewer || !doc) return null;
-      const { backend, drawing, text, mk } = doc;
-      return { viewer, backend, bytes: drawing.bytes, text, markup: mk, data: MARKUP_DATA_KEYS };
+      const { backend, drawing, text, seenText, mk } = doc;
+      return { viewer, backend, bytes: drawing.bytes, text, seenText, markup: mk, data: MARKUP_DATA_KEYS };
     },
     requireMarkupEngine() {
       const markup = adapter.engineHandles()?.markup;

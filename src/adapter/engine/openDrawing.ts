@@ -27,6 +27,8 @@ export interface OpenDrawing {
   /** Null when a part of the engine that it needs is missing. */
   mk: MarkupEngine | null;
   text: PageTextCache | null;
+  /** As `text`, without what lies on hidden layers of the PDF; the same cache while none is hidden. */
+  seenText: PageTextCache | null;
   search: PageSearch | null;
   /** The hits of the last search, in the order of the text. */
   searchHits: readonly SearchHit[];

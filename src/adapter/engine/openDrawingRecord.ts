@@ -9,6 +9,7 @@ export function createOpenDrawing(drawing: Drawing, backend: PdfDocument): OpenD
     backend,
     mk: null,
     text: null,
+    seenText: null,
     search: null,
     searchHits: [],
     forms: null,

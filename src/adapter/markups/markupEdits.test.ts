@@ -207,6 +207,9 @@ test("what stands behind a text is its cloud", () => {
   adapter.editMarkupStyles(["a"], { fillColor: "#102030" });
   expect([store.get("a")?.fillColour.a, store.get("cloud")?.fillColour]).toEqual([0, { r: 16, g: 32, b: 48, a: 1 }]);
   expect(row("a")).toMatchObject({ style: { fill: "#102030" }, props: { cloudPlus: true, cloudFill: "#102030" } });
+  store.remove("cloud");
+  adapter.editMarkupStyles(["a"], { fillColor: "#405060" });
+  expect(row("a")).toMatchObject({ style: { fill: "#405060" } });
 });
 
 test("what is counted together is restyled once, however many of it are selected", () => {

@@ -91,3 +91,31 @@ test("who hides a markup of the list hides its whole group", async () => {
   expect(["a", "b", "c"].map((id) => screen.adapter.drawnOnSheet(id))).toEqual([false, false, true]);
   await screen.end();
 });
+
+test("text on a hidden layer can't be selected, and is still found to be redacted", async () => {
+  const screen = await TestScreen.start();
+  const { adapter } = screen;
+  const show = (text: string, x: number, y: number) => `BT /F1 12 Tf ${x} ${y} Td (${text}) Tj ET`;
+  const file = new TestFile();
+  const layers = "<< /OCGs [20 0 R 21 0 R] /D << /Order [20 0 R 21 0 R] /OFF [20 0 R] >> >>";
+  file.object(1, `<< /Type /Catalog /Pages 2 0 R /OCProperties ${layers} >>`);
+  file.object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 400 300] >>");
+  file.object(3, "<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources 5 0 R >>");
+  const marked = `/OC /German BDC ${show("Kueche", 50, 200)} EMC /OC /English BDC ${show("Kitchen", 50, 200)} EMC`;
+  file.stream(4, "", `${show("Floor", 50, 250)} ${marked} q 1 0 0 1 50 100 cm /Form Do Q ${show("End", 50, 50)}`);
+  const named = "/Properties << /German 20 0 R /English 21 0 R >> /XObject << /Form 6 0 R >>";
+  file.object(5, `<< /Font << /F1 7 0 R >> ${named} >>`);
+  file.stream(6, "/Type /XObject /Subtype /Form /BBox [0 0 300 50] /OC 20 0 R /Resources 5 0 R", show("Preis", 10, 10));
+  file.object(7, "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>");
+  file.object(20, "<< /Type /OCG /Name (German) >>");
+  file.object(21, "<< /Type /OCG /Name (English) >>");
+  await screen.open(file.table([...file.offsets.keys()], "/Size 22 /Root 1 0 R").bytes());
+  const words = async (texts: "text" | "seenText") => (await adapter.engineHandles()![texts]!.get(0)).text.split(/\s+/);
+  expect(await words("seenText")).toEqual(["Floor", "Kitchen", "End"]);
+  expect((await words("text")).join(" ")).toMatch(/Kueche.*Preis/);
+  const [german, english] = appStore.get().pdfLayers;
+  await adapter.setPdfLayerVisible(english!.id, false);
+  await adapter.setPdfLayerVisible(german!.id, true);
+  expect(await words("seenText")).toEqual(["Floor", "Kueche", "Preis", "End"]);
+  await screen.end();
+});

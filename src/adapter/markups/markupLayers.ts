@@ -1,6 +1,7 @@
 import type { MarkupLayer, PdfLayer } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import type { LayerOperations } from "@app/state/engine-access/operations/layers";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readLayerName } from "@quorvel/annotations/model/reviewData";
 import {
@@ -9,6 +10,7 @@ import {
   type OptionalContentMembership,
 } from "@quorvel/annotations/pdf/optional-content/membership";
 import { isSameList } from "@quorvel/core/isSameList";
+import { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
 import type { OptionalContentConfig, OptionalContentGroup } from "@quorvel/viewer/document/renderer/rendererLibrary";
 import { awaitFirstPaint } from "../checks-and-waits/awaitFirstPaint";
 import { setHiddenWidgets } from "../checks-and-waits/hiddenWidgets";
@@ -97,6 +99,7 @@ export function layerOperations(adapter: Adapter): LayerOperations & InnerLayerO
       const isSwitched = switchAsBefore(open.drawing, config);
       backend.optionalContentConfig = Promise.resolve(config);
       if (isSwitched) state.viewer?.refreshContent();
+      readSeenText(open, config);
       appStore.set({ pdfLayers: pdfLayerList(groups, config.getOrder()) });
       void readLayerObjects(adapter, open, config, groups);
       return config;
@@ -113,6 +116,10 @@ export function layerOperations(adapter: Adapter): LayerOperations & InnerLayerO
       config.setVisibility(id, isVisible);
       open.backend.optionalContentConfig = Promise.resolve(config); // kept pictures are known by it to be of other layers
       noteSwitched(open.drawing, config);
+      readSeenText(open, config);
+      // What is selected may be hidden now.
+      state.viewer?.highlights.clear("selection");
+      viewerStore.set({ textSelection: null });
       adapter.applyLayerHidden(open, config);
       appStore.set(({ pdfLayers }) => ({ pdfLayers: pdfLayers.map((layer) => asConfigured(layer, config)) }));
       // Snapping follows what is seen.
@@ -270,4 +277,12 @@ class FilteredLists {
     this.#filtered.set(markups, filtered);
     return filtered;
   }
+}
+
+/** What is selected and copied follows the layers that are shown. */
+function readSeenText(open: OpenDrawing, layers: OptionalContentConfig): void {
+  const { text, backend } = open;
+  const isAllSeen = [...layers].every(([, { visible }]) => visible);
+  open.seenText =
+    isAllSeen || !text ? text : new PageTextCache(backend, { capacity: text.capacity, read: { onlySeen: true } });
 }

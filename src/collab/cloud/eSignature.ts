@@ -84,7 +84,11 @@ async function refuseTooLarge(bytes: Uint8Array): Promise<void> {
 
 async function pageCountOf(bytes: Uint8Array): Promise<number> {
   const { openPlainDocument } = await import("@quorvel/viewer/document/opening/plainDocument");
-  const { document, close } = await openPlainDocument(bytes);
+  const { document, close } = await openPlainDocument(bytes).catch((cause) => {
+    const isProtected = cause instanceof Error && cause.name === "PasswordException";
+    const why = isProtected ? "needs a password, so DocuSign can't open it" : "could not be read as a PDF";
+    throw new Error(`The file ${why}. Nothing was sent.`, { cause });
+  });
   const { numPages } = document;
   await close();
   return numPages;

@@ -109,7 +109,7 @@ test("whoever opens the drawing first doesn't become the owner of what the file 
   bob.erase("g");
   await settle();
   expect([ann.sheet, bob.sheet]).toEqual(["f:note g:other", "f:note g:other"]);
-  expect(bob.notices).toContain("Only the person who drew it can change that markup.");
+  expect(bob.notices[0]).toMatch(/^Only the person who drew it .* with full control\.$/);
   expect(bob.drawing.store.get("f")?.author).toBe("Cy");
 });
 
@@ -190,7 +190,7 @@ test("what the server refuses stays on the person's own sheet unless others have
   await settle();
   expect(bob.sheet.slice(0, 9)).toBe("a big:xxx");
   expect(bob.notices).toEqual([
-    "Only the person who drew it can change that markup.",
+    expect.stringMatching(/^Only the person who drew it can change that markup\./),
     "That markup is too large to share.",
   ]);
   expect([bob.state.pending, bob.drawing.changes > bob.drawing.savedChanges]).toEqual([1, true]);

@@ -164,7 +164,9 @@ test("a full disk is told, although the local storage would take the draft, whic
 
   const inPrivate = new DraftStorage(NO_DATABASE, storageOf() as unknown as Storage);
   await expect(inPrivate.appendJournal("a", [])).rejects.toThrow(); // so the whole draft is written at once
-  await inPrivate.keep("a", draft("a"));
-  expect((await inPrivate.read("a")).draft?.name).toBe("a");
+  const typed = { page: 0, text: "half a sent" } as unknown as DraftRecord["typed"];
+  const whole: DraftRecord = { ...draft("a"), typed, unredacted: ["m"], gone: ["x"], modified: { m: 1700 } };
+  await inPrivate.keep("a", whole);
+  expect((await inPrivate.read("a")).draft).toEqual(whole);
   await expect(new DraftStorage(NO_DATABASE).keep("a", draft("a"))).rejects.toThrow("does not allow saving");
 });

@@ -21,20 +21,31 @@ export function readStoredJson(storage: Pick<Storage, "getItem"> | null, key: st
   }
 }
 
+const isText = (value: unknown) => typeof value === "string";
+const isNumber = (value: unknown) => typeof value === "number";
+const listOf = (isItem: (value: unknown) => boolean) => (value: unknown) => Array.isArray(value) && value.every(isItem);
+
+/** What a draft may have. Changed pages lie in the browser's database, which has the drafts that tell of them, too. */
+const OPTIONAL: { readonly [field in keyof DraftRecord]?: (value: unknown) => boolean } = {
+  seq: isNumber,
+  file: isText,
+  libraryFile: isText,
+  documentId: isText,
+  gone: listOf(isText),
+  unredacted: listOf(isText),
+  withoutPages: listOf(isNumber),
+  modified: isPlainObject,
+  typed: isPlainObject,
+};
+
 /** Null for a draft that is missing or can't be read. */
 export function readLocalDraft(storage: LocalStorage | null, key: string): DraftRecord | null {
   const stored = readStoredJson(storage, DRAFT_PREFIX + key);
   if (!isPlainObject(stored)) return null;
-  const { name, xfdf, at, seq, file, libraryFile, gone, withoutPages } = stored;
+  const { name, xfdf, at } = stored;
   if (typeof name !== "string" || typeof xfdf !== "string" || typeof at !== "number") return null;
-  return {
-    ...{ name, xfdf, at },
-    ...(typeof seq === "number" && { seq }),
-    ...(typeof file === "string" && { file }),
-    ...(typeof libraryFile === "string" && { libraryFile }),
-    ...(Array.isArray(gone) && { gone: gone.filter((id) => typeof id === "string") }),
-    ...(Array.isArray(withoutPages) && { withoutPages: withoutPages.filter((page) => typeof page === "number") }),
-  };
+  const others = Object.entries(OPTIONAL).filter(([field, isRight]) => isRight(stored[field]));
+  return { name, xfdf, at, ...Object.fromEntries(others.map(([field]) => [field, stored[field]])) };
 }
 
 /**

@@ -12,6 +12,7 @@ import { hiddenMarkupHooks, libraryHooks } from "@app/state/engine-access/hooks/
 import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
 import { setSessionNotice, setSessionPermissions } from "@app/state/engine-access/sessionPermissions";
 import { keepWhenTypingEnds } from "@app/state/textEditing";
+import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { runSave } from "../save-state/runSave";
 import { downloadBlob } from "./downloads";
@@ -93,7 +94,11 @@ test("a drawing without markups or changes isn't downloaded as an empty file", a
 
 test("markups without the hidden ones are no save of the drawing", async () => {
   const exportXfdf = vi.fn(() => "<xfdf/>");
-  const drawing = await open({ hiddenMarkupCount: () => 2, exportXfdf });
+  let read = 0;
+  const settleBackgroundWork = async () => {
+    read = 2;
+  };
+  const drawing = await open({ hiddenMarkupCount: () => read, exportXfdf, settleBackgroundWork });
   await saveMarkupsAsXfdf(false);
   expect([isUnsaved(drawing), toast()]).toEqual([true, "Markups saved as XFDF. 2 hidden markups left out."]);
   expect(exportXfdf).toHaveBeenLastCalledWith("leave-out");
@@ -219,6 +224,35 @@ test("a copy with its markups asks before signatures break or hidden markups can
     ],
   ]);
   expect(toast()).toBe("PDF downloaded with markups as editable annotations.");
+});
+
+/** A signature stands in it, and its two layers are shown. */
+function signedPlanWithLayers(): Uint8Array {
+  const file = new TestFile();
+  const layers = "<< /OCGs [20 0 R 21 0 R] /D << /Order [20 0 R 21 0 R] >> >>";
+  file.object(1, `<< /Type /Catalog /Pages 2 0 R /OCProperties ${layers} >>`);
+  file.object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 400 300] >>");
+  file.object(3, "<< /Type /Page /Parent 2 0 R >>");
+  file.object(4, "<< /Type /Sig /ByteRange [0 1 2 3] >>");
+  file.object(20, "<< /Type /OCG /Name (Walls) >>");
+  file.object(21, "<< /Type /OCG /Name (Doors) >>");
+  return file.table([...file.offsets.keys()], "/Size 22 /Root 1 0 R").bytes();
+}
+
+test.each([false, true])("hidden layers change no signed file, locked: %s", async (isLocked) => {
+  const signed = signedPlanWithLayers();
+  askInDialog.mockClear();
+  appStore.set({ pdfLayers: [{ id: "20R", name: "Walls", visible: false }] });
+  await open({
+    savePdfReport: async () => ({ bytes: signed, breaks: [] }),
+    savePlainPdf: async () => signed,
+    ...(isLocked && { protection: () => ({}) as NonNullable<Drawing["lock"]>, lockBytes: async (bytes) => bytes }),
+  });
+  await downloadWithMarkups();
+  expect(askInDialog.mock.calls.map(([{ text }]) => text)).toEqual([
+    "This file is signed, so its layers stay as they are: 1 layer hidden in the Layers panel will be visible in the downloaded file.",
+  ]);
+  expect(downloads[0]![1]).toBe(new TextDecoder().decode(signed));
 });
 
 test("lists tell which rows are missing, and nothing when all are there", async () => {

@@ -3,7 +3,7 @@ import { type HideMode, idsWithReplies, withoutIds } from "@app/model/measuring/
 import { withMeasuredMembers } from "@app/model/measuring/rules/totals";
 import { appStore } from "@app/state/app-store/appStore";
 import { assertInFront, frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineFor, engineInFront } from "@app/state/engine-access/adapterAccess";
 import { hiddenMarkupHooks } from "@app/state/engine-access/hooks/commandHooks";
 
 /** Whether the view hides every markup. */
@@ -22,7 +22,7 @@ export function hiddenLeftOutText(count: number): string {
 /** The markups and replies that exports leave out: all of them, where nobody can tell which are hidden. */
 export function hiddenMarkupIdSet(): ReadonlySet<string> {
   try {
-    return currentAdapter().hiddenMarkupIds(allMarkupsHidden());
+    return engineInFront().hiddenMarkupIds(allMarkupsHidden());
   } catch {
     return idsWithReplies(withMeasuredMembers(appStore.get().markups));
   }
@@ -44,14 +44,14 @@ export function recordsForExport(): ExportRecords {
 /** The same once the file's own markups were read: a list would lack them, and nobody would know. */
 export async function recordsOnceRead(): Promise<ExportRecords> {
   const drawing = frontDrawing();
-  await currentAdapter().settleBackgroundWork("reading");
+  await engineFor(drawing).settleBackgroundWork("reading");
   assertInFront(drawing);
   return recordsForExport();
 }
 
 /** Fails without an engine. */
 export function countHiddenMarkupsStrict(): number {
-  return currentAdapter().hiddenMarkupCount(allMarkupsHidden());
+  return engineInFront().hiddenMarkupCount(allMarkupsHidden());
 }
 
 export function countHiddenMarkups(): number {
@@ -65,7 +65,7 @@ export function countHiddenMarkups(): number {
 /** Whether a markup that is left out can still be read in the signed part of the file: true where nobody can tell. */
 export function hiddenStaysSigned(): boolean {
   try {
-    return currentAdapter().leftOutStaysSigned(allMarkupsHidden());
+    return engineInFront().leftOutStaysSigned(allMarkupsHidden());
   } catch {
     return true;
   }

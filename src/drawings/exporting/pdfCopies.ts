@@ -1,7 +1,8 @@
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter, engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import type { DrawingEngine } from "@app/state/engine-access/markupAdapter";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { type DownloadData, drawingBaseName, keepFile, PDF_TYPE } from "./downloads";
 import {
@@ -13,14 +14,14 @@ import {
   recordsForExport,
   signedCopyWarning,
 } from "./hiddenMarkups";
-import { agreesToBreak, askAnyway } from "./signatureWarning";
+import { agreesToBreak, askAnyway, signedLayersWarning } from "./signatureWarning";
 
 /** The drawing with its markups as annotations that other programs can edit, but for the hidden ones. */
 export async function downloadWithMarkups(): Promise<void> {
   if (sessionRefuses("saveCopy")) return;
   const name = drawingBaseName();
   const drawing = frontDrawing();
-  await currentAdapter().settleBackgroundWork("reading"); // the file's own markups can be hidden, too
+  await engineFor(drawing).settleBackgroundWork("reading"); // the file's own markups can be hidden, too
   const left = countHiddenMarkups();
   const staysSigned = left > 0 && hiddenStaysSigned();
   if (staysSigned && !(await askAnyway("Download", signedCopyWarning(left)))) return;
@@ -30,7 +31,7 @@ export async function downloadWithMarkups(): Promise<void> {
   }
   const hasMarkups = staysSigned || recordsForExport().records.length > 0;
   try {
-    const copy = await copyForDownload();
+    const copy = await copyForDownload(engineFor(drawing));
     if (!copy || !(await keepFile(copy.data, `${name} (marked up).pdf`, PDF_TYPE, drawing))) return;
     const what = hasMarkups
       ? "PDF downloaded with markups as editable annotations."
@@ -43,24 +44,28 @@ export async function downloadWithMarkups(): Promise<void> {
 }
 
 /** Null when the person would rather keep the signatures as they are. */
-async function copyForDownload(): Promise<{ readonly data: DownloadData; readonly hiddenLayers: number } | null> {
-  const adapter = currentAdapter();
+async function copyForDownload(
+  engine: DrawingEngine,
+): Promise<{ readonly data: DownloadData; readonly hiddenLayers: number } | null> {
   const hideMarkups = hideModeOfView();
   const layers = layersOfPdf();
   const hiddenLayers = hiddenIdsOf(layers).size;
   if (hiddenLayers === 0) {
-    const { parts, breaks } = await adapter.savePdfParts({ hideMarkups });
+    const { parts, breaks } = await engine.savePdfParts({ hideMarkups });
     return (await agreesToBreak(breaks, "Download")) ? { data: parts, hiddenLayers } : null;
   }
-  if (adapter.protection()) {
-    // Nobody sets the layers of a locked file.
-    return { data: await adapter.lockBytes((await copyOfOpenPdf()).bytes), hiddenLayers };
-  }
-  const { bytes, breaks } = await adapter.savePdfReport({ hideMarkups });
+  const { bytes, breaks } = await engine.savePdfReport({ hideMarkups });
   // Hiding the layers in the file, too, would break the signatures further: they are visible then.
   if (breaks.length > 0)
     return (await agreesToBreak(breaks, "Download", hiddenLayers)) ? { data: bytes, hiddenLayers: 0 } : null;
-  return { data: await withShownLayers(bytes, layers), hiddenLayers };
+  const isLocked = engine.protection() !== null;
+  const plain = isLocked ? await engine.savePlainPdf({ hideMarkups }) : bytes; // nobody sets the layers of a locked file
+  const shown = await withShownLayers(plain, layers);
+  if (shown === plain) return { data: bytes, hiddenLayers }; // the file hides them by itself
+  const { isSignedFile } = await import("@quorvel/editing/pages/frame/loadAndSavePdf");
+  if (await isSignedFile(plain))
+    return (await askAnyway("Download", signedLayersWarning(hiddenLayers))) ? { data: bytes, hiddenLayers: 0 } : null;
+  return { data: isLocked ? await engine.lockBytes(shown) : shown, hiddenLayers };
 }
 
 /** What a PDF made of the drawing lacks, and which of its layers come along unseen; empty where it is all there to see. */
@@ -90,11 +95,11 @@ export async function copyOfOpenPdf({
   forPrint = false,
   drawing = frontDrawing(),
 } = {}): Promise<PdfCopy> {
-  const adapter = engineFor(drawing);
-  await adapter.settleBackgroundWork("reading"); // the file's own markups can be hidden, too
+  const engine = engineFor(drawing);
+  await engine.settleBackgroundWork("reading"); // the file's own markups can be hidden, too
   const layers = keepsLayers ? [] : layersOfPdf();
-  const left = markups ? adapter.hiddenMarkupCount(allMarkupsHidden()) : 0;
-  const bytes = await adapter.savePlainPdf({ hideMarkups: markups ? hideModeOfView() : "leave-out-all", forPrint });
+  const left = markups ? engine.hiddenMarkupCount(allMarkupsHidden()) : 0;
+  const bytes = await engine.savePlainPdf({ hideMarkups: markups ? hideModeOfView() : "leave-out-all", forPrint });
   return { bytes: await withShownLayers(bytes, layers), left };
 }
 
@@ -114,9 +119,14 @@ export async function shownContentOfOpenPdf(): Promise<PdfCopy> {
   const copy = await copyOfOpenPdf({ keepsLayers: hidden.size > 0 });
   const { flattenPdf } = await import("@quorvel/editing/pages/output/flatten/flatten");
   const { bytes } = await flattenPdf(copy.bytes, { markups: "texts", allowSigned: true });
-  if (hidden.size === 0) return { ...copy, bytes };
+  return { ...copy, bytes: await withoutLayers(bytes, hidden) };
+}
+
+/** The file without what lies on these layers; the rest of its layers' content becomes part of the pages. */
+export async function withoutLayers(bytes: Uint8Array, hidden: ReadonlySet<string>): Promise<Uint8Array> {
+  if (hidden.size === 0) return bytes;
   const { flattenLayers } = await import("@quorvel/editing/pages/layers/layerEdits");
-  return { ...copy, bytes: (await flattenLayers(bytes, hidden)).bytes };
+  return (await flattenLayers(bytes, hidden)).bytes;
 }
 
 const layersOfPdf = () => appStore.get().pdfLayers.filter(({ group }) => !group);

@@ -4,7 +4,7 @@ import { isUnsaved } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import type { SavePicture } from "@app/state/drawing/savePicture";
 import { inTurn } from "@app/state/drawing/turns";
-import { currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { currentAdapter, engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { draftHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import { sessionAllows } from "@app/state/engine-access/sessionPermissions";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
@@ -64,7 +64,7 @@ function awaitsDrafts(drawing: Drawing): boolean {
 }
 
 async function pictureOf(drawing: Drawing): Promise<SavePicture> {
-  const take = () => currentAdapter().takeSavePicture();
+  const take = () => engineFor(drawing).takeSavePicture();
   const picture = await inTurn((turn) => whileInFront(drawing, turn, take));
   if (!picture) throw new Error(`${drawing.name} was closed meanwhile.`);
   return picture;

@@ -162,9 +162,10 @@ export async function saveMarkupsAsXfdf(all: boolean): Promise<void> {
   if (desktopHooks.exportXfdf) return desktopHooks.exportXfdf(all);
   const drawing = frontDrawing();
   if (!drawing) return;
-  const left = all ? 0 : countHiddenMarkups();
+  let left = 0;
   let isDownloaded = false;
   await runSave(drawing, async (picture) => {
+    left = all ? 0 : countHiddenMarkups(); // by now the file's own markups are read, and can be hidden, too
     const xfdf = await exportMarkupsXfdf(all);
     isDownloaded = xfdf !== null && downloadXfdf(xfdf, drawing);
     return isDownloaded && left === 0 && hasFileOf(picture) ? { ok: true } : null;
@@ -172,9 +173,8 @@ export async function saveMarkupsAsXfdf(all: boolean): Promise<void> {
   if (isDownloaded) showToast(left > 0 ? `${SAVED_AS_XFDF} ${hiddenLeftOutText(left)}` : SAVED_AS_XFDF);
 }
 
-/** Puts the markups of an XFDF file on the drawing in front. */
-export async function loadXfdfFile(file: File): Promise<void> {
-  const drawing = frontDrawing();
+/** Puts the markups of an XFDF file on the drawing that was in front when the person asked. */
+export async function loadXfdfFile(file: File, drawing = frontDrawing()): Promise<void> {
   const typedBefore = typedValuesOf(drawing?.forms).size;
   let unread = "";
   const tell = (sentences: string) => {

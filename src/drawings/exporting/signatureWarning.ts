@@ -1,3 +1,4 @@
+import { countText } from "@app/model/wording";
 import { askInDialog } from "@app/state/dialogQuestion";
 
 /** Asks before a file goes out in which the signatures of these fields don't hold. Without such fields it may go. */
@@ -20,7 +21,14 @@ export function signatureBreakWarning(fields: readonly string[], hiddenLayers = 
     fields.length === 1
       ? `The signature ${names} does not allow these changes and will show the drawing as changed.`
       : `The signatures ${names} do not allow these changes and will show the drawing as changed.`;
-  const layers = hiddenLayers === 1 ? "1 layer" : `${hiddenLayers} layers`;
-  const visible = ` ${layers} hidden in the Layers panel will be visible in the downloaded file.`;
-  return `${signatures}${hiddenLayers > 0 ? visible : ""}`;
+  return hiddenLayers > 0 ? `${signatures} ${visibleLayersText(hiddenLayers)}` : signatures;
+}
+
+/** For a signed file whose signatures hold as long as nobody changes its layers. */
+export function signedLayersWarning(hiddenLayers: number): string {
+  return `This file is signed, so its layers stay as they are: ${visibleLayersText(hiddenLayers)}`;
+}
+
+function visibleLayersText(count: number): string {
+  return `${countText(count, "layer")} hidden in the Layers panel will be visible in the downloaded file.`;
 }

@@ -17,6 +17,7 @@ import { openWithChangedPages } from "../save-state/changedPages";
 import { draftKeyForLibraryFile, draftKeyForOpening, draftKeyOfFormerVersion } from "../save-state/draftPlaces";
 import { notePickedFile } from "../tabs/pickedFile";
 import { type OpenRequest, openInTurn, refuseToOpen } from "./openInTurn";
+import { addPendingOpen, endPendingOpen } from "./pendingOpens";
 
 /** From this size on a file's pages are shown before it has been read. */
 const PREVIEW_MIN_BYTES = 16 * 1024 * 1024;
@@ -35,9 +36,15 @@ export async function openPdfFiles(files: readonly File[]): Promise<void> {
   if (pdfs.length > MAX_TABS) {
     showToast(`Up to ${MAX_TABS} drawings can be open. The first ${MAX_TABS} were opened.`, "error");
   }
+  const all = new AbortController();
   for (const [index, file] of pdfs.slice(0, MAX_TABS).entries()) {
-    if (!(await openPdfFile(file, { isQueued: index > 0 }))) return; // the page shows why, or the person went on
+    const opening = openPdfFile(file, { isQueued: index > 0 });
+    if (index === 0) addPendingOpen(all); // by now the first has taken the place of what was being opened
+    await opening;
+    // One that fails leaves the drawing in front there, and the others still come.
+    if (all.signal.aborted || appStore.get().doc.phase === "error") break;
   }
+  endPendingOpen(all);
 }
 
 /** True when it was opened, or the desktop's shell has taken it. */

@@ -2,10 +2,9 @@ import { appStore } from "@app/state/app-store/appStore";
 import { fileNameOfUrl } from "@app/state/app-store/drawingNames";
 import type { Drawing } from "@app/state/drawing/drawing";
 import type { Turn } from "@app/state/drawing/turns";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { currentAdapter, engineFor } from "@app/state/engine-access/adapterAccess";
 import { PREVIEW_MIN_BYTES, takeFetchedFile } from "@app/state/fetchedFile";
 import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
-import { draftKeyForOpening } from "../save-state/draftPlaces";
 import { openFrom, openWhole, restOf, showPreview, unlessGivenUp } from "./openFiles";
 import { openInTurn, refuseToOpen } from "./openInTurn";
 
@@ -59,15 +58,13 @@ async function openBig(address: string, name: string, turn: Turn, signal: AbortS
   const { zoom: fitted } = appStore.get();
   const file = await download(address, signal);
   const { page, zoom } = appStore.get();
-  const adapter = currentAdapter();
   if (await isEncrypted(file)) {
-    const bytes = new Uint8Array(await file.arrayBuffer());
-    const draftKey = await draftKeyForOpening(name, bytes);
-    return adapter.open(bytes, name, turn, { draftKey, signal, adoptPreview: true });
+    return openWhole(new Uint8Array(await file.arrayBuffer()), name, turn, { signal, adoptPreview: true });
   }
   const drawing = await openFrom(file, name, turn, signal);
-  if (zoom !== fitted) adapter.setZoom(zoom); // else the sheet goes on to fit the window
-  if (page > 1) adapter.goTo(page);
+  const engine = engineFor(drawing);
+  if (zoom !== fitted) engine.setZoom(zoom); // else the sheet goes on to fit the window
+  if (page > 1) engine.goTo(page);
   return drawing;
 }
 

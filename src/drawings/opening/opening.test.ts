@@ -81,6 +81,23 @@ test("of many files the first 12 PDFs are opened, in their order", async () => {
   expect([toast(), frontDrawing()]).toEqual(["Up to 12 drawings can be open. Close one first.", before]);
 });
 
+test("of several files one that can't be opened takes no other along, until the person goes on to something else", async () => {
+  const open: MarkupAdapter["open"] = async (bytes, name, turn, options) => {
+    if (name === "torn.pdf") throw new Error("torn.pdf could not be opened.");
+    return plain.open(bytes, name, turn, options);
+  };
+  setCurrentAdapter(fakeAdapter({ open }));
+  await openPdfFiles(["a.pdf", "torn.pdf", "b.pdf"].map((name) => pdf(name)));
+  expect([names(), toast()]).toEqual([["a.pdf", "b.pdf"], "torn.pdf could not be opened."]);
+
+  const engine = slowEngine();
+  const opening = openPdfFiles(["c.pdf", "d.pdf"].map((name) => pdf(name)));
+  await engine.isOpening();
+  await closeOpenDrawing();
+  await opening;
+  expect([names(), shown()]).toEqual([["a.pdf", "b.pdf"], "b.pdf"]);
+});
+
 test("the person's next step comes before a drawing that is still being opened", async () => {
   const former = await openBytes(new Uint8Array(1), "former.pdf");
   const steps: Record<string, () => Promise<unknown>> = {

@@ -1,7 +1,7 @@
 import { showToast } from "@app/state/app-store/toasts";
 import { noteChange } from "@app/state/drawing/changes";
 import { type CopyGuard, type Drawing, newPageIds, type RedactedMarkups } from "@app/state/drawing/drawing";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { NewCopy } from "@app/state/engine-access/pageActions";
 import { needsPasswordText } from "@app/state/engine-access/passwordPrompt";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
@@ -68,7 +68,7 @@ async function openCopy<Content extends Uint8Array | BlobLike>(
 
 /** The copy of a protected drawing has the same lock as its file. */
 async function diskOf(file: Uint8Array): Promise<Drawing["disk"]> {
-  const signed = currentAdapter().signedBytes();
+  const signed = engineInFront().signedBytes();
   const plain = signed ? await signed.unlock(file).catch(() => null) : file;
   return plain && { bytes: file, plain, from: plain };
 }

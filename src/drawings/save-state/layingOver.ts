@@ -1,6 +1,6 @@
 import type { DraftPlace, Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
@@ -60,7 +60,7 @@ export function putMarkups({ store }: Drawing, markups: readonly Annotation[]): 
 export function besideOf(drawing: Drawing): readonly XmlElement[] {
   if (frontDrawing() !== drawing) return drawing.beside;
   try {
-    return currentAdapter().elementsBesideMarkups();
+    return engineFor(drawing).elementsBesideMarkups();
   } catch {
     return drawing.beside; // drafts of the markups don't wait for an engine that has failed
   }
@@ -82,6 +82,6 @@ export function besideWithWork(
 
 export async function putBeside(drawing: Drawing, elements: readonly XmlElement[]): Promise<void> {
   if (frontDrawing() === drawing) {
-    await currentAdapter().importXfdf(writeXfdf([], { other: elements }), { replaceElements: true });
+    await engineFor(drawing).importXfdf(writeXfdf([], { other: elements }), { replaceElements: true });
   } else drawing.beside = elements;
 }

@@ -5,7 +5,7 @@ import type { DraftPlace, Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import type { SavePicture } from "@app/state/drawing/savePicture";
 import { inTurn, type Turn } from "@app/state/drawing/turns";
-import { currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { currentAdapter, engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import type { Failure, FileState, FileToken } from "@quorvel/core/bridge/files";
 import { joinBytes } from "@quorvel/core/bytes";
 import { Emitter } from "@quorvel/core/events/emitter";
@@ -72,9 +72,9 @@ async function begin(drawing: Drawing, write: SaveWriter, turn: Turn): Promise<B
   try {
     const begun = await whileInFront(drawing, turn, async () => {
       await drawing.writing;
-      const adapter = currentAdapter();
-      await adapter.settleBackgroundWork();
-      const picture = await adapter.takeSavePicture();
+      const engine = engineFor(drawing);
+      await engine.settleBackgroundWork();
+      const picture = await engine.takeSavePicture();
       const writing = writePicture(picture, write).finally(() => {
         drawing.writing = null;
       });

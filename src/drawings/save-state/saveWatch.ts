@@ -2,7 +2,7 @@ import { isUnsaved, onDrawingChange, onTakenBack } from "@app/state/drawing/chan
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
 import { onTyped } from "@app/state/drawing/typing";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { draftHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import { keepTyped } from "@app/state/textEditing";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
@@ -84,7 +84,7 @@ export async function dropAllDrafts(): Promise<void> {
 /** The system ends the application: done once the next start can bring everything back. */
 export async function keepAllDrafts(): Promise<void> {
   keepTyped();
-  currentAdapter().finishHalfDrawn();
+  engineInFront().finishHalfDrawn();
   await Promise.all(unsavedDrawings().map((drawing) => keeperOf(drawing).finish()));
 }
 

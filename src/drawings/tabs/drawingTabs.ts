@@ -5,7 +5,7 @@ import { isUnsaved, tabOf } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { inTurn, type Turn } from "@app/state/drawing/turns";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { currentAdapter, engineFor } from "@app/state/engine-access/adapterAccess";
 import { applyToolToEngine } from "@app/state/engine-access/engineCommands";
 import { documentHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
@@ -104,7 +104,7 @@ async function closeDrawing(drawing: Drawing, turn: Turn): Promise<Fate> {
   if (frontDrawing() === drawing) {
     // What is being typed or drawn is a change like any other.
     endTextEdit();
-    currentAdapter().finishHalfDrawn();
+    engineFor(drawing).finishHalfDrawn();
   }
   let fate = await fateOfChanges(drawing, turn);
   if (fate !== "kept") await openNext(drawing, before, turn);

@@ -1,6 +1,6 @@
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { rectContainsPoint } from "@quorvel/core/geometry/rect";
 
@@ -12,7 +12,7 @@ export interface PlaceOnPage extends Point {
 /** What lies in the middle of the window; null between the pages, and where there is no window. */
 export function centreOfView({ pageIds }: Pick<Drawing, "pageIds">): PlaceOnPage | null {
   const at = middleOfWindow();
-  const found = at && currentAdapter().clientToPdf(at.x, at.y);
+  const found = at && engineInFront().clientToPdf(at.x, at.y);
   return found && { pageId: pageIds[found.page - 1], x: found.x, y: found.y };
 }
 
@@ -21,7 +21,7 @@ export function scrollBackTo({ pageIds }: Pick<Drawing, "pageIds">, place: Place
   const middle = middleOfWindow();
   const page = place ? pageIds.indexOf(place.pageId) : -1;
   if (!place || !middle || page < 0) return;
-  const adapter = currentAdapter();
+  const adapter = engineInFront();
   const viewer = adapter.engineHandles()?.viewer;
   const crop = adapter.pageBoxes(page + 1)?.crop;
   if (crop && !rectContainsPoint(crop, place)) {

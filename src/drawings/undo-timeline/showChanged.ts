@@ -1,7 +1,7 @@
 import { noteChange } from "@app/state/drawing/changes";
 import type { Drawing, FoundLook } from "@app/state/drawing/drawing";
 import type { Turn } from "@app/state/drawing/turns";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { currentAdapter, engineFor } from "@app/state/engine-access/adapterAccess";
 import { carryPageSnapshots, snapshotPages } from "@app/widgets/view-aids/viewCover";
 import { markupOnNewSheet } from "@quorvel/annotations/geometry/bounds/carryMarkup";
 import { linkedPageOf, markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
@@ -55,7 +55,7 @@ export async function showChanged(drawing: Drawing, change: ShownChange, turn: T
   const seen = centreOfView(drawing);
   const onSheet = seen && change.sheetWays?.get(drawing.pageIds.indexOf(seen.pageId));
   const centre = onSheet ? { ...seen, ...transformPoint(onSheet, seen) } : seen;
-  const shown = adapter.engineHandles();
+  const shown = engineFor(drawing).engineHandles();
   const pictures = change.hidesFormerPages || !shown ? null : snapshotPages(shown.viewer.element);
 
   await adapter.leaveDrawing(turn);
@@ -77,7 +77,7 @@ export async function showChanged(drawing: Drawing, change: ShownChange, turn: T
   }
 
   scrollBackTo(drawing, centre);
-  const now = adapter.engineHandles();
+  const now = engineFor(drawing).engineHandles();
   if (shown && now && pictures) {
     const way = pageWay(before.pageIds, drawing.pageIds);
     const isSame = (page: number) => looksSame(shown.backend.geometry(page), now.backend.geometry(way(page)));

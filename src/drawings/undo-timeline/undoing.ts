@@ -3,7 +3,7 @@ import { noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { assertInFront, frontDrawing } from "@app/state/drawing/front";
 import { inTurn, type Turn } from "@app/state/drawing/turns";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { pagePanelStore, waitForPagePanel } from "@app/state/panel-stores/pagePanelStore";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { HistorySnapshot } from "@quorvel/tools/editing/markupHistory";
@@ -89,7 +89,7 @@ async function stepDocument(drawing: Drawing, step: DocumentStep, direction: Dir
   try {
     await inTurn(async (turn) => {
       await drawing.writing;
-      await currentAdapter().settleBackgroundWork();
+      await engineFor(drawing).settleBackgroundWork();
       assertInFront(drawing);
       if (!timelines.of(drawing).isNext(step, direction)) throw new Error("the drawing has changed meanwhile");
       const to = direction === "undo" ? step.before : step.after;
@@ -108,7 +108,7 @@ async function show(drawing: Drawing, change: ShownChange, turn: Turn): Promise<
   const { bytes, contents } = change.to;
   if (contents || !bytes) return showChanged(drawing, change, turn);
   const left = stateNow(drawing);
-  currentAdapter().setDocumentBytes(bytes);
+  engineFor(drawing).setDocumentBytes(bytes);
   noteChange(drawing);
   return left;
 }

@@ -1,6 +1,6 @@
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { PageView, Point, Rect } from "@quorvel/core/geometry/geometry";
 import { hangingRect, type ReaderSpace } from "@quorvel/core/geometry/readerSpace";
 import { moveRect, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
@@ -221,7 +221,7 @@ export class DesignLayer implements ViewerLayer {
     if (drag.kind === "create" && createKind) {
       const drawn = drawnRect(drag);
       const isTiny = Math.min(rectWidth(drawn), rectHeight(drawn)) < LEAST_SIZE; // nobody could see what is in it
-      const sheet = isTiny ? currentAdapter().readerSpace(drag.page + 1) : null;
+      const sheet = isTiny ? engineInFront().readerSpace(drag.page + 1) : null;
       const rect = sheet ? usualBox(createKind, sheet, drag.from) : drawn;
       this.#cancel();
       setCreateKind(null);

@@ -1,13 +1,13 @@
 import { signedOriginal } from "@app/adapter/checks-and-waits/signedOriginals";
 import { inStepOrder } from "@app/commands/markup-and-view/undo";
-import { bytesForEdit, sess } from "@app/commands/pages/command-frame/drawingBytes";
+import { bytesForEdit } from "@app/commands/pages/command-frame/drawingBytes";
 import { op } from "@app/commands/pages/command-frame/op";
 import { reopenWith } from "@app/commands/pages/command-frame/reopening";
 import { askAnyway } from "@app/drawings/exporting/signatureWarning";
 import { isDraftOffered } from "@app/drawings/save-state/saveWatch";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { assertInFront, frontDrawing } from "@app/state/drawing/front";
-import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { engineInFront, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { pagePanelStore, waitForPagePanel } from "@app/state/panel-stores/pagePanelStore";
 import { pdfFontFetcher } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
 import type { PageRotation, Rect } from "@quorvel/core/geometry/geometry";
@@ -113,7 +113,7 @@ async function askToChange(before: Promise<boolean> | undefined, deleted: readon
 }
 
 function turnOf(page: PageIndex): PageRotation {
-  return sess().engineHandles()?.backend.geometry(page).rotation ?? 0;
+  return engineInFront().engineHandles()?.backend.geometry(page).rotation ?? 0;
 }
 
 export function addField(kind: DrawnKind, page: PageIndex, rect: Rect): Promise<void> {

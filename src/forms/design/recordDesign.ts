@@ -1,4 +1,3 @@
-import { sess } from "@app/commands/pages/command-frame/drawingBytes";
 import { momentInFront } from "@app/commands/pages/in-place/shownPages";
 import type { DrawingMoment } from "@app/drawings/undo-timeline/drawingMoment";
 import { showChanged } from "@app/drawings/undo-timeline/showChanged";
@@ -8,7 +7,7 @@ import { noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
-import { engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { engineFor, engineInFront, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { pdfFontFetcher } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
 import { carryIdStampState } from "@quorvel/annotations/pdf/reading/idStampState";
 import { WorkQueue } from "@quorvel/core/events/workQueue";
@@ -47,7 +46,7 @@ export function recordDesign(drawing: Drawing, { what, change, model, widgets }:
     return showAsInFile(drawing);
   });
   // Whoever reads the file, undoes a step or leaves the drawing waits for it.
-  sess().trackBackgroundWork(
+  engineInFront().trackBackgroundWork(
     written.catch(() => {}),
     "writing",
   );
@@ -75,7 +74,7 @@ class ShownDesign implements StepInPlace {
       return null;
     }
     const left = momentInFront(drawing);
-    sess().setDocumentBytes(to.bytes);
+    engineFor(drawing).setDocumentBytes(to.bytes);
     this.model.redesign(this.widgets[direction]);
     noteFileChange(drawing);
     return left;
@@ -114,7 +113,7 @@ function noteFileChange(drawing: Drawing): void {
 /** The sheet must not show fields that the file doesn't have. */
 async function showAsInFile(drawing: Drawing): Promise<void> {
   await inTurn(async (turn) => {
-    await sess().settleBackgroundWork();
+    await engineInFront().settleBackgroundWork();
     if (frontDrawing() !== drawing) return;
     try {
       await showChanged(drawing, { to: momentInFront(drawing), endsFailure: true }, turn);

@@ -1,6 +1,6 @@
 import { dateLocale } from "@app/model/stamps/dateLocale";
 import { appStore } from "@app/state/app-store/appStore";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront, storeInFront } from "@app/state/engine-access/adapterAccess";
 import { rectAbout } from "@quorvel/annotations/geometry/bounds/boxKinds";
 import { markupOnSheet } from "@quorvel/annotations/geometry/bounds/carryMarkup";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
@@ -49,7 +49,7 @@ const CROSS = [
 
 /** Puts a mark round the place, upright for the reader. */
 export function placeMark(mark: FillMark, { page, at }: FillPlace): void {
-  const sheet = currentAdapter().readerSpace(page + 1);
+  const sheet = engineInFront().readerSpace(page + 1);
   if (sheet) add(markupOnSheet(markAt(mark, page, transformPoint(sheet.fromPage, at)), sheet));
 }
 
@@ -79,7 +79,7 @@ function markAt(mark: FillMark, page: PageIndex, at: Point): Annotation {
 
 /** Puts a signature round the place, upright for the reader, and selects it, so that it can be moved and sized. */
 export function placeSignature(role: SignatureRole, picture: SignaturePicture, { page, at }: FillPlace): void {
-  const sheet = currentAdapter().readerSpace(page + 1);
+  const sheet = engineInFront().readerSpace(page + 1);
   if (!sheet) return;
   const { width, height } = PICTURE_BOXES[role];
   const box = transformRect(sheet.toPage, rectAbout(transformPoint(sheet.fromPage, at), width, height));
@@ -118,7 +118,7 @@ export function addSignaturePicture(role: SignatureRole, picture: SignaturePictu
 
 /** The markups that stand for the signature of a form field. */
 export function signaturesOf(field: string): readonly Annotation[] {
-  const markups = currentAdapter().annotationStore()?.all() ?? [];
+  const markups = storeInFront()?.all() ?? [];
   return markups.filter(({ data }) => data[SIGNATURE_DATA_KEYS.field] === field);
 }
 
@@ -129,7 +129,7 @@ function ownFields(subject: string, data: MarkupData = {}) {
 }
 
 function add(markup: Annotation): void {
-  const { store, selection, history } = currentAdapter().requireMarkupEngine();
+  const { store, selection, history } = engineInFront().requireMarkupEngine();
   const [added] = store.add(markup, { source: "create" });
   history.flush();
   selection.set(added ? [added.id] : []);

@@ -2,11 +2,10 @@ import { keepCopy } from "@app/commands/document-tools/keepCopy";
 import { drawingBaseName, type KeptFile } from "@app/drawings/exporting/downloads";
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { showToast } from "@app/state/app-store/toasts";
-import { isUnsaved } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineFor } from "@app/state/engine-access/adapterAccess";
 import type { SignedBytes } from "@app/state/engine-access/operations/saving";
 import { relayRevocationFetch } from "@quorvel/forms/digital/signing/page-worker/relayFetches";
 import {
@@ -51,13 +50,16 @@ export async function addValidation(): Promise<void> {
   }
 }
 
-/** Markups go into the copy, but for those that would break a signature. */
+/**
+ * Markups go into the copy, but for those that would break a signature. Saved ones too: a signed drawing is still held as it
+ * was opened.
+ */
 async function fileToComplete(drawing: Drawing): Promise<SignedFile | null> {
-  const adapter = currentAdapter();
-  const encrypted = adapter.signedBytes();
-  const report = isUnsaved(drawing) ? await adapter.savePdfReport().catch(() => null) : null;
+  const engine = engineFor(drawing);
+  const encrypted = engine.signedBytes();
+  const report = drawing.changes > 0 ? await engine.savePdfReport().catch(() => null) : null;
   const whole = report?.breaks.length === 0 ? report.bytes : null;
-  const original = whole ?? encrypted?.bytes ?? (await adapter.readDocumentBytes());
+  const original = whole ?? encrypted?.bytes ?? (await engine.readDocumentBytes());
   return original && { original, encrypted };
 }
 

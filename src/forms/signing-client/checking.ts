@@ -1,7 +1,7 @@
 import { onSaved } from "@app/drawings/save-state/runSave";
 import type { Drawing } from "@app/state/drawing/drawing";
-import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { DrawingLeftError, frontDrawing, onFrontChange } from "@app/state/drawing/front";
+import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { idleMoment } from "@quorvel/core/events/idleMoment";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
 import { checkFile } from "./checkInWorker";
@@ -87,6 +87,7 @@ async function run(check: Check): Promise<void> {
     if (file) tell({ ...NOTHING_FOUND, ...(await checkFile(file, (percent) => tell({ checking: true, percent }))) });
     else tell(NOTHING_FOUND);
   } catch (error) {
+    if (error instanceof DrawingLeftError) return; // what is in front now has a check of its own
     console.error("The signatures could not be checked:", error);
     tell({
       ...NOTHING_FOUND,
@@ -98,15 +99,15 @@ async function run(check: Check): Promise<void> {
 
 /** With all edits as a revision behind the signed bytes, as a save would write them; with the markups once they are saved. */
 async function fileToCheck(drawing: Drawing): Promise<FileToCheck | null> {
-  const adapter = currentAdapter();
+  const engine = engineFor(drawing);
   const { online, relay } = signaturesStore.get();
   const rules = { trust: trustStore.toJSON(), relay: online ? relay : null };
-  const saved = drawing.bytes && drawing.savedChanges > 0 ? (await adapter.savePdfReport()).bytes : null;
-  const [encrypted, lock] = [adapter.signedBytes(), adapter.protection()];
+  const saved = drawing.bytes && drawing.savedChanges > 0 ? (await engine.savePdfReport()).bytes : null;
+  const [encrypted, lock] = [engine.signedBytes(), engine.protection()];
   if (encrypted && lock) {
     return { ...rules, bytes: saved ?? encrypted.bytes, plain: encrypted.plain, security: lock.toSend() };
   }
-  const bytes = saved ?? (await adapter.signedUpdate())?.bytes ?? (await adapter.readDocumentBytes());
+  const bytes = saved ?? (await engine.signedUpdate())?.bytes ?? (await engine.readDocumentBytes());
   const { bytes: shown } = drawing;
   return bytes && { ...rules, bytes, ...(shown && shown !== bytes && { shown }) };
 }

@@ -24,6 +24,11 @@ export async function routeSignRequest(
 ): Promise<SignResult> {
   try {
     const bridge = desktopSigns() ? desktop()! : null;
+    // The shell would refuse the whole request without a word about it.
+    if (bridge && request.timestampUrl && !/^https?:\/\//i.test(request.timestampUrl)) {
+      const error = 'The address of the time stamp server has to begin with "http://" or "https://"';
+      return { ok: false, error, code: "timestamp" };
+    }
     if (!lock) return await (bridge ? bridge.signPdf(request) : signInWorker(request, relay, null));
     const isOfStore = request.identity.kind === "store";
     // In the desktop application no request of the page gets through.

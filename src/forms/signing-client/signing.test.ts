@@ -13,6 +13,7 @@ import type { SealCheck } from "@quorvel/forms/digital/verification/seals-and-fi
 import type { SignatureCheck } from "@quorvel/forms/digital/verification/signature-check/signatureCheck";
 import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { addValidation } from "./addingValidation";
 import { signaturesStore } from "./signaturesState";
 import { type SigningChoices, sign } from "./signing";
 
@@ -22,6 +23,11 @@ vi.mock("./checking", () => ({ ensureChecked: async () => {} }));
 vi.mock("./placedSignatures", () => ({ placedSignatures: () => [{ id: "mine", appearance: {} }] }));
 vi.mock("@app/commands/document-tools/keepCopy", () => ({ keepCopy: async () => ({ name: "plan (signed).pdf" }) }));
 vi.mock("@app/drawings/opening/openBytes", () => ({ openBytes: async () => ({}) }));
+const validating = vi.hoisted(() => vi.fn());
+vi.mock("@quorvel/forms/digital/validation-data/addValidationData", () => ({
+  addValidationData: validating,
+  LtvError: Error,
+}));
 const agrees = vi.hoisted(() => vi.fn());
 vi.mock("@app/drawings/exporting/signatureWarning", () => ({ agreesToBreak: agrees.mockResolvedValue(true) }));
 
@@ -109,4 +115,34 @@ test("a drawing is signed again without a word that isn't true of its earlier si
   expect(agrees).toHaveBeenLastCalledWith(breaks, "Sign");
   expect(await sign(choices)).toBeNull();
   expect(appStore.get().toast?.text).toBe("Signed copy downloaded. Markups made since opening are not in it.");
+});
+
+test("what was saved on a signed drawing is in its next signed copy, and in the one with validation data", async () => {
+  const [opened, saved, validated] = [1, 2, 3].map((byte) => Uint8Array.of(byte));
+  const drawing = makeDrawing({ name: "plan.pdf", bytes: opened, pageIds: newPageIds(1) });
+  const picture = { drawing, token: null, changes: 1, bytes: opened, markups: [], options: {} };
+  setCurrentAdapter(
+    fakeAdapter({
+      lockUpdate: () => null,
+      signedBytes: () => null,
+      takeSavePicture: async () => picture,
+      savePdfReport: async () => ({ bytes: saved, breaks: [] }),
+    }),
+  );
+  await inTurn((turn) => setFrontDrawing(drawing, turn));
+  signaturesStore.set({ signatures: [{} as SignatureCheck] });
+  onTestFinished(() => signaturesStore.set({ signatures: [] }));
+  signed.mockReset().mockResolvedValue({ ok: true, bytes: saved, field: "a", audit: null, validation: null });
+  const signedFile = async () => {
+    expect(await sign({ target: { kind: "invisible" }, timestampUrl: "" } as SigningChoices)).toBeNull();
+    return [signed.mock.lastCall![0].pdf, appStore.get().toast?.text];
+  };
+  drawing.changes = 1;
+  expect(await signedFile()).toEqual([opened, expect.stringContaining("are not in it, so earlier signatures")]);
+  drawing.savedChanges = 1;
+  expect(await signedFile()).toEqual([saved, "Signed copy downloaded and opened."]);
+
+  validating.mockResolvedValue({ bytes: validated, written: true, signatures: [] });
+  await addValidation();
+  expect(validating.mock.lastCall![0]).toBe(saved);
 });

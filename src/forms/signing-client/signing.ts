@@ -3,12 +3,12 @@ import { downloadBlob, drawingBaseName, type KeptFile } from "@app/drawings/expo
 import { agreesToBreak } from "@app/drawings/exporting/signatureWarning";
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { showToast } from "@app/state/app-store/toasts";
-import { noteChange } from "@app/state/drawing/changes";
+import { isUnsaved, noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import type { SavePicture } from "@app/state/drawing/savePicture";
 import { inTurn } from "@app/state/drawing/turns";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineFor, engineInFront } from "@app/state/engine-access/adapterAccess";
 import { sessionAllows } from "@app/state/engine-access/sessionPermissions";
 import type {
   LockUpdate,
@@ -57,6 +57,7 @@ interface SignedCopy extends KeptFile {
 /** What is signed, and what encrypts it again if the drawing is protected. */
 interface UnsignedFile {
   readonly pdf: Uint8Array;
+  readonly hasMarkups: boolean;
   /** The fields whose signatures don't allow what was changed since. */
   readonly breaks: readonly string[];
   readonly lock: LockUpdate | null;
@@ -82,19 +83,25 @@ export async function sign(options: SigningChoices): Promise<string | null> {
     if (typeof appearance === "string") return appearance;
     const file = await inTurn(async () => {
       await drawing.writing;
-      return frontDrawing() === drawing ? (isSigned ? signedFile() : wholeFile(options.target)) : null;
+      if (frontDrawing() !== drawing) return null;
+      return !isSigned || isSignedWithMarkups(drawing) ? wholeFile(options.target) : signedFile();
     });
     if (!file) return NOT_SAVED;
     if (!(await agreesToBreak(file.breaks, "Sign"))) return NOT_SIGNED;
     const copy = await signFile(drawing, file, { ...options, auditPage: options.auditPage && !isSigned }, appearance);
     if (typeof copy === "string") return copy;
-    await finish(drawing, options, copy, isSigned, file.breaks.length === 0);
+    await finish(drawing, options, copy, file);
     return null;
   } catch (error) {
     return (error as Error | null)?.message || "The signature could not be made";
   } finally {
     signaturesStore.set({ busy: false });
   }
+}
+
+/** The next signed copy of a signed drawing has what was drawn since the opening only once its file has all of it, too. */
+export function isSignedWithMarkups(drawing: Drawing): boolean {
+  return drawing.savedChanges > 0 && !isUnsaved(drawing) && !drawing.lock;
 }
 
 /** When they could not be checked, the raw bytes have to tell. */
@@ -116,7 +123,7 @@ function appearanceFor({ target, seal }: SigningChoices, drawing: Drawing): Sign
     const page = signaturesStore.get().unsigned.find(({ field }) => field === target.field)?.page ?? 0;
     return seal ? { page, rect: [0, 0, 0, 0], seal: true } : null;
   }
-  const placed = placedSignatures(drawing.store.all(), currentAdapter().readerSpace);
+  const placed = placedSignatures(drawing.store.all(), engineFor(drawing).readerSpace);
   const wanted = placed.find(({ id }) => id === target.id);
   if (!wanted) return "That signature is no longer on the sheet";
   const { seal: _, ...appearance } = wanted.appearance;
@@ -125,14 +132,14 @@ function appearanceFor({ target, seal }: SigningChoices, drawing: Drawing): Sign
 
 /** The drawing with all its markups, but for the one that becomes the signature. Its own file is left as it is. */
 async function wholeFile(target: SignTarget): Promise<UnsignedFile> {
-  const adapter = currentAdapter();
+  const adapter = engineInFront();
   const lock = adapter.lockUpdate();
   const before = adapter.signedBytes()?.bytes;
   const picture = withoutPlaced(await adapter.takeSavePicture(), target);
   const { bytes: pdf, breaks } = lock
     ? { bytes: await adapter.savePlainPdf({ picture, asSaved: true }), breaks: [] }
     : await adapter.savePdfReport({ picture });
-  return { pdf, breaks, lock, before };
+  return { pdf, hasMarkups: true, breaks, lock, before };
 }
 
 function withoutPlaced(picture: SavePicture, target: SignTarget): SavePicture {
@@ -145,14 +152,15 @@ function withoutPlaced(picture: SavePicture, target: SignTarget): SavePicture {
   return { ...picture, markups };
 }
 
-/** Markups stay out of a file that is signed already, so that its signatures stay valid. */
+/** Unsaved markups stay out of a file that is signed already, so that its signatures stay valid. */
 async function signedFile(): Promise<UnsignedFile | null> {
-  const adapter = currentAdapter();
+  const adapter = engineInFront();
   const update = await adapter.signedUpdate();
   const pdf = update?.bytes ?? (await adapter.readDocumentBytes());
   const unsealed = signaturesStore.get().seals.filter(({ field }) => field && update?.unsealed.includes(field));
   const breaks = [...(update?.breaks ?? []), ...unsealed.flatMap(({ field }) => field ?? [])];
-  return pdf && { pdf, breaks, lock: adapter.lockUpdate(), before: adapter.signedBytes()?.bytes };
+  const before = adapter.signedBytes()?.bytes;
+  return pdf && { pdf, hasMarkups: false, breaks, lock: adapter.lockUpdate(), before };
 }
 
 /**
@@ -204,8 +212,7 @@ async function finish(
   drawing: Drawing,
   options: SigningChoices,
   copy: SignedCopy,
-  isSigned: boolean,
-  keepsEarlier: boolean,
+  { hasMarkups, breaks }: UnsignedFile,
 ): Promise<void> {
   const { result, name, token, seen, lostStandards } = copy;
   const { bytes, audit, validation } = result;
@@ -218,7 +225,8 @@ async function finish(
   const opened = await openBytes(bytes, name, { token, seen });
   const kept = opened ? "Signed copy downloaded and opened." : "Signed copy downloaded.";
   const withoutMarkups = `Signed copy downloaded. Markups made since opening are not in it`;
-  const text = isSigned ? `${withoutMarkups}${keepsEarlier ? ", so earlier signatures stay valid" : ""}.` : kept;
+  const keepsEarlier = breaks.length === 0 ? ", so earlier signatures stay valid" : "";
+  const text = hasMarkups ? kept : `${withoutMarkups}${keepsEarlier}.`;
   const lacksPage = options.auditPage && audit?.auditPage === null;
   const pageNote = lacksPage ? ` It has no audit trail page, which ${WOULD_BREAK}.` : "";
   const lostNote = lostStandards.length > 0 ? ` It is no longer ${lostStandards.join(" and ")}.` : "";

@@ -70,6 +70,7 @@ test.each([
   ["an encrypted one is signed in the worker", true, file, lock, "", "worker"],
   ["but not where a server has to be asked", true, file, lock, "http://tsa", "shell"],
   ["the store's keys are with the shell", true, store, lock, "", "shell"],
+  ["the shell would refuse half an address", true, file, null, "tsa.example.com", "has to begin with"],
   ["a browser has no such keys", false, store, lock, "", "An encrypted drawing is signed with a certificate file"],
 ])("%s", async (_, isDesktop, identity, key, timestampUrl, expected) => {
   const signPdf = vi.fn(async () => ({ ok: false, error: "shell", code: "other" }));

@@ -101,11 +101,13 @@ function FileFields({ draft: { file, password }, onChange, onError }: IdentityFi
 
 function StoreFields({ draft: { thumbprint }, onChange }: IdentityFieldsProps) {
   const [certificates, setCertificates] = useState<readonly StoreCertificate[] | null>(null);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the store is read once, when it is first chosen
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the store is read once, when it is chosen
   useEffect(() => {
     void storeCertificates().then((found) => {
       setCertificates(found);
-      onChange({ thumbprint: found[0]?.thumbprint ?? null });
+      // The person may have chosen one before they drew a field, or looked at other sources.
+      const chosen = found.find((certificate) => certificate.thumbprint === thumbprint) ?? found[0];
+      onChange({ thumbprint: chosen?.thumbprint ?? null });
     });
   }, []);
   const waiting = certificates === null ? "Reading the store..." : "No certificate with a private key";

@@ -3,7 +3,7 @@ import { showToast } from "@app/state/app-store/toasts";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { listDigitalIds } from "@app/state/digital-ids/digitalIds";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { Button } from "@app/widgets/button/Button";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { CheckRow, Choice } from "@app/widgets/field/choices";
@@ -16,7 +16,7 @@ import { ensureChecked } from "../signing-client/checking";
 import { placedSignatures } from "../signing-client/placedSignatures";
 import { desktopSigns } from "../signing-client/routeSignRequest";
 import { closeSign, type SigningRequest, signaturesStore, useSignatures } from "../signing-client/signaturesState";
-import { isSealed, sign, WOULD_BREAK } from "../signing-client/signing";
+import { isSealed, isSignedWithMarkups, sign, WOULD_BREAK } from "../signing-client/signing";
 import { CERTIFY_OPTIONS, lastTsaUrl, signingSettings, TSA_SERVERS } from "../signing-client/signingSettings";
 import { setAddValidation } from "../signing-client/trust";
 import { IdentityFields } from "./IdentityFields";
@@ -68,7 +68,7 @@ interface Wishes {
 function SignForm({ request, filledIn, keep }: SignFormProps) {
   const state = useSignatures((all) => all);
   const { signatures, busy, relay, addValidation } = state;
-  const isUnsaved = useAppStore(({ dirty }) => dirty);
+  useAppStore(({ dirty }) => dirty); // a save brings the markups into the copy
   useForms(({ version }) => version); // lists the fields of the form, too
   const [identity, setIdentity] = useState<IdentityDraft>(filledIn?.identity ?? NO_IDENTITY);
   const [error, setError] = useState<string | null>(null);
@@ -85,7 +85,7 @@ function SignForm({ request, filledIn, keep }: SignFormProps) {
       },
   );
   const wish = (patch: Partial<Wishes>) => setWishes((before) => ({ ...before, ...patch }));
-  const [placed] = useState(() => placedSignatures(frontDrawing()?.store.all() ?? [], currentAdapter().readerSpace));
+  const [placed] = useState(() => placedSignatures(frontDrawing()?.store.all() ?? [], engineInFront().readerSpace));
   const choices = targetChoices(placed, state);
   const [chosenValue, setChosenValue] = useState<string | null>(
     request.field === null ? null : `field:${request.field}`,
@@ -182,7 +182,7 @@ function SignForm({ request, filledIn, keep }: SignFormProps) {
             <CheckRow label="Seal" value={seal} onChange={setSeal} />
           </Help>
         )}
-        {hasSignatures && isUnsaved && (
+        {hasSignatures && leavesMarkupsOut() && (
           <Notice
             tone="info"
             text="Markups made since opening are not in the signed copy, so that earlier signatures stay valid."
@@ -221,6 +221,11 @@ function SignForm({ request, filledIn, keep }: SignFormProps) {
       </form>
     </DialogShell>
   );
+}
+
+function leavesMarkupsOut(): boolean {
+  const drawing = frontDrawing();
+  return drawing !== null && drawing.changes > 0 && !isSignedWithMarkups(drawing);
 }
 
 function Help({ text, children }: { readonly text: string; readonly children: ReactNode }) {

@@ -18,3 +18,16 @@ test("Enter in the password of an ID that is being added signs nothing", async (
   expect(sign).not.toHaveBeenCalled();
   root.unmount();
 });
+
+test("the chosen certificate of the computer's store stays chosen when the dialog comes back", async () => {
+  const listCertificates = async () =>
+    ["first", "second"].map((thumbprint) => ({ thumbprint, name: thumbprint, issuer: "", notAfter: 0 }));
+  vi.stubGlobal("quorvelDesktop", { signPdf: vi.fn(), listCertificates });
+  const change = vi.fn();
+  const root = createRoot(document.body.appendChild(document.createElement("div")));
+  const draft = { ...NO_IDENTITY, source: "store", thumbprint: "second" } as const;
+  root.render(<IdentityFields draft={draft} onChange={change} onError={vi.fn()} />);
+  await vi.waitFor(() => expect(change).toHaveBeenCalledWith({ thumbprint: "second" }));
+  root.unmount();
+  vi.unstubAllGlobals();
+});

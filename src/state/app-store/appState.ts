@@ -205,6 +205,8 @@ export interface Toast {
 export interface ToastChoice {
   readonly label: string;
   readonly run: () => void;
+  /** It ends work that goes on: the message stays until `endOffer`, or until another comes. */
+  readonly lasts?: true;
 }
 
 /** A button, or one that opens a menu. */

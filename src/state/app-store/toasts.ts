@@ -16,6 +16,7 @@ export function showToast(text: string, kind: Toast["kind"] = "info", action?: T
   const { toast } = appStore.get();
   const id = action && toast?.action === action ? toast.id : ++toasts;
   appStore.set({ toast: { id, text, kind, ...(action && { action }) } });
+  if (action && "lasts" in action) return;
   const isLong = kind === "error" || action || text.length > SHORT_TEXT;
   clearing = setTimeout(() => appStore.set({ toast: null }), isLong ? LONG_MS : PLAIN_MS);
 }

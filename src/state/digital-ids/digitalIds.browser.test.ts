@@ -1,5 +1,5 @@
 import { makeTestId } from "@quorvel/forms/digital/keys/test-ids/makeTestId";
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import {
   addDigitalId,
   browserIds,
@@ -37,4 +37,11 @@ test("files that are no IDs, and more IDs than fit, are refused", async () => {
   const certificate = Uint8Array.of(1);
   expect([await keepIdCertificate("7", certificate), await keepIdCertificate("x", certificate)]).toEqual([true, false]);
   expect((await listDigitalIds()).find(({ id }) => id === "7")?.certificate).toEqual(certificate);
+});
+
+test("an ID that the shell couldn't remove isn't taken for removed", async () => {
+  const ids = [{ id: "ada" }];
+  vi.stubGlobal("quorvelDesktop", { digitalIds: { list: async () => ({ ids }), remove: async () => false } });
+  await expect(removeDigitalId("ada")).rejects.toThrow("still in the list");
+  vi.unstubAllGlobals();
 });

@@ -91,9 +91,11 @@ function fingerprintText(bytes: Uint8Array): string {
   return hex(bytes).toUpperCase().match(/../g)!.join(":");
 }
 
+/** Fails when the ID is still there, which the shell tells by its list alone. */
 export async function removeDigitalId(id: string): Promise<void> {
   await (desktopIds()?.remove(id) ?? browserIds.remove(id));
-  await listDigitalIds();
+  const left = await listDigitalIds();
+  if (left.some((listed) => listed.id === id)) throw new Error("The digital ID is still in the list.");
 }
 
 /** The file of an ID that the browser keeps. */

@@ -4,7 +4,7 @@ import { EngineNotReadyError } from "../app-store/engineNotReady";
 import { showToast } from "../app-store/toasts";
 import type { Drawing } from "../drawing/drawing";
 import { assertInFront, DrawingLeftError, frontDrawing } from "../drawing/front";
-import type { DrawingEngine, MarkupAdapter } from "./markupAdapter";
+import type { DrawingEngine, FrontEngine, MarkupAdapter } from "./markupAdapter";
 
 let adapter: MarkupAdapter | null = null;
 
@@ -13,9 +13,14 @@ export function setCurrentAdapter(started: MarkupAdapter): void {
   adapter = started;
 }
 
-export function currentAdapter(): MarkupAdapter {
+function startedAdapter(): MarkupAdapter {
   if (!adapter) throw new EngineNotReadyError("@quorvel-engine/viewer", "the engine adapter has not started");
   return adapter;
+}
+
+/** For what doesn't depend on the drawing in front. All else is reached by `engineFor`, `engineInFront` or `callEngine`. */
+export function currentAdapter(): FrontEngine {
+  return startedAdapter();
 }
 
 /**
@@ -23,7 +28,7 @@ export function currentAdapter(): MarkupAdapter {
  * `DrawingLeftError`: they never act on another. Null stands for the time in which none is in front.
  */
 export function engineFor(drawing: Drawing | null): DrawingEngine {
-  return new Proxy(currentAdapter(), {
+  return new Proxy(startedAdapter(), {
     get(engine, name) {
       const operation = Reflect.get(engine, name);
       if (typeof operation !== "function") return operation;
@@ -33,6 +38,14 @@ export function engineFor(drawing: Drawing | null): DrawingEngine {
       };
     },
   });
+}
+
+/**
+ * The engine for what is in front at this moment: for work that ends before any wait, and for views that follow the front.
+ * Whoever waits has asked for the drawing before, and goes on with `engineFor`.
+ */
+export function engineInFront(): DrawingEngine {
+  return engineFor(frontDrawing());
 }
 
 /** The markups of the drawing in front, for reading; null while there is none. */

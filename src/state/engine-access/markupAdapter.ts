@@ -1,3 +1,5 @@
+import type { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
+import type { SavePicture } from "../drawing/savePicture";
 import type { ClipboardOperations } from "./operations/clipboard";
 import type { EditOperations } from "./operations/edits";
 import type { EngineOperations } from "./operations/engine";
@@ -62,3 +64,13 @@ export type FrontOperation =
 
 /** What can be done with one drawing while it is in front. */
 export type DrawingEngine = Omit<MarkupAdapter, FrontOperation>;
+
+/** They write a drawing as a picture has it, which may no longer be in front by then. */
+type PictureOperation = "savePdfAppend" | "savePdfReport" | "savePdfParts" | "savePlainPdf" | "savedSource";
+
+/** What needs no drawing in front: it changes which one that is, or is told what it is about. */
+export type FrontEngine = Pick<MarkupAdapter, FrontOperation | "isHalfDrawn"> & {
+  [Name in PictureOperation]: (
+    options: Parameters<MarkupAdapter[Name]>[0] & { readonly picture: SavePicture },
+  ) => ReturnType<MarkupAdapter[Name]>;
+} & { lockBytes(bytes: Uint8Array, lock: DocumentSecurity): Promise<Uint8Array> };

@@ -78,27 +78,37 @@ export function addColumnDefs(text: string | null): void {
   if (writeColumnStoreText(store) !== writeColumnStoreText(before)) setColumnDefs(store);
 }
 
-let pendingValues: ColumnValues = {};
+let presetColumns: readonly PresetColumn[] = [];
 let columnsMade = 0;
-
-/** What new markups get in their columns, as the saved tool in use says. */
-export function pendingToolColumnValues(): ColumnValues {
-  return { ...pendingValues };
-}
 
 /** Adds the columns that a saved tool brings along, and keeps its values for the markups that it makes. */
 export function applyToolColumns(toolColumns: readonly PresetColumn[] | null | undefined): void {
-  const before = currentColumnDefs();
-  const columns = withToolColumns(before, toolColumns ?? []);
-  // Nothing is lost with these: the tool brings them along again.
-  if (columns.length > before.columns.length) keepColumnDefs({ ...before, columns });
-  const values = (toolColumns ?? []).flatMap(({ name, value }): [string, ColumnValue][] => {
+  presetColumns = toolColumns ?? [];
+  addPresetColumns();
+}
+
+/**
+ * What new markups get in their columns, as the saved tool in use says. A tool stays in hand from one drawing to the next,
+ * where its columns have other ids, or are missing until now.
+ */
+export function pendingToolColumnValues(): ColumnValues {
+  const columns = addPresetColumns();
+  const values = presetColumns.flatMap(({ name, value }): [string, ColumnValue][] => {
     const column = value === undefined ? undefined : columnNamed(columns, name);
     // A saved tool keeps every value as text.
     const stored = column && coerceColumnValue(column, column.type === "checkmark" ? value === "true" : value);
     return column && stored != null ? [[column.id, stored]] : [];
   });
-  pendingValues = recordByKey(values);
+  return recordByKey(values);
+}
+
+/** Gives all columns. */
+function addPresetColumns(): readonly CustomColumn[] {
+  const before = currentColumnDefs();
+  const columns = withToolColumns(before, presetColumns);
+  // Nothing is lost with these: the tool brings them along again.
+  if (columns.length > before.columns.length) keepColumnDefs({ ...before, columns });
+  return columns;
 }
 
 function withToolColumns({ columns, constants }: ColumnStore, toolColumns: readonly PresetColumn[]): CustomColumn[] {

@@ -26,6 +26,10 @@ const columns = (...names: string[]): ColumnStore => ({
   columns: names.map((name) => ({ id: name.toLowerCase(), name, type: "text" })),
 });
 const names = () => currentColumnDefs().columns.map(({ name }) => name);
+const idsOf = (values: { readonly [name: string]: string }) =>
+  Object.fromEntries(
+    currentColumnDefs().columns.flatMap(({ id, name }) => (values[name] === undefined ? [] : [[id, values[name]]])),
+  );
 
 beforeEach(() => loadColumnDefs(null));
 afterEach(() => setColumnDefsSource(() => null));
@@ -118,6 +122,11 @@ test("a saved tool adds the columns that are missing, and fills those that take 
   ]);
   expect(names()).toEqual(["Rate", "Sum", "Room", "Trade"]);
   expect(pendingToolColumnValues()).toEqual({ rate: 12, [currentColumnDefs().columns[2].id]: "A1" });
+  // The tool stays in hand while another drawing comes to the front, which has columns of its own.
+  loadColumnDefs(JSON.stringify({ ...EMPTY_COLUMN_STORE, columns: [{ id: "cost", name: "Rate", type: "number" }] }));
+  const values = pendingToolColumnValues();
+  expect(names()).toEqual(["Rate", "Sum", "Room", "Trade"]);
+  expect(values).toEqual({ cost: 12, ...idsOf({ Sum: "3", Room: "A1" }) });
   applyToolColumns([]);
   expect(pendingToolColumnValues()).toEqual({});
 

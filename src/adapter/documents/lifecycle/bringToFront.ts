@@ -98,6 +98,7 @@ function start(adapter: Adapter, open: OpenDrawing, textPages: number): void {
   state.versions.adopt(drawing.bytes ?? drawing.file ?? open);
   if (isPartReady("text")) {
     open.text = new PageTextCache(backend, { capacity: textPages });
+    open.seenText = open.text;
     open.search = new PageSearch(open.text, backend.pageCount);
   }
   loadColumnDefs();

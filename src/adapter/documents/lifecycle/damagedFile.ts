@@ -36,19 +36,25 @@ export async function savableForm(
   const started = performance.now();
   const before = await pagesFound(stored, library);
   if (!before) return { bytes: mended, isRebuilt: false };
-  const isEmpty = before.every((page) => !page || page.kinds.length + (page.operations ?? 1) === 0);
-  if (isEmpty && !hasPages(PdfObjects.open(mended))) return null;
-  const keepsAll = async (form: () => Uint8Array | null | Promise<Uint8Array | null>) => {
+  const filled = before.filter((page) => page && page.kinds.length + (page.operations ?? 1) > 0);
+  const isRead = hasPages(PdfObjects.open(mended));
+  if (filled.length === 0 && !isRead) return null;
+  const keepsAll = async (form: () => Uint8Array | null | Promise<Uint8Array | null>, wanted = before) => {
     if (performance.now() - started > MOST_MS) return null;
     try {
       const bytes = await form();
-      return bytes && (await keepsSaves(bytes, before, library)) ? bytes : null;
+      return bytes && (await keepsSaves(bytes, wanted, library)) ? bytes : null;
     } catch {
       return null; // no markups can be written into it
     }
   };
-  const whole =
-    (await keepsAll(() => mended)) ?? (await keepsAll(() => clearForm(mended))) ?? (await keepsAll(() => stored));
+  const whole = isRead
+    ? ((await keepsAll(() => mended)) ??
+      (await keepsAll(() => clearForm(mended))) ??
+      (await keepsAll(() => stored)) ??
+      // The renderer makes up an empty page in place of one that it can't find.
+      (filled.length < before.length ? await keepsAll(() => clearForm(mended), filled) : null))
+    : null; // nothing could be written into it
   // A rebuilt file has lost its signatures.
   const rebuilt = whole || isSignedFileBytes(stored) ? null : await keepsAll(() => writtenByRenderer(stored, library));
   // What the renderer refuses isn't shown as empty sheets, nor less than it finds.

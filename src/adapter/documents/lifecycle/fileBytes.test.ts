@@ -13,16 +13,16 @@ const textBytes = (text: string) => new TextEncoder().encode(text);
 
 test("saves build on the file as it was opened", async () => {
   expect(await readableBytes(PLAN, "plan.pdf")).toEqual({
-    ...{ bytes: PLAN, lock: null, isCutOff: false, isRebuilt: false },
+    ...{ bytes: PLAN, lock: null, hasPassword: false, isCutOff: false, isRebuilt: false },
     disk: { bytes: PLAN, plain: PLAN, from: PLAN },
   });
   const locked = protectWithPasswords(PLAN, { openPassword: "a" });
   const stop = passwordPrompt.subscribe(
     () => passwordPrompt.get().request && queueMicrotask(() => answerPassword("a")),
   );
-  const { bytes, lock, disk } = await readableBytes(locked, "plan.pdf");
+  const { bytes, lock, hasPassword, disk } = await readableBytes(locked, "plan.pdf");
   stop();
-  expect(lock).not.toBeNull();
+  expect([lock !== null, hasPassword]).toEqual([true, true]);
   expect(disk).toEqual({ bytes: locked, plain: bytes, from: bytes });
   expect(PdfObjects.open(bytes).encrypted).toBe(false);
 });

@@ -18,18 +18,23 @@ const SLICE_MS = 12;
 export interface ReadableBytes extends Pick<Drawing, "lock" | "disk"> {
   /** Unlocked and mended. */
   readonly bytes: Uint8Array;
+  /** Nobody opens the file without a password or a certificate. */
+  readonly hasPassword: boolean;
   /** The end of the file is missing, as after a download that broke off. */
   readonly isCutOff: boolean;
   /** Only what the renderer shows is left of the file. */
   readonly isRebuilt: boolean;
 }
 
+/** The file's protection isn't known here. */
+export class UnknownProtectionError extends Error {}
+
 /** Makes a file's bytes ready to be shown: without their protection, and mended where that is possible. */
 export async function readableBytes(
   given: Uint8Array,
   name: string,
   signal?: AbortSignal,
-  library?: RendererLibrary,
+  { library, passwordTries }: { library?: RendererLibrary; passwordTries?: number } = {},
 ): Promise<ReadableBytes> {
   if (given.length === 0) throw new Error(`${name} could not be opened: the file is empty.`);
   const whole = newestWholeState(given);
@@ -38,11 +43,11 @@ export async function readableBytes(
   await pause();
   if (!objects.trailer) throw new Error(damagedText(name)); // the renderer would look through it for minutes
   const ended = withLostEnd(whole, objects);
-  const unlocked = objects.encrypted ? await openProtectedBytes(ended, name, signal) : null;
+  const unlocked = objects.encrypted ? await openProtectedBytes(ended, name, signal, passwordTries) : null;
   signal?.throwIfAborted();
   if (objects.encrypted && !unlocked) {
     const handler = objects.securityHandler?.filter ?? "unknown";
-    throw new Error(`${name} can't be opened: the file uses the ${handler} security handler.`);
+    throw new UnknownProtectionError(`${name} can't be opened: the file uses the ${handler} security handler.`);
   }
   const plain = unlocked?.bytes ?? ended;
   const found = plain === whole ? objects : PdfObjects.open(plain);
@@ -62,6 +67,7 @@ export async function readableBytes(
   return {
     bytes,
     lock: unlocked?.lock ?? null,
+    hasPassword: unlocked?.hasPassword ?? false,
     disk: isMended ? null : { bytes: whole, plain, from: bytes },
     isCutOff: ended !== whole || !given.subarray(whole.length).every(isWhitespace),
     isRebuilt,

@@ -77,6 +77,21 @@ test("a stamp takes the picture of its file along", async () => {
   expect(cache.pictureFor(moved, 1)?.move?.map(Math.round)).toEqual([1, 0, 0, 1, 100, 0]);
 });
 
+test("a note that is moved or reworded keeps the icon of its file, but for another colour", async () => {
+  const note = stampOwnLook(
+    createAnnotation("text", {
+      ...{ id: "n", page: 0, position: { x: 10, y: 20 }, icon: "Note", open: false },
+      ...{ state: null, stateModel: null, count: null },
+    }),
+  );
+  const cache = new OwnLookCache([lookOf(note)], { draw, redraw });
+  cache.pictureFor(note, 0.2);
+  await drawn();
+  const moved = updateAnnotation(note, { position: { x: 50, y: 60 }, contents: "Done" });
+  expect(cache.pictureFor(moved, 0.2)).toMatchObject({ rect: box });
+  expect(cache.pictureFor(updateAnnotation(moved, { colour: { r: 0, g: 0, b: 255, a: 1 } }), 0.2)).toBeUndefined();
+});
+
 test("what can't be drawn, or takes too much memory, is drawn as any markup is", async () => {
   const markup = square("a");
   draw.mockRejectedValueOnce(new Error("closed"));

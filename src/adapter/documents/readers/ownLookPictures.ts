@@ -1,8 +1,9 @@
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
-import type { Annotation, StampMarkup } from "@quorvel/annotations/model/markupRecord";
+import type { Annotation, NoteMarkup, StampMarkup } from "@quorvel/annotations/model/markupRecord";
 import type { KeptAppearance } from "@quorvel/annotations/pdf/reading/keptAppearance";
+import { toHexColour } from "@quorvel/core/geometry/colour";
 import type { Matrix } from "@quorvel/core/geometry/geometry";
-import { invertMatrix, multiplyMatrices } from "@quorvel/core/geometry/matrix";
+import { IDENTITY_MATRIX, invertMatrix, multiplyMatrices } from "@quorvel/core/geometry/matrix";
 import { clamp } from "@quorvel/core/geometry/numbers";
 import { rectArea, rectHeight, rectsEqual, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
@@ -25,6 +26,8 @@ const MOVED_LEAST = 0.01;
 /** Pictures that no paint of the last moment used give way to others. */
 const UNUSED_MS = 1000;
 const STAMP_KEY = MARKUP_DATA_KEYS.ownLook;
+/** Icons of notes are as large however the page is shown. */
+const ICON_STEP = 4;
 const MIN_STEP = 0.125;
 const MAX_STEP = 8;
 
@@ -115,7 +118,7 @@ export class OwnLookCache implements OwnLookPictures {
   pictureFor(markup: Annotation, zoom: number, onlyWhenNone = false): OwnLook | null | undefined {
     const entry = this.#usableEntry(markup);
     if (!entry) return undefined;
-    const step = scaleStep(zoom);
+    const step = markup.type === "text" ? ICON_STEP : scaleStep(zoom);
     const isWanted = !onlyWhenNone || !this.#started.has(entry);
     entry.usedAt = performance.now();
     if (isWanted && entry.step !== step && entry.pending !== step && !entry.failedSteps.has(step)) {
@@ -267,10 +270,16 @@ function isPictured(markup: Annotation): markup is StampMarkup {
   return markup.type === "stamp" && !markup.image;
 }
 
-/** Stamps take their pictures along. Null for markups that are drawn anew once they have changed. */
+/** Stamps and notes take their pictures along. Null for markups that are drawn anew once they have changed. */
 function moveOf(from: Annotation, to: Annotation): Matrix | null {
+  if (from.type === "text" && to.type === "text") return hasSameIcon(from, to) ? IDENTITY_MATRIX : null;
   if (!isPictured(from) || !isPictured(to) || rectArea(from.box) === 0) return null;
   return multiplyMatrices(invertMatrix(placeOf(from)), placeOf(to));
+}
+
+/** What the file keeps its icon by, too. */
+function hasSameIcon(from: NoteMarkup, to: NoteMarkup): boolean {
+  return !to.count && from.icon === to.icon && toHexColour(from.colour) === toHexColour(to.colour);
 }
 
 /** From a square of size one to the box of a stamp. */

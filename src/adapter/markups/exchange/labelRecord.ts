@@ -4,6 +4,7 @@ import {
   labelMeasureSettings,
   labelPrecisionOf,
   labelUnitsOf,
+  quantityUnitOf,
 } from "@app/model/measuring/measurementLabels";
 import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
@@ -22,10 +23,10 @@ export function labelRecord(markup: Annotation, target: "xfdf" | "pdf"): Rectili
   if (!hasDerivedLabel(markup) || derivedLabelText(markup, units, precision) !== null) {
     return recordOf(settings, units, precision, target);
   }
-  // Areas, volumes and angles are labelled in the units of the scale.
-  const worldUnit = settings.scale.world.unit;
-  if (worldUnit !== "m" && worldUnit !== "ft-in") return null;
-  return recordOf(settings, worldUnit === "m" ? "metric" : "imperial", ownPrecision(settings), target);
+  // Volumes are labelled in metres or feet, also where the scale speaks of millimetres.
+  const unit = quantityUnitOf(settings.scale.world.unit, markup);
+  if (unit !== "m" && unit !== "ft-in") return null;
+  return recordOf(settings, unit === "m" ? "metric" : "imperial", ownPrecision(settings), target);
 }
 
 function ownPrecision({ precision }: MeasureSettings): number {

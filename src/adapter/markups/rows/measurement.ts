@@ -15,7 +15,7 @@ import { countAreaTotal, countLengthTotal } from "@quorvel/annotations/model/qua
 import { hasDerivedLabel } from "@quorvel/annotations/model/quantities/derivedLabel";
 import { markupQuantity } from "@quorvel/annotations/model/quantities/markupQuantity";
 import { cubicUnitLabel } from "@quorvel/annotations/model/quantities/quantityLabels";
-import { readFlag } from "@quorvel/annotations/model/reviewData";
+import { readComment, readFlag } from "@quorvel/annotations/model/reviewData";
 import { measureGeometry } from "@quorvel/measure/geometry/measureGeometry";
 import type { MeasureGeometry } from "@quorvel/measure/geometry/quantity";
 import {
@@ -30,6 +30,7 @@ import {
 import { groupMembers } from "@quorvel/tools/selection/markupSelection";
 import type { Adapter } from "../../engine/adapter";
 import { countTotalInFamily } from "../../measuring/labels/countTotals";
+import { relabel } from "../../measuring/labels/relabel";
 import { isWithoutScale } from "../../measuring/page-scales/noScale";
 import { isGroundPoint } from "./markupKind";
 import { shownScaleText } from "./scaleTexts";
@@ -144,7 +145,7 @@ function scaledMeasurement(
       kind: SCALED_KINDS.find((kind) => kind === rowKind) ?? (isArea ? "area" : "length"),
       value: shown,
       unit: unitLabel(shownUnit, quantity),
-      display: label || markup.contents,
+      display: measuredLabel(adapter, markup, label || markup.contents),
       scale: adapter.onGroundMap(markup) ? "Ground" : shownScaleText(settings.scale),
       ...scaleUnitBeside(listUnit, unit),
       ...(rise && {
@@ -160,6 +161,12 @@ function scaledMeasurement(
   } catch {
     return { kind: "length", value: Number.NaN, unit: "", display: label, scale: "" };
   }
+}
+
+/** Other programs let people write over the label. Such words are a comment, and the size is told as it is measured. */
+function measuredLabel(adapter: Adapter, markup: Annotation, label: string): string {
+  if (!label || label !== readComment(markup.data[MARKUP_DATA_KEYS.comment])) return label;
+  return relabel(adapter, markup, null).measure?.label || label;
 }
 
 /** The radius and sweep of a markup that is measured as an arc. */

@@ -152,6 +152,16 @@ test("measurements are told in metres or feet, and what can't be measured has a 
   expect(row("bad")?.measurement).toMatchObject({ kind: "length", value: Number.NaN, scale: "" });
 });
 
+test("words that another program wrote over a label are a comment, beside the size as it is measured", () => {
+  const [start, end, words] = [{ x: 0, y: 0 }, { x: 72, y: 0 }, "Check this wall"];
+  const line = createAnnotation("line", {
+    ...{ ...ends, id: "m", page: 0, start, end, data: { [MARKUP_DATA_KEYS.comment]: words } },
+    measure: { ...measure("distance"), label: words },
+  });
+  const { row } = testDrawing({ ...line, contents: words });
+  expect(row("m")).toMatchObject({ contents: words, measurement: { display: "2,540.0 mm" } });
+});
+
 test("a person's change leaves the drawing unsaved and brings the labels up to date; an import doesn't", () => {
   const { store, drawing, row, history } = testDrawing();
   const line = (id: string) =>

@@ -8,11 +8,18 @@ import {
 } from "@quorvel/annotations/drawing/borderStyles";
 import { canBeCloudy, isCloudy } from "@quorvel/annotations/geometry/bounds/boxKinds";
 import { toolNameOf } from "@quorvel/annotations/geometry/bounds/measured";
-import { type HatchPatch, normaliseHatchAngle, setHatch } from "@quorvel/annotations/model/data-records/hatchSettings";
+import { scaledBorder } from "@quorvel/annotations/geometry/paths/clouds";
+import {
+  type HatchPatch,
+  hatchOnPage,
+  hatchSettingsOf,
+  normaliseHatchAngle,
+  setHatch,
+} from "@quorvel/annotations/model/data-records/hatchSettings";
 import type { Annotation, FreeTextMarkup, MarkupBorder, MarkupFont } from "@quorvel/annotations/model/markupRecord";
 import { type MarkupPatch, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { isTransparent, TRANSPARENT, withAlpha } from "@quorvel/core/geometry/colour";
-import type { Rect } from "@quorvel/core/geometry/geometry";
+import type { PageGeometry } from "@quorvel/core/geometry/geometry";
 import { clamp } from "@quorvel/core/geometry/numbers";
 import { textDecorations } from "../../tools/drawing-tools/textLook";
 import { refitFreeText } from "../creation/freeTextBoxes";
@@ -31,7 +38,7 @@ function isDrawnAsCloud(markup: Annotation): boolean {
 }
 
 /** An edit, whose sizes are points of paper and whose angles are those that people see, as its sheet stores them. */
-export function editOnSheet(edit: StyleEdit, { userUnit, rotation }: StoredSheet): StyleEdit {
+function editOnSheet(edit: StyleEdit, { userUnit, rotation }: StoredSheet): StyleEdit {
   if (userUnit === 1 && rotation === 0) return edit;
   const { lineWidth, fontSize, hatchSpacing, hatchWidth, hatchAngle } = edit;
   return {
@@ -44,22 +51,23 @@ export function editOnSheet(edit: StyleEdit, { userUnit, rotation }: StoredSheet
   };
 }
 
-/** What the edit changes in the markup; null for nothing. `page` is the crop box, where it is known. */
-export function styleEditFor(markup: Annotation, edit: StyleEdit, page: Rect | null): MarkupPatch | null {
+/** What the edit, told in points of paper, changes in a markup on that sheet; null for nothing. */
+export function styleEditFor(markup: Annotation, told: StyleEdit, sheet: PageGeometry | null): MarkupPatch | null {
+  const edit = sheet ? editOnSheet(told, sheet) : told;
   const patch: MarkupPatch = {
     ...(edit.lineColor !== undefined && { colour: colourFromHex(edit.lineColor) }),
     ...(edit.lineOpacity !== undefined && { opacity: edit.lineOpacity }),
-    ...lineChanges(markup, edit),
-    ...fillChanges(markup, edit),
+    ...lineChanges(markup, edit, sheet?.userUnit ?? 1),
+    ...fillChanges(markup, edit, sheet),
     ...endingChanges(markup, edit),
     ...(markup.type === "freetext" && textChanges(markup, edit)),
   };
   if (Object.keys(patch).length === 0) return null;
   if (markup.type !== "freetext") return patch;
-  return { ...patch, ...refitFreeText(markup, updateAnnotation(markup, patch), page) };
+  return { ...patch, ...refitFreeText(markup, updateAnnotation(markup, patch), sheet?.cropBox ?? null) };
 }
 
-function lineChanges(markup: Annotation, edit: StyleEdit): MarkupPatch {
+function lineChanges(markup: Annotation, edit: StyleEdit, userUnit: number): MarkupPatch {
   const { lineWidth, lineStyle, cloudBorder } = edit;
   const strokeWidth = lineWidth ?? markup.strokeWidth;
   let border: MarkupBorder | null = null;
@@ -69,16 +77,17 @@ function lineChanges(markup: Annotation, edit: StyleEdit): MarkupPatch {
   }
   if (lineStyle) border = borderForDash(lineStyle, strokeWidth, markup.border, isDrawnAsCloud(markup));
   const becomesCloudy = cloudBorder === true && canBeCloudy(markup.type) && !isOfCloudPlus(markup);
-  if (becomesCloudy) border = cloudyBorder(markup.border);
+  if (becomesCloudy)
+    border = isCloudy(markup) ? cloudyBorder(markup.border) : scaledBorder(cloudyBorder(), 1 / userUnit);
   const needsLine = becomesCloudy && markup.type === "freetext" && lineWidth === undefined && markup.strokeWidth <= 0;
   return {
     ...(lineWidth !== undefined && { strokeWidth }),
-    ...(needsLine && { strokeWidth: 1 }),
+    ...(needsLine && { strokeWidth: 1 / userUnit }),
     ...(border && { border }),
   };
 }
 
-function fillChanges(markup: Annotation, edit: StyleEdit): MarkupPatch {
+function fillChanges(markup: Annotation, edit: StyleEdit, sheet: StoredSheet | null): MarkupPatch {
   const { fillColor, fillOpacity, hatch, hatchSpacing, hatchWidth, hatchAngle } = edit;
   let fill = markup.fillColour;
   if (fillColor !== undefined) {
@@ -94,7 +103,10 @@ function fillChanges(markup: Annotation, edit: StyleEdit): MarkupPatch {
     ...(hatchWidth !== undefined && { width: hatchWidth }),
     ...(hatchAngle !== undefined && { angle: hatchAngle }),
   };
-  const extras = Object.keys(hatchPatch).length > 0 ? setHatch(markup, hatchPatch) : undefined;
+  // Where nothing is said of a new hatch, it has the usual size on paper.
+  const isNew = hatchPatch.pattern && !hatchSettingsOf(markup).pattern;
+  const usual = isNew && sheet ? hatchOnPage({ pattern: hatchPatch.pattern }, sheet) : {};
+  const extras = Object.keys(hatchPatch).length > 0 ? setHatch(markup, { ...usual, ...hatchPatch }) : undefined;
   return { ...(fill !== markup.fillColour && { fillColour: fill }), ...(extras !== undefined && { extras }) };
 }
 

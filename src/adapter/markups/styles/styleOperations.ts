@@ -22,7 +22,7 @@ import { isMovableMarkup } from "@quorvel/tools/selection/movableMarkup";
 import { geometryUnder } from "../../documents/lifecycle/sheets";
 import type { Adapter } from "../../engine/adapter";
 import { MAX_TURNED } from "../../view/selection-and-search/mixedSelection";
-import { editOnSheet, styleEditFor } from "./styleEdits";
+import { styleEditFor } from "./styleEdits";
 import { isOfCloudPlus } from "./styleOfMarkup";
 
 /** How markups look, and how they are turned. */
@@ -30,8 +30,7 @@ export function styleOperations(adapter: Adapter): StyleOperations {
   function restyle(store: AnnotationStore, id: string, edit: StyleEdit): void {
     const markup = store.get(id);
     if (!markup) return;
-    const sheet = geometryUnder(adapter, markup);
-    const patch = styleEditFor(markup, sheet ? editOnSheet(edit, sheet) : edit, sheet?.cropBox ?? null);
+    const patch = styleEditFor(markup, edit, geometryUnder(adapter, markup));
     if (patch) store.update(id, patch);
   }
 
@@ -49,7 +48,9 @@ export function styleOperations(adapter: Adapter): StyleOperations {
 
   function restyleWithGroup(store: AnnotationStore, markup: Annotation, edit: StyleEdit): void {
     const { id } = markup;
-    if (markup.type !== "freetext" || !isOfCloudPlus(markup)) {
+    const isWithCloud = markup.type === "freetext" && isOfCloudPlus(markup);
+    const clouds = isWithCloud ? groupMembers(store, id).filter(({ type }) => type === "square") : [];
+    if (clouds.length === 0) {
       restyle(store, id, edit);
       return;
     }
@@ -57,9 +58,7 @@ export function styleOperations(adapter: Adapter): StyleOperations {
     const { fillColor: _fill, fillOpacity: _opacity, lineStyle: _line, cloudBorder: _cloud, ...ofText } = edit;
     restyle(store, id, ofText);
     const rights = { user: store.currentUser };
-    for (const member of groupMembers(store, id)) {
-      if (member.type === "square" && canEditMarkup(member, rights)) restyle(store, member.id, edit);
-    }
+    for (const cloud of clouds) if (canEditMarkup(cloud, rights)) restyle(store, cloud.id, edit);
   }
 
   return {

@@ -112,3 +112,22 @@ test("the tool fills the smaller of both outlines, with its islands cut out, and
   await press(40, 50);
   expect(store.size).toBe(4);
 });
+
+test("a room in a detail has the size that the detail's scale gives it", async () => {
+  const settingsOf = (ratio: number) => ({ scale: makeScale(1, "mm", ratio, "mm"), precision: defaultPrecision });
+  const onDoubt = vi.fn();
+  const store = storeOf();
+  const tool = new DynamicFillTool({
+    settings: settingsOf(100),
+    settingsAt: () => settingsOf(50),
+    markups: () => [],
+    pageLines: async () => segmentsOfRing(box(0, 0, 200, 150)),
+    pageTexts: async () => [{ text: "9.3 m²", box: { x1: 80, y1: 70, x2: 110, y2: 80 } }],
+    onDoubt,
+  });
+  const { context, events } = toolSurroundings(store);
+  tool.activate(context, events);
+  tool.pointerDown(pointerAt("down", 50, 50));
+  await vi.waitFor(() => expect(store.size).toBe(1));
+  expect(onDoubt).not.toHaveBeenCalled();
+});

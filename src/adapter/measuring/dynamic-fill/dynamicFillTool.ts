@@ -4,7 +4,7 @@ import { checkCutout } from "@quorvel/annotations/model/operations/cutouts";
 import { ringsToNumbers, takeoffKindOf } from "@quorvel/annotations/model/operations/takeoff";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { worldPerPoint } from "@quorvel/measure/scales/scale";
+import { type MeasureSettings, withUserUnit, worldPerPoint } from "@quorvel/measure/scales/scale";
 import { convertLength } from "@quorvel/measure/units/units";
 import type { ToolContext, ToolEmitter } from "@quorvel/tools/drawing/base/tool";
 import type { AreaToolOptions } from "@quorvel/tools/drawing/measured-path/areaTools";
@@ -32,6 +32,8 @@ export interface DynamicFillOptions extends AreaToolOptions {
   readonly pageLines?: (page: PageIndex) => Promise<readonly WallSegment[] | null>;
   /** The page's lines of text. */
   readonly pageTexts?: (page: PageIndex) => Promise<readonly SheetText[]>;
+  /** The settings that hold where an area lies: details have other scales than the plan beside them. */
+  readonly settingsAt?: (area: Annotation) => MeasureSettings | null;
   /** The widest gap that is closed, in page units. */
   readonly gap?: () => number;
   readonly onMiss?: (problem: FillProblem) => void;
@@ -57,6 +59,7 @@ interface Press {
   readonly point: Point;
   readonly lines: Promise<readonly WallSegment[] | null>;
   readonly texts: Promise<readonly SheetText[]>;
+  readonly unitsPerMetre: number | null;
   readonly context: ToolContext;
   readonly events: ToolEmitter | null;
 }
@@ -91,7 +94,16 @@ export class DynamicFillTool extends LabelledAreaTool {
       return;
     }
     const texts = this.#textsOf(page);
-    const press = { page, point: pdf, lines, texts, context: this.requireContext(), events: this.events };
+    const unitsPerMetre = this.#unitsPerMetreAt(page, pdf);
+    const press = {
+      page,
+      point: pdf,
+      lines,
+      texts,
+      unitsPerMetre,
+      context: this.requireContext(),
+      events: this.events,
+    };
     lines.catch(() => {}); // told in its turn
     const isWaiting = this.#waiting++ > 0;
     const fill = async () => {
@@ -122,7 +134,7 @@ export class DynamicFillTool extends LabelledAreaTool {
     }
   }
 
-  async #fillLater({ page, point, lines, texts, context, events }: Press): Promise<void> {
+  async #fillLater({ page, point, lines, texts, unitsPerMetre, context, events }: Press): Promise<void> {
     const rings = this.#ringsOn(page);
     const shape = smallestRingAround(rings, point.x, point.y);
     let found: Filling = shape;
@@ -131,7 +143,7 @@ export class DynamicFillTool extends LabelledAreaTool {
       if (this.#options.isOpen?.() !== false) endWait = this.#options.onWait?.();
     }, PATIENCE);
     try {
-      const [gap, unitsPerMetre] = [this.#options.gap?.() ?? 2, this.#unitsPerMetre()];
+      const gap = this.#options.gap?.() ?? 2;
       const userUnit = context.page(page)?.userUnit;
       const drawn = { lines: (await lines) ?? [], texts: await texts };
       found = await fillInWorker({ point, ...drawn, rings, shape, gap, unitsPerMetre, userUnit });
@@ -146,10 +158,16 @@ export class DynamicFillTool extends LabelledAreaTool {
     if (this.#options.isOpen?.() !== false) this.finishIn(context, events, () => this.#fill(page, point, found));
   }
 
-  #unitsPerMetre(): number | null {
+  #unitsPerMetreAt(page: PageIndex, { x, y }: Point): number | null {
+    const spot = this.buildPath(page, [
+      { x, y },
+      { x: x + 1, y },
+      { x, y: y + 1 },
+    ]);
+    const settings = (spot && this.#options.settingsAt?.(spot)) ?? this.measureSettings;
     // Without a scale, everything would be far too small for a room.
-    if (!this.measureSettings || isNoScale(this.measureSettings.scale)) return null;
-    const { scale, userUnit } = this.measureSettings;
+    if (!settings || isNoScale(settings.scale)) return null;
+    const { scale, userUnit } = withUserUnit(settings, this.requireContext().page(page)?.userUnit);
     return 1 / convertLength(worldPerPoint(scale, userUnit), scale.world.unit, "m");
   }
 

@@ -76,6 +76,7 @@ export function makeMeasuringTool(host: TakeoffHost, name: MeasuringToolKind, pa
         markups: (page) => host.drawable(page),
         pageLines: (page) => host.pageLines(page),
         pageTexts: async (page) => sheetTexts(await host.text?.get(page)),
+        settingsAt: parts.settingsAt,
         gap: () => measureStore.get().fillGap,
         onMiss: (problem) => showToast(FILL_MESSAGES[problem], "error"),
         onIslands: (count) => showToast(`Filled, with ${count} ${count === 1 ? "island" : "islands"} cut out.`),

@@ -97,7 +97,7 @@ function makeMeasuringTool(adapter: Adapter, name: MeasuringToolKind): Tool {
   return takeoff.makeTool(name, {
     style: adapter.engineStyle(name),
     settings: adapter.settingsForPage(appStore.get().page - 1),
-    settingsAt: (markup) => adapter.settingsFor(markup),
+    settingsAt: (markup) => adapter.chestSettings(markup.page) ?? adapter.settingsFor(markup),
     countGroup: adapter.state.toolOptions.subject || "Count",
     display: adapter.toolDisplay(),
   });

@@ -86,7 +86,7 @@ export function toolOperations(adapter: Adapter): ToolOperations & InnerToolOper
   }
 
   return {
-    ...textOfTools(() => state.doc?.text ?? null),
+    ...textOfTools(() => state.doc?.seenText ?? null),
 
     setTool(tool, style, options) {
       adapter.requireEngine("tools");

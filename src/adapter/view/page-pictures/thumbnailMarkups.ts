@@ -1,11 +1,12 @@
 import type { DrawingItem, PathItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
 import { markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists/markupDrawingList";
+import { noteIconPlace } from "@quorvel/annotations/drawing/text-and-legends/textNote";
 import { applyLabelFit } from "@quorvel/annotations/measuring/labels/placement/lineFit";
 import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { Colour, Matrix } from "@quorvel/core/geometry/geometry";
-import { multiplyMatrices } from "@quorvel/core/geometry/matrix";
+import { IDENTITY_MATRIX, multiplyMatrices } from "@quorvel/core/geometry/matrix";
 import { makePageView, pageSize, pageToViewMatrix, rotatedSize } from "@quorvel/core/geometry/page";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { paintDrawingList } from "@quorvel/viewer/painting/paintDrawingList";
@@ -85,15 +86,25 @@ function drawMarkup(
   markup: Annotation,
   viewRotation: ReturnType<typeof makePageView>["rotation"],
 ): void {
+  const iconUnits = Math.max(1, (MIN_ICON * ratio) / (ICON * zoom));
   const look = ownLooks?.pictureFor(markup, zoom, true);
   if (look === null) return; // it comes, and then the thumbnail is drawn again
   if (look) {
-    const place = look.move ? multiplyMatrices(look.move, matrix) : matrix;
-    drawPagePicture(context, look.image, look.rect, place, markup.type === "highlight" ? {} : undefined);
+    const move =
+      markup.type === "text"
+        ? noteIconPlace(markup, look.rect, iconUnits, viewRotation)
+        : (look.move ?? IDENTITY_MATRIX);
+    drawPagePicture(
+      context,
+      look.image,
+      look.rect,
+      multiplyMatrices(move, matrix),
+      markup.type === "highlight" ? {} : undefined,
+    );
     return;
   }
   const isNote = markup.type === "text" && !isCountMarker(markup);
-  const unitsPerPixel = isNote ? Math.max(1, (MIN_ICON * ratio) / (ICON * zoom)) : 1;
+  const unitsPerPixel = isNote ? iconUnits : 1;
   const items = markupDrawingList(markup, { unitsPerPixel, viewRotation });
   const iconPixels = (ICON * unitsPerPixel * zoom) / ratio;
   const drawn = isNote ? noteItems(items, iconPixels >= DETAILED_ICON, 1 / zoom) : items;

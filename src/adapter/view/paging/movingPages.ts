@@ -195,8 +195,9 @@ function isRoomFor({ slots }: AsideRecord, order: readonly (PageIndex | null)[])
 
 /** Lets go of what was read of each page by its old place. */
 function forgetPlaces(open: OpenDrawing, { oldToNew }: PageMoves): void {
-  const { text, backend, mk, highlight } = open;
+  const { text, seenText, backend, mk, highlight } = open;
   text?.invalidate();
+  if (seenText !== text) seenText?.invalidate();
   open.search = text && new PageSearch(text, backend.pageCount);
   forgetHits(open);
   const page = highlight && (oldToNew[highlight.page] ?? null);

@@ -3,7 +3,7 @@ import type { ComingScales } from "@app/state/app-store/appState";
 import { noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
-import { currentAdapter, engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { draftHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 
@@ -100,5 +100,5 @@ onFrontChange(({ drawing }) => {
   const laying = layMarkups(drawing).then(async (isLaid) => {
     if (isLaid && (await draftHooks.layOver?.(drawing))) noteChange(drawing);
   });
-  currentAdapter().trackBackgroundWork(laying, "reading");
+  engineFor(drawing).trackBackgroundWork(laying, "reading");
 });

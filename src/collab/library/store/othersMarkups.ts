@@ -3,7 +3,7 @@ import { isSameBeside } from "@app/drawings/drafts/pageWays";
 import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter, engineFor } from "@app/state/engine-access/adapterAccess";
+import { engineFor, engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { isSameList } from "@quorvel/core/isSameList";
@@ -54,7 +54,7 @@ export async function takeOthersMarkups(drawing: Drawing): Promise<boolean> {
  * file: then both sides began with those in it.
  */
 function othersChanges(drawing: Drawing, before: string | null, theirs: string): OthersChanges | null {
-  const [there, here] = [theirs, currentAdapter().exportXfdf()].map(readMarkups);
+  const [there, here] = [theirs, engineFor(drawing).exportXfdf()].map(readMarkups);
   const then = readMarkups(before ?? writeXfdf([...drawing.heldIds].flatMap((id) => markupAsRead(drawing, id) ?? [])));
   if (!isSameBeside(there.other, then.other) && !isSameBeside(there.other, here.other)) return null;
   const put: Annotation[] = [];
@@ -75,7 +75,7 @@ function othersChanges(drawing: Drawing, before: string | null, theirs: string):
 
 /** By their ids, as records and as what is written of them. */
 function readMarkups(xfdf: string) {
-  const { annotations, other } = currentAdapter().readXfdfForDocument(xfdf);
+  const { annotations, other } = engineInFront().readXfdfForDocument(xfdf);
   const markups = new Map(annotations.map((markup) => [markup.id, markup]));
   const texts = new Map(annotations.map((markup) => [markup.id, writeXfdf([markup])]));
   return { markups, texts, other };

@@ -8,7 +8,7 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import type { SavePicture } from "@app/state/drawing/savePicture";
 import type { Turn } from "@app/state/drawing/turns";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { currentAdapter, engineFor } from "@app/state/engine-access/adapterAccess";
 import { liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { connectorOf } from "../../cloud/connectors/connectAccount";
 import { type FolderRights, folderRights } from "../../projects/folderRights";
@@ -39,7 +39,7 @@ export async function saveToLibrary(within?: Turn): Promise<string | null> {
   const drawing = frontDrawing();
   const live = drawing && liveSessionHooks.savingOf?.(drawing);
   if (!drawing || !isLibraryOpen() || (live && live.status !== "ended")) return null;
-  await currentAdapter().settleBackgroundWork("reading"); // it may still be getting its markups from there
+  await engineFor(drawing).settleBackgroundWork("reading"); // it may still be getting its markups from there
   const origin = originOf(drawing);
   if (origin && origin.kind !== "library") return null;
   if (!origin && hubStore.get().memoryOnly) return null;
@@ -110,7 +110,7 @@ async function keepOnce(
     if (drawing.ownMarkups === "failed") return { ok: false, error: UNREAD_MARKUPS };
     const file = libraryFileOf(drawing);
     // The turn that took the picture isn't over yet: the markups are still as the picture has them.
-    const markups = currentAdapter()
+    const markups = engineFor(drawing)
       .exportXfdfInSlices()
       .then((xfdf) => withSaves(xfdf, file?.known ?? []));
     markups.catch(() => {}); // told where they are awaited

@@ -8,7 +8,7 @@ import { showToast } from "@app/state/app-store/toasts";
 import { tellOfComing } from "@app/state/comingDrawing";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { hiddenMarkupHooks, liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { setSessionNotice, setSessionPermissions } from "@app/state/engine-access/sessionPermissions";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
@@ -155,7 +155,22 @@ export class LiveSessionClient {
   }
 
   remove(email: string): void {
+    const name = shortenName(this.nameOf(email));
     this.#say({ t: "remove", email });
+    const drawn = [...this.#sheets.values()].flatMap(({ docId, drawing: { store } }) => {
+      const ids = this.#state
+        .liveMarkups(docId)
+        .flatMap(({ id, owner }) => (owner === email && store.has(id) ? id : []));
+      return ids.length > 0 ? [{ store, ids }] : [];
+    });
+    if (drawn.length === 0) return;
+    // No tool changes what somebody else drew: it would stay for good.
+    showToast(`${name} was removed. What they drew stays.`, "info", {
+      label: "Delete it",
+      run: () => {
+        for (const { store, ids } of drawn) store.remove(ids);
+      },
+    });
   }
 
   invite(emails: readonly string[]): void {
@@ -265,7 +280,7 @@ export class LiveSessionClient {
   async #addRevitViews(drawing: Drawing): Promise<void> {
     const map = this.#revitMaps.get(drawing);
     this.#revitMaps.delete(drawing);
-    if (map) await addRevitViews(map, drawing.pageIds.length);
+    if (map) await addRevitViews(map, drawing);
     if (map && frontDrawing() !== drawing) this.#revitMaps.set(drawing, map);
   }
 
@@ -554,11 +569,11 @@ async function keepDrafts(sheets: SharedSheets): Promise<void> {
 }
 
 /** The views are a help: the drawing is open without them. */
-async function addRevitViews(map: unknown, pageCount: number): Promise<void> {
+async function addRevitViews(map: unknown, drawing: Drawing): Promise<void> {
   try {
-    const viewports = revitViewports(map, pageCount);
+    const viewports = revitViewports(map, drawing.pageIds.length);
     const element = makeJsonElement("quorvel-viewports", viewports);
-    if (viewports.length > 0) await currentAdapter().importXfdf(writeXfdf([], { other: [element] }));
+    if (viewports.length > 0) await engineFor(drawing).importXfdf(writeXfdf([], { other: [element] }));
   } catch (error) {
     console.warn("The Revit views of the drawing could not be read:", error);
   }

@@ -6,7 +6,7 @@ import { isUnsaved, noteChange, noteSaved } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { markupAsTyped, onTyped } from "@app/state/drawing/typing";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { hiddenMarkupHooks } from "@app/state/engine-access/hooks/commandHooks";
 import type { MarkupData } from "@quorvel/annotations/model/markupRecord";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
@@ -214,7 +214,7 @@ export class SharedSheets {
         const isFromFile = this.#fileIds.has(id) && owner === session?.info.owner;
         return isFromFile || owner === "" || owner === you?.id ? told : nameOf(owner);
       },
-      prepare: (markup) => currentAdapter().prepareIncomingMarkup(markup),
+      prepare: (markup) => engineInFront().prepareIncomingMarkup(markup),
       reviewsOf: (id) => this.#ownReviews.get(id) ?? {},
       ...this.#pageWays(),
     };

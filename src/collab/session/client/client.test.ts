@@ -7,7 +7,7 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
 import { Typing } from "@app/state/drawing/typing";
-import { currentAdapter, setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront, setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { sessionAllows } from "@app/state/engine-access/sessionPermissions";
@@ -108,6 +108,20 @@ test("a drawing of the session shows what everybody draws, and which of it is ne
   await expect(client().openDocument("gone")).rejects.toThrow("That document is no longer in the session.");
 });
 
+test("the owner can delete what somebody drew who is removed", async () => {
+  const plan = await openPlan();
+  plan.store.add(square("a"));
+  for (const id of ["b", "c"]) bob.draw(id);
+  await settle();
+  client().remove(BOB);
+  const { text, action } = appStore.get().toast!;
+  expect(text).toBe(`${BOB} was removed. What they drew stays.`);
+  if (action && "run" in action) action.run();
+  await settle();
+  const left = [...server.live.sessions.get(session)!.markups.values()].filter(({ deleted }) => !deleted);
+  expect([ids(plan), left.map(({ id }) => id)]).toEqual(["a", ["a"]]);
+});
+
 test("a drawing that was left at once gets its Revit views when it comes back", async () => {
   const documents = server.live.sessions.get(session)!.documents;
   const stored = documents.get(docId)!;
@@ -117,7 +131,7 @@ test("a drawing that was left at once gets its Revit views when it comes back", 
   const pages = [{ pageIndex: 0, viewports: [{ pageRect: [0, 0, 9, 9], scale: 50 }] }];
   vi.spyOn(client().server, "revitMap").mockResolvedValue({ pages });
   const given: (string | undefined)[] = [];
-  vi.spyOn(currentAdapter(), "importXfdf").mockImplementation(async () => {
+  vi.spyOn(engineInFront(), "importXfdf").mockImplementation(async () => {
     const front = frontDrawing();
     await wait(100);
     if (frontDrawing() === front) given.push(front?.name);

@@ -44,6 +44,8 @@ const WHOLE_DRAWING: SharedSheetFacts = { isDeleted: () => true, fileIds: new Se
 const CONFLICTS: readonly string[] = ["conflict", "deleted"];
 const ANSWERED = "Someone answered a markup that you deleted. It stays.";
 const ANSWER_GONE = "An answer of yours was deleted together with the markup that it answered.";
+/** Also to people whose own markups were in the file: the server knows nobody but the owner, who offered them. */
+const CAME_ALONG = "What came with the drawing can be changed by the session's owner, and by people with full control.";
 /** The server takes no such change, whatever others did. What was drawn stays on the person's own sheet. */
 const NOT_TAKEN: readonly string[] = ["session-finished", "not-in-session", "unknown-document", "too-large"];
 
@@ -490,7 +492,9 @@ export class LiveSessionState {
       return;
     }
     if (current) this.#of(current.docId).confirmed.set(current.id, current);
-    const notice = () => this.hooks.notice(refusalText(reason), CONFLICTS.includes(reason) ? "conflict" : "info");
+    const isOwners = reason === "not-owner" && current?.owner === this.session?.info.owner;
+    const text = isOwners ? `${refusalText(reason)} ${CAME_ALONG}` : refusalText(reason);
+    const notice = () => this.hooks.notice(text, CONFLICTS.includes(reason) ? "conflict" : "info");
     if (change.op.type === "status") {
       notice();
       this.hooks.settled(rid);

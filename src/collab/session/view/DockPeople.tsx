@@ -44,11 +44,12 @@ export function DockPeople({ client, view, session, isOver }: DockPartProps) {
       <Section title={`People (${allowed.length})`}>
         <ul>
           {allowed.map((person) => {
-            const { id, name, colour, online, docId } = person;
+            const { id, colour, online, docId } = person;
+            const name = client.nameOf(id);
             const isMe = id === myEmail;
             return (
               <li key={id} className="person" data-away={!online || undefined}>
-                <Avatar name={name} colour={colour} />
+                <Avatar name={person.name} colour={colour} />
                 <Who name={isMe ? `${name} (you)` : name} line={placeText(person, session)} />
                 {online && docId && !isMe && (
                   <BarButton

@@ -114,6 +114,7 @@ export function StartSessionDialog({ arg }: { readonly arg: readonly SessionDraw
             <li key={drawing.name}>
               <span className="cut fill" title={drawing.name}>
                 {drawing.name}
+                {drawing.note && <span className="quiet"> ({drawing.note.replace(/\.$/, "")})</span>}
               </span>
               <BarButton
                 icon="close"

@@ -1,8 +1,7 @@
 import { openDocumentIsSigned } from "@app/commands/document-tools/commands/changeDrawing";
-import { copyOfOpenPdf } from "@app/drawings/exporting/pdfCopies";
+import { copyOfOpenPdf, notInCopyText } from "@app/drawings/exporting/pdfCopies";
 import { presentBytes } from "@app/drawings/exporting/presentFiles";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { sessionAllows } from "@app/state/engine-access/sessionPermissions";
 import type { LibraryItem } from "../../library/store/libraryItems";
 import { markedUpFile } from "../../library/store/markedUpFile";
@@ -15,6 +14,8 @@ import type { SessionRow } from "../protocol/sessionRecords";
 /** A drawing that a session is to be started with. */
 export interface SessionDrawing {
   readonly name: string;
+  /** What people don't see of it; empty when that is nothing. */
+  readonly note?: string;
   readonly read: () => Promise<Uint8Array>;
 }
 
@@ -34,14 +35,15 @@ export function drawingOfLibrary(item: LibraryItem): SessionDrawing {
 export async function drawingInFront(): Promise<SessionDrawing> {
   const drawing = frontDrawing();
   if (!drawing) throw new Error("Open a drawing first.");
-  if (drawing.lock || currentAdapter().protection()) {
+  if (drawing.lock) {
     throw new Error("Password protected: save an unprotected copy first");
   }
   if (!sessionAllows("saveCopy", drawing)) throw new Error("The session owner has not allowed you to save copies.");
   const { name } = drawing;
   // Writing which layers show would break the signatures.
-  const { bytes } = await copyOfOpenPdf({ keepsLayers: await openDocumentIsSigned() });
-  return { name, read: async () => bytes };
+  const isSigned = await openDocumentIsSigned();
+  const { bytes, left } = await copyOfOpenPdf({ keepsLayers: isSigned, drawing });
+  return { name, note: notInCopyText(left, isSigned ? 0 : undefined), read: async () => bytes };
 }
 
 export async function recentOfLibrary(): Promise<readonly LibraryItem[]> {

@@ -10,7 +10,7 @@ import { takeLock } from "@app/state/browserLocks";
 import { isUnsaved, noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
-import { currentAdapter, engineFor } from "@app/state/engine-access/adapterAccess";
+import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { addColumnDefs, exportColumnDefs, onColumnDefsSet } from "@app/state/panel-stores/columnDefs";
 import { reviewHooks } from "@app/state/reviewFolder";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
@@ -34,6 +34,8 @@ const POLL_MS = 3000;
 const BUSY_MS = 300;
 /** A network share can be gone for a while. */
 const RETRY_MS = 10_000;
+/** Of the files that can't be read: there can be many. */
+const MOST_NAMED = 3;
 const COMPUTER_KEY = "quorvel-markup.sideFiles";
 
 /** What each drawing knows outlives its review: it can be started again. */
@@ -218,7 +220,7 @@ export class FolderReview {
         const markup = markupIn(payload);
         if (!markup || toDrawing(markup.page) >= pageIds.length) return null;
         const placed = markupOnMovedPages(markup, toDrawing);
-        return placed && (frontDrawing() === drawing ? currentAdapter().prepareIncomingMarkup(placed) : placed);
+        return placed && (frontDrawing() === drawing ? engineFor(drawing).prepareIncomingMarkup(placed) : placed);
       },
     };
   }
@@ -247,15 +249,16 @@ export class FolderReview {
     this.#refused = new Map(refused.map(({ name }) => [name, { isTold: before.has(name) }]));
     if (refused.some(({ name }) => !before.has(name))) this.#passSoon(POLL_MS);
     if (news.length === 0) return;
-    const list = news.map(({ name, reason }) => `${name} (${reason})`).join(", ");
+    const named = news.slice(0, MOST_NAMED).map(({ name, reason }) => `${name} (${reason})`);
+    const more = news.length > MOST_NAMED ? ` and ${news.length - MOST_NAMED} more` : "";
     const own = unreadOwn === null ? "" : " Your markups are not shared until your own file can be read.";
-    showToast(`Not read: ${list}.${own}`, "error");
+    showToast(`Not read: ${named.join(", ")}${more}.${own}`, "error");
   }
 
   /** A markup can jump to where somebody else has it, with the person's own version beside it. */
   #tellCopies(copies: readonly string[]): void {
     const both = copies.flatMap((id) => [copiedId(id), id]);
-    const run = () => frontDrawing() === this.drawing && currentAdapter().select(both, true);
+    const run = () => frontDrawing() === this.drawing && engineFor(this.drawing).select(both, true);
     const what = copies.length === 1 ? "A markup was" : `${copies.length} markups were`;
     showToast(`${what} changed elsewhere at the same time. Both versions are kept.`, "info", { label: "Show", run });
   }

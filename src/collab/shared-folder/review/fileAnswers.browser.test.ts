@@ -55,3 +55,24 @@ test("answers of another program come into the drawing once, whatever becomes of
   expect([await takeAnswers(drawing, plan(2, square), () => false), drawing.store.size]).toEqual([null, 3]);
   await screen.end();
 });
+
+test("a comment that another program changed in the file is taken, unless it was changed here later", async () => {
+  const screen = await TestScreen.start();
+  setCurrentAdapter(screen.adapter);
+  const square = (name: string, words: string) =>
+    `/Subtype /Square /NM (${name}) /Rect [10 10 60 40] /Contents (${words})`;
+  const bytes = plan(1, square("a", "Which bolt?"), square("b", "Which nut?"));
+  const drawing = await screen.open(bytes);
+  drawing.disk = { bytes, plain: bytes, from: bytes };
+  drawing.store.update("b", { contents: "Which washer?" });
+  const changed = plan(1, square("a", "M20"), square("b", "M24"));
+  const told = () => drawing.store.all().map(({ contents, inReplyTo }) => [contents, inReplyTo]);
+  expect(await takeAnswers(drawing, changed, () => false)).toBe(2);
+  const all = [
+    ["M20", null],
+    ["Which washer?", null],
+    ["M24", "b"],
+  ];
+  expect([told(), await takeAnswers(drawing, changed, () => false), told()]).toEqual([all, 0, all]);
+  await screen.end();
+});

@@ -4,7 +4,8 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { assertInFront } from "@app/state/drawing/front";
 import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { type Annotation, newId } from "@quorvel/annotations/model/markupRecord";
-import { labelAndComment } from "@quorvel/annotations/model/operations/labelAndComment";
+import { makeReply } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { labelAndComment, withCommentApart } from "@quorvel/annotations/model/operations/labelAndComment";
 import { decisionsIn, withDecisions } from "@quorvel/annotations/model/reviewData";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
 import { stampLooks } from "@quorvel/annotations/pdf/stampLooks";
@@ -54,6 +55,43 @@ export function unknownAnswers(there: readonly Annotation[], { present, read, kn
   return { added, decided };
 }
 
+/** Markups that several people have, and how they stood when the drawing and the file were the same. */
+export interface Versions {
+  readonly there: readonly Annotation[];
+  readonly here: readonly Annotation[];
+  readonly before: readonly Annotation[];
+  /** What was taken over already. */
+  readonly taken: readonly Annotation[];
+}
+
+/**
+ * The markups that other programs changed in the file. Where somebody changed the same one here, the newer change holds, and
+ * the other one's words become an answer to it.
+ */
+export function changedThere({ there, here, before, taken }: Versions): Annotation[] {
+  const [hereById, beforeById] = [here, before].map((markups) => new Map(markups.map((markup) => [markup.id, markup])));
+  return there.flatMap((theirs) => {
+    const [ours, former] = [hereById!.get(theirs.id), beforeById!.get(theirs.id)];
+    const isKnown = !ours || !former || NUMBERED.test(theirs.id) || ours.type !== theirs.type;
+    if (isKnown || [former, ours, ...taken].some((known) => isSameVersion(known, theirs))) return [];
+    const isOursChanged = !isSameVersion(ours, former);
+    const isOursNewer = isOursChanged && secondOf(ours) >= secondOf(theirs);
+    const data = withDecisions({ ...ours.data, ...theirs.data }, decisionsIn(ours.data));
+    const [kept, other] = isOursNewer ? [ours, theirs] : [{ ...theirs, data }, ours];
+    const words = labelAndComment(other);
+    const isLost = isOursChanged && words !== "" && ![kept, former].some((known) => labelAndComment(known) === words);
+    const answer = isLost && makeReply(kept, { contents: words, author: other.author });
+    return [...(isOursNewer ? [] : [kept]), ...(answer ? [answer] : [])];
+  });
+}
+
+function isSameVersion(a: Annotation, b: Annotation): boolean {
+  return a.id === b.id && secondOf(a) === secondOf(b) && labelAndComment(a) === labelAndComment(b);
+}
+
+/** Files know no parts of a second. */
+const secondOf = ({ modifiedAt }: Annotation) => Math.floor((modifiedAt ?? 0) / 1000);
+
 function sightOf(markup: Annotation): string {
   const { type, page, author, modifiedAt, rect } = markup;
   return JSON.stringify([type, page, author, modifiedAt, labelAndComment(markup), Object.values(rect).map(Math.round)]);
@@ -71,11 +109,15 @@ export async function takeAnswers(
   const filePages = drawing.drafts[0]?.pageIds ?? drawing.pageIds;
   if (!isSameList(filePages, drawing.pageIds)) return null;
   if ((await loadPdfAsIs(file)).getPageCount() !== filePages.length) return null;
-  const { xfdf } = await readPdfAnnotations(file);
-  if (!xfdf) return 0;
   const engine = engineFor(drawing);
+  const markupsOf = async (bytes: Uint8Array) => {
+    const { xfdf, foreign } = await readPdfAnnotations(bytes);
+    const markups = xfdf ? engine.readXfdfForDocument(xfdf).annotations : [];
+    return markups.map((markup) => withCommentApart(markup, foreign.has(markup.id)));
+  };
   const { store, heldIds } = drawing;
-  const there = engine.readXfdfForDocument(xfdf).annotations;
+  const there = await markupsOf(file);
+  const former = drawing.disk ? await markupsOf(drawing.disk.bytes) : [];
   const before = taken.get(drawing) ?? [];
   const { added, decided } = unknownAnswers(there, {
     present: store.all(),
@@ -88,10 +130,13 @@ export async function takeAnswers(
     const looks = new Map(Array.from(drawn, ([id, look]) => [added.get(id)!.id, look]));
     await engine.importXfdf(xfdfForOthers(writeXfdf([...added.values()]), { words: new Map(), looks }));
     assertInFront(drawing); // else nothing was put anywhere
-    taken.set(drawing, [...before, ...added.values()]);
   }
-  if (decided.length > 0) store.put(decided, { origin: "import", source: "import", keepDates: true });
-  const count = added.size + decided.length;
+  const taking = { origin: "import", source: "import", keepDates: true } as const;
+  if (decided.length > 0) store.put(decided, taking);
+  const changed = changedThere({ there, here: store.all(), before: former, taken: before });
+  if (changed.length > 0) store.put(changed, taking);
+  taken.set(drawing, [...before, ...added.values(), ...there.filter(({ id }) => !NUMBERED.test(id))]);
+  const count = added.size + decided.length + changed.length;
   if (count > 0) noteChange(drawing);
   return count;
 }

@@ -1,5 +1,5 @@
 import { openBytes } from "@app/drawings/opening/openBytes";
-import { close } from "@app/drawings/tabs/drawingTabs";
+import { closeToMakeRoom } from "@app/drawings/tabs/drawingTabs";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { isUnsaved } from "@app/state/drawing/changes";
@@ -9,6 +9,7 @@ import { useStore } from "@app/state/useStore";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { currentSignIn, onSignOut, socketAddress } from "../../server-sign-in/signIns";
+import { liveStore } from "../../session/client/liveStore";
 import { readRequest, readRequests, type SentRequest } from "./requestRecords";
 import { type Sender, senderKeyOf } from "./senderKeys";
 import { fetchSignedCopy, listRequests } from "./signingRequests";
@@ -173,10 +174,12 @@ async function tellCompleted(sender: Sender, { id, title }: SentRequest): Promis
   if (isUnsaved(drawing)) {
     return showToast(`${news} Save your markups, then open the signed copy from Signatures.`);
   }
+  // Colleagues are at work on it.
+  if (liveStore.get()?.docId) return showToast(`${news} Open the signed copy from Signatures.`);
   const copy = await fetchSignedCopy(sender, id).catch(() => null);
   // The person may have gone on while it came.
   const isUntouched = frontDrawing() === drawing && !isUnsaved(drawing);
   const isShown = copy !== null && isUntouched && (await openBytes(copy, title)) !== null;
-  if (isShown && !isUnsaved(drawing)) await close(drawing.id);
+  if (isShown && !isUnsaved(drawing)) await closeToMakeRoom(drawing.id);
   showToast(isShown ? `${news} The signed copy is open.` : `${news} Open the signed copy from Signatures.`);
 }

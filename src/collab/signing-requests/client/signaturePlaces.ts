@@ -20,8 +20,9 @@ function rounded({ x1, y1, x2, y2 }: Rect): Rect {
 
 const asSeen = (page: PageGeometry) => makePageView(page, { zoom: page.userUnit });
 
-export function isTooSmallToSign(rect: Rect): boolean {
-  return rectWidth(rect) < LEAST_WIDTH || rectHeight(rect) < LEAST_HEIGHT;
+/** `userUnit` is how many points of paper a unit of the page has. */
+export function isTooSmallToSign(rect: Rect, userUnit: number): boolean {
+  return rectWidth(rect) * userUnit < LEAST_WIDTH || rectHeight(rect) * userUnit < LEAST_HEIGHT;
 }
 
 export function signaturePlaceText(place: SignaturePlace | null): string {

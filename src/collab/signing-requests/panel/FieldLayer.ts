@@ -1,3 +1,4 @@
+import { userUnitOn } from "@app/commands/content/contentCommands";
 import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
 import type { PageView, Point, Rect } from "@quorvel/core/geometry/geometry";
@@ -97,7 +98,7 @@ export class FieldLayer implements ViewerLayer {
     this.#end();
     const rect = end?.page === drag.page ? rectFromTwoPoints(drag.from, end.pdf) : null;
     if (!rect) showToast("Draw the field on one sheet", "error");
-    else if (isTooSmallToSign(rect)) showToast("Draw a bigger field", "error");
+    else if (isTooSmallToSign(rect, userUnitOn(drag.page))) showToast("Draw a bigger field", "error");
     else takeBox(drag.page, rect);
   }
 

@@ -1,4 +1,4 @@
-import { hiddenLeftOutText } from "@app/drawings/exporting/hiddenMarkups";
+import { notInCopyText } from "@app/drawings/exporting/pdfCopies";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { frontDrawing } from "@app/state/drawing/front";
 import { Button } from "@app/widgets/button/Button";
@@ -71,11 +71,12 @@ function DrawingRow({ file }: { readonly file: FileRow }) {
   const { id, name, source, place } = file;
   const [isPlacing, setIsPlacing] = useState(false);
   const isOpenOne = !(source instanceof File);
+  const lacks = isOpenOne ? notInCopyText(source.left, source.hiddenLayers) : "";
   return (
     <li>
       <p className="name">{isOpenOne ? `${name} (the open drawing)` : name}</p>
       <p className="quiet">{signaturePlaceText(place)}</p>
-      {isOpenOne && source.left > 0 && <p className="quiet">{hiddenLeftOutText(source.left).replace(/\.$/, "")}</p>}
+      {lacks && <p className="quiet">{lacks.replace(/\.$/, "")}</p>}
       <div className="row">
         <Button kind="link" label={`Place of ${name}`} onClick={() => setIsPlacing(!isPlacing)}>
           Place

@@ -1,9 +1,11 @@
 import { openDocumentIsSigned } from "@app/commands/document-tools/commands/changeDrawing";
 import { allMarkupsHidden, hideModeOfView } from "@app/drawings/exporting/hiddenMarkups";
+import { copyOfOpenPdf, hiddenPdfLayers } from "@app/drawings/exporting/pdfCopies";
 import { presentBytes } from "@app/drawings/exporting/presentFiles";
 import { signatureBreakWarning } from "@app/drawings/exporting/signatureWarning";
+import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter, engineFor } from "@app/state/engine-access/adapterAccess";
+import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import type { PageGeometry } from "@quorvel/core/geometry/geometry";
 import { makePageGeometry } from "@quorvel/core/geometry/page";
@@ -15,6 +17,7 @@ const PROTECTED =
 const SIGNED =
   "Send a signed drawing? This file is signed, so the copy keeps its signed part as it is; a hidden markup inside that " +
   "part can still be read there.";
+const LAYERS_SHOW = " Layers that are hidden in the Layers panel will be visible in it.";
 const GONE = "Another drawing was opened, so nothing was sent";
 
 /** The drawing in front with its markups, but for the hidden ones. Null when the person would rather not send it. */
@@ -22,19 +25,33 @@ export async function copyOfFront(): Promise<DrawingCopy | null> {
   const drawing = frontDrawing();
   if (!drawing) throw new Error("Open a drawing first");
   if (sessionRefuses("saveCopy", drawing)) return null;
-  if (drawing.lock || currentAdapter().protection()) throw new Error(PROTECTED);
-  if ((await openDocumentIsSigned()) && !(await askInForm(SIGNED, "Send"))) return null;
+  if (drawing.lock) throw new Error(PROTECTED);
+  const isSigned = await openDocumentIsSigned();
+  const warning = hiddenPdfLayers().size > 0 ? `${SIGNED}${LAYERS_SHOW}` : SIGNED;
+  if (isSigned && !(await askInForm(warning, "Send"))) return null;
   if (frontDrawing() !== drawing) throw new Error(GONE);
 
-  const adapter = engineFor(drawing);
-  const left = adapter.hiddenMarkupCount(allMarkupsHidden());
   const { pageIds } = drawing;
-  const { bytes, breaks } = await adapter.savePdfReport({ hideMarkups: hideModeOfView() }).catch((cause: unknown) => {
-    throw new Error("The drawing could not be saved", { cause });
+  const { breaks, ...copy } = await copyAsShown(drawing, isSigned).catch((cause: unknown) => {
+    throw new Error(frontDrawing() === drawing ? "The drawing could not be saved" : GONE, { cause });
   });
   if (frontDrawing() !== drawing || drawing.pageIds !== pageIds) throw new Error(GONE);
   const isWanted = breaks.length === 0 || (await askInForm(`${signatureBreakWarning(breaks)} Send anyway?`, "Send"));
-  return isWanted ? { drawingId: drawing.id, name: drawing.name, pageIds, bytes, left } : null;
+  return isWanted ? { drawingId: drawing.id, name: drawing.name, pageIds, ...copy } : null;
+}
+
+type ShownCopy = Pick<DrawingCopy, "bytes" | "left" | "hiddenLayers"> & { readonly breaks: readonly string[] };
+
+async function copyAsShown(drawing: Drawing, isSigned: boolean): Promise<ShownCopy> {
+  if (!isSigned) {
+    const hiddenLayers = hiddenPdfLayers().size;
+    return { ...(await copyOfOpenPdf({ drawing })), hiddenLayers, breaks: [] };
+  }
+  // Writing which layers show would break the signatures.
+  const adapter = engineFor(drawing);
+  await adapter.settleBackgroundWork("reading"); // the file's own markups can be hidden, too
+  const left = adapter.hiddenMarkupCount(allMarkupsHidden());
+  return { ...(await adapter.savePdfReport({ hideMarkups: hideModeOfView() })), left, hiddenLayers: 0 };
 }
 
 export async function bytesOfFile({ name, source }: FileRow): Promise<Uint8Array> {
@@ -48,9 +65,7 @@ export async function copySheets(bytes: Uint8Array): Promise<readonly PageGeomet
   const { readPageInfo } = await import("@quorvel/editing/pages/sequence/pageGeometry");
   try {
     const pages = await readPageInfo(bytes);
-    return pages.map(({ index, mediaBox, cropBox, rotation }) =>
-      makePageGeometry(index, mediaBox, { cropBox, rotation }),
-    );
+    return pages.map(({ index, mediaBox, ...page }) => makePageGeometry(index, mediaBox, page));
   } catch (error) {
     const isProtected = (error as { readonly code?: unknown }).code === "encrypted";
     throw new Error(isProtected ? PROTECTED : "That file could not be read as a PDF.", { cause: error });

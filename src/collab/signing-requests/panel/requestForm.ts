@@ -33,6 +33,8 @@ export interface DrawingCopy {
   readonly bytes: Uint8Array;
   /** How many hidden markups are not in it. */
   readonly left: number;
+  /** How many layers of the PDF come along unseen. */
+  readonly hiddenLayers: number;
 }
 
 export interface FileRow {

@@ -1,5 +1,6 @@
 import "@app/widgets/look";
 import { testForm } from "@quorvel/forms/fields/testForm";
+import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
@@ -9,6 +10,8 @@ import { register } from "../../server-sign-in/signingIn";
 import { playInPage } from "../../test-server/playInPage";
 import { TestSessionServer } from "../../test-server/TestSessionServer";
 import { requestWatch } from "../client/requestWatch";
+import { layOutPlaces } from "../client/signaturePlaces";
+import { copySheets } from "./drawingCopies";
 import { RequestSignaturesPanel } from "./RequestSignaturesPanel";
 import { currentSender, emptySigner, requestForm } from "./requestForm";
 
@@ -85,4 +88,14 @@ test("whoever is signed in sends from their account, whatever was typed before",
   await expect.element(email).toHaveValue("ann@site.example");
   await expect.element(email).toBeDisabled();
   expect(currentSender()).toEqual({ server: SERVER, email: "ann@site.example" });
+});
+
+test("on a sheet with a larger unit a box is as large on paper as on any other", async () => {
+  const file = new TestFile();
+  file.object(1, "<< /Type /Catalog /Pages 2 0 R >>");
+  file.object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 >>");
+  file.object(3, "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 200 300] /UserUnit 10 >>");
+  const sheets = await copySheets(file.table([1, 2, 3], "/Root 1 0 R").bytes());
+  const rect = { x1: 178.4, y1: 3.6, x2: 196.4, y2: 8.4 }; // 180 by 48 points
+  expect(layOutPlaces(sheets, null, 1)).toMatchObject({ places: [{ page: 0, rect }] });
 });

@@ -1,4 +1,5 @@
 import { hiddenLeftOutText } from "@app/drawings/exporting/hiddenMarkups";
+import { notInCopyText } from "@app/drawings/exporting/pdfCopies";
 import { showToast } from "@app/state/app-store/toasts";
 import type { PageGeometry } from "@quorvel/core/geometry/geometry";
 import { isEmailAddress } from "../../namesAndJoinCodes";
@@ -57,7 +58,7 @@ export function sendOpenDrawing(): Promise<void> {
     const sender = checkedSender(signers);
     const copy = await copyOfFront();
     if (!copy) return;
-    const { name: title, bytes: pdf, left } = copy;
+    const { name: title, bytes: pdf, left, hiddenLayers } = copy;
     const people = signers.map((signer) => {
       const page = pageOfField(signer.field, { id: copy.drawingId, pageIds: copy.pageIds });
       if (page === null || !signer.field) throw new Error(`Draw ${signer.name}'s field`);
@@ -71,8 +72,11 @@ export function sendOpenDrawing(): Promise<void> {
       signers: form.signers.map((signer) => (sent.has(signer.id) ? { ...signer, field: null } : signer)),
     }));
     const names = new Intl.ListFormat("en-GB").format(people.map(({ name }) => name));
-    const note = left > 0 ? ` ${hiddenLeftOutText(left).replace(/\.$/, " of the copy.")}` : "";
-    showToast(`Sent to ${names}${note && `.${note}`}`);
+    const notes = [
+      ...(left > 0 ? [hiddenLeftOutText(left).replace(/\.$/, " of the copy.")] : []),
+      ...(hiddenLayers > 0 ? [notInCopyText(0, hiddenLayers)] : []),
+    ];
+    showToast(`Sent to ${names}${notes.length > 0 ? `. ${notes.join(" ")}` : ""}`);
   }, "The request could not be sent");
 }
 

@@ -15,6 +15,8 @@ export interface EngineHandles {
   /** Null for a drawing that is read by ranges. */
   readonly bytes: Uint8Array | null;
   readonly text: PageTextCache | null;
+  /** As `text`, without what lies on hidden layers: for all that is selected and copied. */
+  readonly seenText: PageTextCache | null;
   readonly markup: MarkupHandles | null;
   readonly data: typeof MARKUP_DATA_KEYS;
 }
