@@ -1,7 +1,7 @@
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { close, tabsInstalled } from "@app/drawings/tabs/drawingTabs";
 import type { Drawing } from "@app/state/drawing/drawing";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { startApp } from "@app/ui/shell/start/startPage";
 
 let started: Promise<void> | null = null;
@@ -23,7 +23,7 @@ export async function openInFrame(bytes: Uint8Array, name: string) {
   const begun = performance.now();
   const drawing = await openBytes(bytes.slice(), name);
   if (!drawing) throw new Error(`${name} could not be opened`);
-  const adapter = currentAdapter();
+  const adapter = engineFor(drawing);
   const { viewer } = adapter.engineHandles()!;
   await viewer.whenFirstPainted;
   return { adapter, viewer, drawing, time: performance.now() - begun, close: () => close((drawing as Drawing).id) };

@@ -11,12 +11,12 @@ import { PDFDocument } from "@cantoo/pdf-lib";
 import { openApp } from "../scripts/appDriver.mjs";
 import { buildIfChanged } from "../scripts/build.mjs";
 import { encodePng } from "../scripts/screenPicture.mjs";
-import { pressing, randomFrom, SHOW_COMMENTS, unpackedText } from "./randomWork.mjs";
+import { pressing, randomFrom, SHOW_COMMENTS, wordsIn } from "./randomWork.mjs";
 
 const ROOT = join(import.meta.dirname, "..");
 /** What was typed so long ago is in the drafts, whatever the header says. */
 const IN_DRAFT_MS = 1000;
-const PAGE = { left: 260, top: 140, width: 620, height: 380 };
+const PAGE = { left: 260, top: 160, width: 620, height: 360 };
 
 const [minutes = "60", seedText = String(Date.now() % 100_000)] = process.argv.slice(2);
 const { pick, oneOf } = randomFrom(Number(seedText));
@@ -60,7 +60,7 @@ async function show({ name }) {
   await app.evaluate(`document.querySelector('[role=tab][title="${name}"]').click()`);
   await app.waitFor(`document.querySelector('[role=tab][title="${name}"][aria-selected=true]') !== null`);
   await app.waitFor(`document.querySelector(".page-nav") !== null`);
-  await wait(700);
+  await app.stillPicture(); // the sheet comes after its tab
 }
 
 const newWord = () => `word${++typed}x${pick(1000)}`;
@@ -70,7 +70,9 @@ async function type(drawing, word) {
   const text = "(({ textContent, value = textContent }) => value)(document.activeElement)";
   // The keys may still be on their way.
   if (!(await app.waitFor(`${text}?.includes("${word}")`, 5000).catch(() => false))) {
-    note(drawing, `${word} was not taken by its field`);
+    const where = await app.evaluate(`document.activeElement.outerHTML.slice(0, 300)`);
+    const isLate = await app.waitFor(`${text}?.includes("${word}")`, 15_000).catch(() => false);
+    note(drawing, `${word} was ${isLate ? "late in" : "not taken by"} its field, ${where}`);
     return;
   }
   drawing.words.set(word, { at: performance.now(), isSaved: false });
@@ -182,20 +184,11 @@ async function save(drawing) {
     if (await restoreOffered()) await app.key("ctrl+s");
     text = await header();
   }
-  const there = wordsIn(drawing);
+  const there = wordsIn(drawing.path);
   for (const [word, kept] of drawing.words) {
     if (there(word)) kept.isSaved = true;
     else note(drawing, `${word} isn't in the file, and the header says it is saved`);
   }
-}
-
-/** Whether the file holds a word, however it writes texts. */
-function wordsIn({ path }) {
-  const text = unpackedText(path);
-  const hex = text.match(/<[\da-f]{8,}>/gi) ?? [];
-  const fromHex = hex.map((one) => Buffer.from(one.slice(1, -1), "hex").toString("latin1").replaceAll("\0", ""));
-  const all = `${text} ${fromHex.join(" ")}`;
-  return (word) => all.includes(word);
 }
 
 function note(drawing, what) {
@@ -292,7 +285,7 @@ async function endWith(how, front) {
   log.push(`${how} (${told})`);
   await ENDS[how]();
   if (/^Saved/.test(told) || how === "quits and saves") {
-    const there = wordsIn(front);
+    const there = wordsIn(front.path);
     for (const word of front.words.keys()) if (!there(word)) note(front, `${word} isn't in the file after "${told}"`);
   }
   if (how === GIVEN_UP) {
@@ -309,7 +302,7 @@ async function endWith(how, front) {
     const isLate = (word, { at, isSaved }) => givenUp.has(word) || (!isSaved && now - at < IN_DRAFT_MS);
     for (const [word, kept] of before) if (isLate(word, kept)) drawing.words.delete(word);
     await save(drawing);
-    const there = wordsIn(drawing);
+    const there = wordsIn(drawing.path);
     for (const [word] of before)
       if (givenUp.has(word) && there(word)) note(drawing, `${word} is back, and was given up`);
     // What came a moment too late may be there all the same.

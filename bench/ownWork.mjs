@@ -1,7 +1,8 @@
 // node bench/ownWork.mjs [minutes] [seed]
 // Works in the real window at random on equal copies of one drawing, in folders of their own and in a drawing set, while all
 // ways that there are bring another one to the front: also right after a command was started, and over open dialogs. Now and
-// then everything is killed. Prints what landed in another file than its own, and what was offered where it doesn't belong.
+// then everything is killed. Prints what landed in another file than its own or in none, and what was offered where it doesn't
+// belong.
 import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { copyFileSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
@@ -12,11 +13,10 @@ import { openApp } from "../scripts/appDriver.mjs";
 import { buildIfChanged } from "../scripts/build.mjs";
 import { findProgram } from "../scripts/programs.mjs";
 import { encodePng } from "../scripts/screenPicture.mjs";
-import { pressing, randomFrom, unpackedText } from "./randomWork.mjs";
+import { pressing, randomFrom, SHOW_COMMENTS, wordsIn } from "./randomWork.mjs";
 
 const ROOT = join(import.meta.dirname, "..");
 const HOST = join(ROOT, "dist", "desktop", "main.cjs");
-const PAGE = { left: 260, top: 160, width: 620, height: 360 };
 const PAGE_COMMANDS = ["Rotate page clockwise", "Rotate page counter-clockwise"];
 const DIALOGS = ["Document properties", "Page labels", "Destinations", "Flatten", "Signature"];
 
@@ -33,6 +33,8 @@ const levels = [1, 2, 3, 4, 5].map((level) =>
 const drawings = [...plans, ...levels];
 const SHEETS = 3;
 const faults = [];
+/** The words that are known to be missing. */
+const missed = new Set();
 let log = [];
 let typed = 0;
 let app = null;
@@ -55,8 +57,13 @@ function chooseSetFiles() {
 }
 
 function note(text) {
-  faults.push(`${text}\n    ${log.slice(-14).join("; ")}`);
+  const picture = join(folder, `fault-${faults.length + 1}.png`);
+  faults.push(`${text}. See ${picture}.\n    ${log.slice(-14).join("; ")}`);
   console.log(faults.at(-1));
+  app.picture().then(
+    (screen) => writeFileSync(picture, encodePng(screen)),
+    () => {}, // the application has just ended
+  );
 }
 
 /** As a second start of the application does, with a click on the file. */
@@ -74,20 +81,31 @@ const clickSheet = (number) =>
     return row !== undefined;
   })()`);
 
+/** Those of the set are closed now and then, to make room. */
+const clickTab = ({ tab }) =>
+  app.evaluate(`(() => {
+    const shown = document.querySelector(${JSON.stringify(`[role=tab][title="${tab}"]`)});
+    shown?.click();
+    return shown !== null;
+  })()`);
+
 /** For who goes on to work there. */
 async function goTo(drawing) {
   const level = levels.indexOf(drawing);
   const isInFront = `${FRONT_TAB} === ${JSON.stringify(drawing.tab)}`;
   // What was started before may come to the front after it.
   for (let tries = 3, isThere = false; !isThere; tries--) {
-    const isClicked = level >= 0 && pick(2) === 0 && (await clickSheet(level * SHEETS + 1 + pick(SHEETS)));
+    const isClicked =
+      (level >= 0 && pick(2) === 0 && (await clickSheet(level * SHEETS + 1 + pick(SHEETS)))) ||
+      (pick(4) > 0 && (await clickTab(drawing)));
     if (!isClicked) await show(drawing);
     isThere = await app.waitFor(isInFront, 10_000).catch((error) => {
-      log.push(`${drawing.place} doesn't come after ${isClicked ? "a click on its sheet" : "a second start"}`);
-      if (tries === 1) throw error;
+      log.push(`${drawing.place} doesn't come after ${isClicked ? "a click" : "a second start"}`);
+      if (tries <= 1) throw error;
     });
+    await app.stillPicture(); // the sheet comes after its tab
+    isThere &&= await app.evaluate(isInFront);
   }
-  await wait(1500);
   await app.waitFor(`document.querySelector(".page-nav") !== null`, 30_000);
   await app.evaluate("document.activeElement?.blur()");
   for (const _ of [1, 2]) await app.key("Escape");
@@ -115,18 +133,57 @@ async function command(label) {
   await app.key("Return");
 }
 
-const STEPS = {
-  async text(drawing) {
-    await app.key("t");
-    const [x, y] = [PAGE.left + pick(PAGE.width), PAGE.top + pick(PAGE.height)];
-    await app.drag([x, y], [x + 40, y + 20], [x + 120, y + 40]);
-    const isReady = await app.waitFor("document.activeElement.isContentEditable", 5000).catch(() => false);
-    if (!isReady) return note(`${drawing.place} has no text box to type into`);
+/** What is seen of the sheet in view: a turned one is narrow. */
+const SEEN_SHEET = `(() => {
+  const view = document.querySelector(".viewport").getBoundingClientRect();
+  const seen = [...document.querySelectorAll(".viewport .page")].map((page) => {
+    const { left, top, right, bottom } = page.getBoundingClientRect();
+    const [x, y] = [Math.max(left, view.left), Math.max(top, view.top)];
+    return { x, y, width: Math.min(right, view.right) - x, height: Math.min(bottom, view.bottom) - y };
+  });
+  return seen.toSorted((a, b) => b.height - a.height)[0];
+})()`;
+
+/** A press on the sheet at random, and a drag from there. */
+async function drawWith(tool) {
+  await app.key(tool);
+  const seen = await app.evaluate(SEEN_SHEET);
+  const x = Math.round(seen.x) + 10 + pick(Math.floor(seen.width) - 140);
+  const y = Math.round(seen.y) + 10 + pick(Math.floor(seen.height) - 120);
+  await app.drag([x, y], [x + 40, y + 20], [x + 120, y + 40]);
+}
+
+/** What was typed last may still be on its way when another drawing comes. */
+async function typeWords(drawing) {
+  for (let count = 1 + pick(4); count > 0; count--) {
     const word = `${drawing.place}${++typed}x`;
-    await app.type(word);
+    await app.type(`${word} `);
     await app.waitFor(`document.activeElement.textContent.includes("${word}")`, 5000);
     drawing.words.push(word);
     drawing.isChanged = true;
+    await wait(pick(600));
+  }
+}
+
+const STEPS = {
+  async text(drawing) {
+    await drawWith("t");
+    const isReady = await app.waitFor("document.activeElement.isContentEditable", 5000).catch(() => false);
+    if (!isReady) return note(`${drawing.place} has no text box to type into`);
+    await typeWords(drawing);
+  },
+  async comment(drawing) {
+    await drawWith("r");
+    await app.evaluate(SHOW_COMMENTS);
+    await app.waitFor(`document.querySelector(".comment") !== null`);
+    await app.evaluate(`(() => {
+      const last = [...document.querySelectorAll(".comment")].at(-1);
+      if (!last.ariaCurrent) last.querySelector(".comment-main").click();
+    })()`);
+    await app.waitFor(`document.querySelector(".comment[aria-current] .thread") !== null`);
+    if (!(await app.evaluate(pressing("Add comment")))) return;
+    await app.waitFor(`document.activeElement.ariaLabel === "Comment"`);
+    await typeWords(drawing);
   },
   async "a page command"(drawing) {
     drawing.mayHaveOtherPages = true;
@@ -165,6 +222,10 @@ async function save(drawing) {
       note(`${drawing.place} can't be saved: ${await app.evaluate(`document.body.innerText.slice(0, 300)`)}`);
     });
   drawing.isChanged = false;
+  const there = wordsIn(drawing.path);
+  const missing = drawing.words.filter((word) => !there(word) && !missed.has(word));
+  if (missing.length > 0) note(`${drawing.place} was saved without ${missing.join(", ")}`);
+  for (const word of missing) missed.add(word);
 }
 
 /** All that were changed, in front or not. */
@@ -185,9 +246,9 @@ const pagesOf = (path) => {
 
 function checkFiles() {
   for (const drawing of drawings) {
-    const text = unpackedText(drawing.path);
+    const there = wordsIn(drawing.path);
     for (const other of drawings) {
-      const strange = other === drawing ? null : other.words.find((word) => text.includes(word));
+      const strange = other === drawing ? null : other.words.find(there);
       if (strange) note(`${drawing.place} has ${strange}`);
     }
     if (!drawing.mayHaveOtherPages && pagesOf(drawing.path) !== PAGES) note(`${drawing.place} has other pages`);
@@ -199,11 +260,14 @@ async function learnTabs() {
   do {
     for (const plan of plans) {
       await show(plan);
-      await wait(3000);
+      await wait(3000); // drafts are laid over the markups of the file
       plan.tab = await app.evaluate(FRONT_TAB);
+      plan.told = await toldOfSaving();
     }
   } while (new Set(plans.map(({ tab }) => tab)).size < plans.length);
 }
+
+const toldOfSaving = () => app.evaluate(`document.querySelector(".save-status")?.innerText ?? ""`);
 
 async function start() {
   app = await openApp({ files: [...plans, levels[0]].map(({ path }) => path), userData });
@@ -211,12 +275,14 @@ async function start() {
   await learnTabs();
   await command("Open as a set");
   await app.waitFor(`document.querySelector(".set-rows .list-row") !== null`, 30_000);
-  for (const drawing of drawings) {
-    await goTo(drawing);
-    await wait(2000); // drafts are laid over the markups of the file
-    const told = await app.evaluate(`document.querySelector(".save-status")?.innerText ?? ""`);
-    if (!drawing.isChanged && /draft|unsaved/i.test(told)) note(`${drawing.place} was saved, and is told "${told}"`);
+  await app.waitFor(`${FRONT_TAB} === "${levels[0].tab}"`); // a new set goes to its first sheet
+  for (const level of levels) {
+    await goTo(level);
+    await wait(2000);
+    level.told = await toldOfSaving();
   }
+  for (const { place, told, isChanged } of drawings)
+    if (!isChanged && /draft|unsaved/i.test(told)) note(`${place} was saved, and is told "${told}"`);
 }
 
 await buildIfChanged();
@@ -229,11 +295,12 @@ await start();
 try {
   for (; Date.now() < end; rounds++) {
     log = [];
-    for (let steps = 3 + pick(5); steps > 0; steps--) {
+    for (let steps = 15 + pick(15); steps > 0; steps--) {
       const drawing = oneOf(drawings);
       await goTo(drawing);
-      const step = oneOf(Object.keys(STEPS));
+      const step = oneOf([...Object.keys(STEPS), "text", "comment"]);
       log.push(`${drawing.place}: ${step}`);
+      if (process.env.VERBOSE) console.log(new Date().toISOString().slice(11, 19), log.at(-1));
       await STEPS[step](drawing);
       if (pick(2) === 0) await leave();
     }
@@ -246,8 +313,7 @@ try {
     await start();
   }
 } catch (error) {
-  writeFileSync(join(folder, "end.png"), encodePng(await app.picture()));
-  note(`The run broke off: ${error.message}. See ${folder}/end.png.`);
+  note(`The run broke off: ${error.message}`);
 } finally {
   await app.crash().catch(() => {});
 }

@@ -27,7 +27,16 @@ export const pressing = (name) => `(() => {
 })()`;
 
 /** Everything that a PDF says, unpacked, with its wide texts as plain letters. */
-export function unpackedText(path) {
+function unpackedText(path) {
   const { stdout } = spawnSync("qpdf", ["--qdf", "--object-streams=disable", path, "-"], { maxBuffer: 2 ** 30 });
   return stdout.toString("latin1").replaceAll("\0", "").replaceAll("\\000", "");
+}
+
+/** Tells of a word whether the file holds it, however it writes texts. */
+export function wordsIn(path) {
+  const text = unpackedText(path);
+  const hex = text.match(/<[\da-f]{8,}>/gi) ?? [];
+  const fromHex = hex.map((one) => Buffer.from(one.slice(1, -1), "hex").toString("latin1").replaceAll("\0", ""));
+  const all = `${text} ${fromHex.join(" ")}`;
+  return (word) => all.includes(word);
 }

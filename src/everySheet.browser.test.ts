@@ -10,6 +10,7 @@ import { checkCalibration } from "@app/measure/calibration/checkReadings";
 import { marginsOfPart } from "@app/ui/page-dialogs/crop-and-long-page/cropMargins";
 import { markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists/markupDrawingList";
 import { freeTextBoxFor } from "@quorvel/annotations/drawing/free-text-layout/fitting";
+import { markupOnSheet } from "@quorvel/annotations/geometry/bounds/carryMarkup";
 import { cloudArcCount } from "@quorvel/annotations/geometry/paths/clouds";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
@@ -472,6 +473,26 @@ const WAYS: { readonly [what: string]: (page: number) => unknown } = {
     const markup = store().get(id)!;
     const row = styleOfMarkup(markup, null, STORED_SHEETS[page].geometry);
     return [seen(markup), row];
+  },
+  "a rectangle becomes a cloud, gets dashes, and a hatch": (page) => {
+    const cloud = square(page, 50, 50);
+    screen.adapter.editMarkupStyles([cloud], { lineWidth: 1, cloudBorder: true });
+    const dashed = square(page);
+    screen.adapter.editMarkupStyles([dashed], { lineWidth: 1, lineStyle: "dash" });
+    screen.adapter.editMarkupStyles([dashed], { fillColor: "#ff0000", hatch: "diagonal" });
+    const { border } = store().get(dashed)!;
+    const dashes = border.dashes?.map((dash) => number(dash * STORED_SHEETS[page].geometry.userUnit));
+    return [seen(store().get(cloud)!), dashes, styleOfMarkup(store().get(dashed)!, null, STORED_SHEETS[page].geometry)];
+  },
+  "a text box gets a cloudy border": (page) => {
+    const text = createAnnotation("freetext", {
+      ...{ page, box: { x1: 200, y1: 200, x2: 300, y2: 240 }, rotation: 0, contents: "VAV-1", strokeWidth: 0 },
+      ...({ kind: "plain", callout: null, align: "centre", verticalAlign: "middle", autoSize: "none" } as const),
+      font: { family: "Helvetica", size: 12, colour: BLACK },
+    });
+    const [{ id }] = store().add(markupOnSheet(text, readerSpace(STORED_SHEETS[page].geometry)));
+    screen.adapter.editMarkupStyles([id], { cloudBorder: true });
+    return seen(store().get(id)!);
   },
   "a sheet is shown at 100 %": (page) => {
     screen.adapter.setZoom(1);

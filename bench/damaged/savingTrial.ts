@@ -5,6 +5,7 @@ import { appendPlan } from "@app/adapter/documents/saving/appending";
 import { saveReport } from "@app/adapter/documents/saving/wholeFiles";
 import { type Drawing, makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import type { SavePicture } from "@app/state/drawing/savePicture";
+import { answerPassword, needsPasswordText, passwordPrompt } from "@app/state/engine-access/passwordPrompt";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
@@ -15,8 +16,6 @@ import type { RendererLibrary } from "@quorvel/viewer/document/renderer/renderer
 import type { Variant } from "./damage";
 
 const MOST_PAGES = 8;
-/** A busy computer takes its time to open a file. */
-const PASSWORD_MS = 20_000;
 const MARKUP_SIZE = 47;
 /** Here the renderer works on the same thread. What keeps it busy for long isn't looked at again and again. */
 const MOST_LOOKING_MS = 4000;
@@ -24,6 +23,8 @@ const MOST_LOOKING_MS = 4000;
 export const FIRST_LOOK = "show";
 
 limitParsing(() => {});
+// Nobody is there to type one.
+passwordPrompt.subscribe(() => answerPassword(null));
 
 /** The one that runs in Node. */
 const renderer = import("pdfjs-dist/legacy/build/pdf.mjs") as unknown as Promise<RendererLibrary>;
@@ -116,17 +117,11 @@ export function drawSquare({ store }: Drawing, id: string, page: number, index: 
 
 /** Null for a file that is refused in a sentence or asks for a password. */
 export async function opening(bytes: Uint8Array, name: string) {
-  const aborter = new AbortController();
-  const asks = new Promise<null>((resolve) => {
-    setTimeout(resolve, PASSWORD_MS, null);
-  });
   try {
-    return await Promise.race([readableBytes(bytes, name, aborter.signal, await renderer), asks]);
+    return await readableBytes(bytes, name, undefined, { library: await renderer });
   } catch (error) {
-    if (error instanceof Error && /opened/.test(error.message)) return null;
+    if (error instanceof Error && (/opened/.test(error.message) || error.message === needsPasswordText)) return null;
     throw error;
-  } finally {
-    aborter.abort();
   }
 }
 
@@ -150,8 +145,12 @@ function expectAll(
   added: number,
   where: string,
 ): void {
-  const isEmpty = ({ annotations, operations }: ShownPage) => annotations.length + operations === 0;
-  if (before.every(isEmpty) && after.length === 0) return; // the renderer made it up
+  const filled = before.filter(({ annotations, operations }) => annotations.length + operations > 0);
+  // The renderer makes up empty pages in place of those that it can't find.
+  if (drawnOn < 0 && filled.length < before.length && after.length === filled.length) {
+    expectAll(filled, after, drawnOn, added, where);
+    return;
+  }
   if (after.length < before.length) throw new Error(`${where}: ${after.length} of ${before.length} pages are shown`);
   // Mended files can show pages that couldn't be read.
   const same = after.filter(({ page }) => before.some((former) => former.page === page));

@@ -1,3 +1,4 @@
+import { defaultNumbering } from "@app/model/countNumbering";
 import { writeToolSetFile } from "@app/model/saved-tools/toolSetFile";
 import { appStore } from "@app/state/app-store/appStore";
 import { inTurn } from "@app/state/drawing/turns";
@@ -69,6 +70,26 @@ test("stamps are picked in their panel, unless the tool chest shows one", () => 
   expect([state().tool, state().panels.left]).toEqual(["select", "stamps"]);
 });
 
+test("the layer and the units of a saved tool end with it, unless the person has chosen others since", () => {
+  const setting = () => [state().layer, state().measure.units];
+  const own = setting();
+  const style = state().style;
+  const saved = { id: "a", name: "A", set: "B", tool: "length", subject: "", layer: "Pipes", style } as const;
+  const inFeet = { units: "imperial", precision: 8, unitsChosen: true } as const;
+  chooseTool("length", { ...saved, measure: inFeet });
+  chooseTool("length", { ...saved, layer: "Ducts" });
+  expect(setting()).toEqual(["Ducts", own[1]]);
+  chooseTool("length", { ...saved, measure: inFeet });
+  expect(setting()).toEqual(["Pipes", "imperial"]);
+  chooseTool("length");
+  expect(setting()).toEqual(own);
+
+  chooseTool("length", { ...saved, measure: inFeet });
+  appStore.set(({ measure }) => ({ layer: "Site", measure: { ...measure, units: "both" } }));
+  chooseTool("line");
+  expect(setting()).toEqual(["Site", "both"]);
+});
+
 test("a changed style stays with its tool, and a font with all that write texts", () => {
   chooseTool("line");
   setToolStyle({ width: 9 });
@@ -89,6 +110,15 @@ test("no success is told where saved tools could not be stored", async () => {
   expect(state().toast).toMatchObject({ kind: "error", text: "This browser does not allow saving tools." });
   await importToolsFile({ text: async () => "{" });
   expect(state().toast?.text).toBe("Tools not imported: The file is not valid JSON.");
+});
+
+test("a tool from a file counts anew", async () => {
+  saveCurrentTool("Door");
+  const counter = { doc: "plan.pdf", next: 8, pages: {} };
+  const file = writeToolSetFile([{ ...state().savedTools[0]!, sequence: defaultNumbering, counter }]);
+  await importToolsFile({ text: async () => file });
+  expect(state().savedTools[1]).toMatchObject({ name: "Door (2)", sequence: defaultNumbering });
+  expect(state().savedTools[1]).not.toHaveProperty("counter");
 });
 
 test("a file with more tools than can be kept is not imported", async () => {

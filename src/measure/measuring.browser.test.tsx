@@ -9,6 +9,7 @@ import { redo, undo } from "@app/drawings/undo-timeline/undoing";
 import { appStore } from "@app/state/app-store/appStore";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { measureStore } from "@app/state/panel-stores/measureStore";
+import { countStyleOf } from "@quorvel/annotations/model/data-records/countStyle";
 import { customScale } from "@quorvel/measure/scales/drawingScale";
 import { scaleKey } from "@quorvel/measure/scales/scale";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
@@ -250,6 +251,18 @@ test("points on a map say where they are", async () => {
   expect([rows(), appStore.get().toast?.kind]).toEqual([[], "error"]);
   draw("geoPoint", [150, 200]);
   expect(rows()).toMatchObject([{ kind: "point", subject: "Point", measurement: { display: "50.500000N 1.500000E" } }]);
+
+  screen.choose("select");
+  const told = () => {
+    const [point] = store().all();
+    return [point.contents, countStyleOf(point).label];
+  };
+  screen.drag([150, 200], [225, 200]);
+  expect(told()).toEqual(Array(2).fill("50.500000N 1.750000E"));
+  screen.drag([225, 200], [450, 200]);
+  expect(told()).toEqual(Array(2).fill("No map here"));
+  expect(await undo()).toBe(true);
+  expect(told()[0]).toMatch(/^50/);
 });
 
 let root: Root | null = null;
@@ -349,6 +362,18 @@ test("no scale is missing before the drawing's own ones are read", async () => {
   awaited(true);
   await vi.waitFor(() => expect(control()).toMatchObject({ ariaLabel: "Scale", disabled: true }));
   expect(control()!.getBoundingClientRect().width, "what stands beside it moves").toBe(width);
+});
+
+test("a scale may be typed while the list of scales is open", async () => {
+  appStore.set({ ribbon: "measure", tool: "length" });
+  root = createRoot(screen.host.appendChild(document.createElement("div")));
+  root.render(<ScaleControl />);
+  await vi.waitFor(() => expect(document.querySelector(".scale-control button")).not.toBeNull());
+  await userEvent.click(document.querySelector(".scale-control button")!);
+  await vi.waitFor(() => expect(document.querySelector(".scale-menu > select")).not.toBeNull());
+  await userEvent.click(document.querySelector(".scale-menu > select")!);
+  await userEvent.keyboard("1:96{Enter}");
+  await vi.waitFor(() => expect(appStore.get().scales[1]?.label).toBe("1:96"));
 });
 
 test("who takes up another tool isn't asked for the length any more", () => {

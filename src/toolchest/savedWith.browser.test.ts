@@ -120,4 +120,12 @@ test("a saved count keeps its name, its label, rate and trade, in another drawin
     chooseTool("count");
     expect(measureStore.get().countStyle).toEqual(countStyle);
   }
+
+  // The tool stays in hand while another drawing comes to the front.
+  takeSavedTool({ ...appStore.get().savedTools[0]!, mode: "properties" });
+  await screen.open(testDrawing([""], { width: 600, height: 800 }), "third.pdf");
+  draw();
+  await settled();
+  const [rate, trade] = currentColumnDefs().columns;
+  expect(lastRow().columns).toMatchObject({ [rate!.id]: 42.5, [trade!.id]: "Electrical" });
 });

@@ -17,7 +17,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { installToolChest } from "./installToolChest";
 import { chestStore } from "./model/toolChest";
 import { type ChestChange, WINDOWS_CHANNEL } from "./otherWindows";
-import { saveMarkupsAsTools } from "./using-tools/savingMarkups";
+import { requestNewSet, saveMarkupsAsTools } from "./using-tools/savingMarkups";
 import { clickSavedTool } from "./using-tools/takingTools";
 import { setToolSequence } from "./using-tools/toolEdits";
 
@@ -186,6 +186,13 @@ test("a saved markup is placed once, or until it is clicked again, with its own 
   expect(chestStore.get().placing).toBeNull();
 });
 
+test("a set that waits for its name is forgotten with the drawing whose markups were meant for it", async () => {
+  requestNewSet({ kind: "save", ids: ["a"] });
+  expect(chestStore.get().newSet).not.toBeNull();
+  await screen.open(testDrawing([""]));
+  expect(chestStore.get().newSet).toBeNull();
+});
+
 test("numbers go on when the person comes back from another drawing", async () => {
   clickSavedTool(addTool({ sequence }));
   const first = frontDrawing()!;
@@ -197,6 +204,36 @@ test("numbers go on when the person comes back from another drawing", async () =
   await draw(1);
   expect(tags()).toEqual(["V-1", "V-2", "V-3"]);
   expect(appStore.get().savedTools[0]!.counter?.placed).toHaveLength(3);
+});
+
+test("a tag that a colleague draws before the file's own are read gets the number after theirs", async () => {
+  clickSavedTool(addTool({ sequence }));
+  await draw(2);
+  const saved = await screen.adapter.savePdf();
+  const { counter: _, ...asNew } = appStore.get().savedTools[0]!;
+  setSavedTools([asNew]); // as the colleague has it
+  await inTurn((turn) => screen.adapter.open(saved, "sent.pdf", turn));
+  screen.drag([50, 300], [110, 340]);
+  await settled();
+  await screen.adapter.settleBackgroundWork("reading");
+  await settled();
+  expect(tags().toSorted()).toEqual(["V-1", "V-2", "V-3"]);
+  screen.adapter.undo();
+  expect(tags().toSorted()).toEqual(["V-1", "V-2"]);
+});
+
+test("numbers that a colleague has added since close up with one's own", async () => {
+  clickSavedTool(addTool({ sequence }));
+  await draw(2);
+  const [{ counter }] = appStore.get().savedTools as [SavedTool];
+  await draw(1);
+  appStore.set(({ savedTools: [tool] }) => ({ savedTools: [{ ...tool!, counter: counter! }] })); // the third is the colleague's
+  await draw(2);
+  expect(tags()).toEqual(["V-1", "V-2", "V-3", "V-4", "V-5"]);
+  screen.adapter.select([boxes()[0]!.id]);
+  screen.adapter.deleteSelected();
+  await settled();
+  expect(tags()).toEqual(["V-1", "V-2", "V-3", "V-4"]);
 });
 
 test("what one press of the eraser wipes away is one step, with the numbers that close up", async () => {

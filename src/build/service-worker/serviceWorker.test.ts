@@ -69,11 +69,11 @@ test("a build's files last as long as a page runs on them, and the new build ans
 
 test("a server that fails or hangs is no network for the page itself; what it answers otherwise holds", async () => {
   vi.useFakeTimers();
-  const build = { version: "1", files: ["./"] };
-  const pageLoad = { method: "GET", mode: "navigate", url: SCOPE } as Request;
-  const { worker } = browser({ [SCOPE]: "kept" });
+  const build = { version: "1", files: ["./", "oauth.html"] };
+  const { worker } = browser({ [SCOPE]: "kept", [`${SCOPE}oauth.html`]: "signed in" });
   await installBuild(worker, build);
-  const answeredBy = async (fetch: () => Promise<Response>) => {
+  const answeredBy = async (fetch: () => Promise<Response>, url = SCOPE) => {
+    const pageLoad = { method: "GET", mode: "navigate", url } as Request;
     const answer = answerRequest({ ...worker, fetch }, build, pageLoad)!;
     await vi.runAllTimersAsync();
     return (await answer).text();
@@ -81,6 +81,7 @@ test("a server that fails or hangs is no network for the page itself; what it an
   const says = (text: string, status: number) => async () => new Response(text, { status });
   expect(await answeredBy(says("bad gateway", 502))).toBe("kept");
   expect(await answeredBy(() => new Promise(() => {}))).toBe("kept");
+  expect(await answeredBy(() => new Promise(() => {}), `${SCOPE}oauth?code=1&state=2`)).toBe("signed in");
   expect(await answeredBy(says("sign in", 403))).toBe("sign in");
   vi.useRealTimers();
 });

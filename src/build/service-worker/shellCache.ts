@@ -70,7 +70,10 @@ async function answerPageLoad(worker: WorkerScope, build: BuildFiles, request: R
   const inTime = await Promise.race([answer, new Promise<null>((end) => setTimeout(end, PAGE_PATIENCE_MS, null))]);
   if (inTime && inTime.type !== "error" && inTime.status < 500) return inTime;
   const cache = await worker.caches.open(cacheName(build));
-  return (await cache.match(new URL("./", worker.registration.scope), { ignoreVary: true })) ?? answer;
+  const { scope } = worker.registration;
+  // Whoever comes back from a sign-in has only that page to end it.
+  const page = request.url.replace(/[?#].*/, "") === `${scope}oauth` ? "oauth.html" : "./";
+  return (await cache.match(new URL(page, scope), { ignoreVary: true })) ?? answer;
 }
 
 /** From this build, or from one that an open page runs on. Module scripts ask with an origin, which servers vary by. */

@@ -1,6 +1,7 @@
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { goTo } from "@app/state/engine-access/engineCommands";
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import { pointDistance } from "@quorvel/core/geometry/point";
@@ -10,7 +11,6 @@ import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import type { PathObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
 import type { PageMap } from "@quorvel/editing/pages/sequence/pagePlan";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { sess } from "../pages/command-frame/drawingBytes";
 import { reopenWith, reopenWithNewPages } from "../pages/command-frame/reopening";
 import {
   assertContentUnlocked,
@@ -140,17 +140,19 @@ export function chosenLinesClientBoxes(page: PageIndex, chosen: readonly PathObj
 
 /** An area of a page in the window, y downwards. Null while the page isn't laid out. */
 export function clientBoxOnPage(page: PageIndex, { x1, y1, x2, y2 }: Rect): Rect | null {
-  const [start, end] = [sess().pdfToClient(page, x1, y1), sess().pdfToClient(page, x2, y2)];
+  const engine = engineInFront();
+  const [start, end] = [engine.pdfToClient(page, x1, y1), engine.pdfToClient(page, x2, y2)];
   return start && end ? rectFromTwoPoints(start, end) : null;
 }
 
 /** How many points of paper a unit of the page has, in which its texts store their sizes. */
 export function userUnitOn(page: PageIndex): number {
-  return sess().readerSpace(page + 1)?.userUnit ?? 1;
+  return engineInFront().readerSpace(page + 1)?.userUnit ?? 1;
 }
 
 /** How many pixels of the window a page unit has. */
 export function clientScaleOnPage(page: PageIndex, { x, y }: Point): number {
-  const [start, end] = [sess().pdfToClient(page, x, y), sess().pdfToClient(page, x + 100, y)];
+  const engine = engineInFront();
+  const [start, end] = [engine.pdfToClient(page, x, y), engine.pdfToClient(page, x + 100, y)];
   return start && end ? Math.max(0.05, pointDistance(start, end) / 100) : 1;
 }

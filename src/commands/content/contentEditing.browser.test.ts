@@ -1,12 +1,15 @@
 import { openForCommands } from "@app/commands/pages/testCommands";
 import { undo } from "@app/drawings/undo-timeline/undoing";
 import { appStore } from "@app/state/app-store/appStore";
+import { setSessionPermissions } from "@app/state/engine-access/sessionPermissions";
 import { keepTyped } from "@app/state/textEditing";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { addPicture } from "@quorvel/editing/content/pictures/pagePictures";
 import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
 import { customScale } from "@quorvel/measure/scales/drawingScale";
 import type { TextBlock } from "@quorvel/text/editing/text-blocks/textBlock";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { runContentCommand } from "./contentCommands";
 import { loadPagePaths, openContentHandle, pageObjectsFor } from "./contentHandle";
 import {
   arrangeSelected,
@@ -16,7 +19,8 @@ import {
 } from "./edit-commands/chosenObjects";
 import { openNewTextBox, openTextEditor } from "./edit-commands/textEditor";
 import { commitTextEdit } from "./edit-commands/typedText";
-import { makePageFromSnip } from "./picture-and-snip/snips";
+import { saveSelectedImage } from "./picture-and-snip/pictureCommands";
+import { copySnip, makePageFromSnip } from "./picture-and-snip/snips";
 import { pageEditStore } from "./redaction-marks/pageEditStore";
 import { NEW_TEXT_SIZE } from "./tools/draggedBoxes";
 
@@ -210,6 +214,45 @@ test("the markups of later sheets go along when a snip becomes a sheet, which ha
   expect([1, 2, 3].map((page) => appStore.get().scales[page]?.worldValue)).toEqual([7, 7, undefined]);
   await undo();
   expect([drawing.pageIds.length, drawing.store.get("later")?.page]).toEqual([2, 1]);
+  await end();
+});
+
+test("a snip is copied as the person has the sheet before them, turned or not", async () => {
+  const { adapter, end } = await openForCommands(plan());
+  const write = vi.spyOn(navigator.clipboard, "write").mockResolvedValue();
+  const copied = async (turn: number) => {
+    adapter.engineHandles()!.viewer.setRotation(turn);
+    pageEditStore.set({ snip: { page: 0, rect: { x1: 30, y1: 240, x2: 130, y2: 270 } } });
+    await copySnip();
+    const [item] = write.mock.lastCall![0];
+    const { width, height } = await createImageBitmap(await item!.getType("image/png"));
+    return width > height ? "wide" : "high";
+  };
+  expect([await copied(0), await copied(90)]).toEqual(["wide", "high"]);
+  adapter.engineHandles()!.viewer.setRotation(0);
+  write.mockRestore();
+  await end();
+});
+
+test("a picture of the page is saved as a file, unless the session's owner forbids copies", async () => {
+  const { drawing, end } = await openForCommands(plan());
+  const dot = new OffscreenCanvas(4, 2);
+  dot.getContext("2d")!.fillRect(0, 0, 4, 2);
+  const data = new Uint8Array(await (await dot.convertToBlob()).arrayBuffer());
+  const place = { x1: 300, y1: 100, x2: 340, y2: 120 };
+  await runContentCommand("Add image", (document) => addPicture(document, 0, { type: "png", data }, place));
+  await openContentHandle();
+  const object = pageObjectsFor(0)!.find(({ kind }) => kind === "image")!;
+  pageEditStore.set({ selected: { page: 0, object } });
+  const saved = async () => {
+    appStore.set({ toast: null });
+    await saveSelectedImage();
+    return appStore.get().toast?.text.startsWith("Picture saved as a PNG file.") ?? false;
+  };
+  setSessionPermissions(drawing, { saveCopy: false, print: true, markupAlert: false });
+  expect(await saved()).toBe(false);
+  setSessionPermissions(drawing, null);
+  expect(await saved()).toBe(true);
   await end();
 });
 

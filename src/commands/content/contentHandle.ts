@@ -3,7 +3,7 @@ import type { PdfLayer } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { assertInFront, DrawingLeftError, frontDrawing } from "@app/state/drawing/front";
-import { engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { engineFor, engineInFront, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import type { Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
 import { rectContainsPoint, rectFromPoints } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
@@ -11,7 +11,7 @@ import type { PathObject, PictureObject } from "@quorvel/editing/content/objects
 import type { JpegCodec } from "@quorvel/editing/content/pictures/samples/decodedPicture";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { TextBlock } from "@quorvel/text/editing/text-blocks/textBlock";
-import { bytesForEdit, sess } from "../pages/command-frame/drawingBytes";
+import { bytesForEdit } from "../pages/command-frame/drawingBytes";
 import { scanCodec } from "./scanCodec";
 
 /** The drawing in front, loaded once for all that reads or changes what its pages show. */
@@ -55,7 +55,7 @@ let listing: Listings | null = null;
 /** The drawing in front as it is now, for reading. Fails with "no drawing is open" when there is none. */
 export async function openContentHandle(): Promise<PDFDocument> {
   const drawing = frontDrawing();
-  await sess().settleBackgroundWork();
+  await engineFor(drawing).settleBackgroundWork();
   assertInFront(drawing);
   if (loaded && isCurrent(loaded)) return loaded.document;
   const bytes = await engineFor(drawing).readDocumentBytes();
@@ -100,7 +100,7 @@ function contentOf(bytes: Uint8Array, document: PDFDocument): LoadedContent {
 
 /** A command has written these bytes from the document: the next one goes on with it. */
 export function keepContentHandle(bytes: Uint8Array, document: PDFDocument): void {
-  loaded = sess().isDocumentBytes(bytes) ? contentOf(bytes, document) : null;
+  loaded = engineInFront().isDocumentBytes(bytes) ? contentOf(bytes, document) : null;
 }
 
 /** The loaded copy may not be what the drawing is. */
@@ -109,13 +109,13 @@ export function dropContentHandle(): void {
 }
 
 function isCurrent({ bytes }: LoadedContent): boolean {
-  const held = sess().documentBytes();
-  return held ? held === bytes : sess().isDocumentBytes(bytes);
+  const held = engineInFront().documentBytes();
+  return held ? held === bytes : engineInFront().isDocumentBytes(bytes);
 }
 
 /** The texts and pictures that are seen on a page, in drawing order. Null while they are read; the page's overlay is drawn again after that. */
 export function pageObjectsFor(page: PageIndex): readonly (TextBlock | PictureObject)[] | null {
-  const ready = sess().hasBackgroundWork() ? null : currentContent();
+  const ready = engineInFront().hasBackgroundWork() ? null : currentContent();
   if (!ready) {
     openContentHandle().then(
       () => redrawPageOverlay(page),
@@ -136,7 +136,7 @@ export function pageObjectsFor(page: PageIndex): readonly (TextBlock | PictureOb
 
 /** What is seen on a page that is drawn with lines. Null while the drawing isn't loaded: see `loadPagePaths`. */
 export function pagePathsFor(page: PageIndex): readonly PathObject[] | null {
-  const ready = sess().hasBackgroundWork() ? null : currentContent();
+  const ready = engineInFront().hasBackgroundWork() ? null : currentContent();
   if (!ready) return null;
   const { document, paths, partial } = ready.content;
   const all = listed(paths, page, () => {
@@ -252,7 +252,7 @@ function listed<Item>(lists: Map<PageIndex, readonly Item[]>, page: PageIndex, r
 
 /** Has what the tools draw over a page drawn again. */
 export function redrawPageOverlay(page: PageIndex): void {
-  sess().engineHandles()?.viewer.markup.overlayChanged(page);
+  engineInFront().engineHandles()?.viewer.markup.overlayChanged(page);
 }
 
 /** CMap files that were accepted since the page started. */

@@ -1,5 +1,5 @@
 import { showToast } from "@app/state/app-store/toasts";
-import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { callEngine, engineInFront, storeInFront } from "@app/state/engine-access/adapterAccess";
 import { DETAIL_PATTERNS, findPatterns } from "@app/widgets/view-aids/findPatterns";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { groupBy } from "@quorvel/core/groupBy";
@@ -19,7 +19,7 @@ export function setRedactionSearch(patch: Partial<RedactionSearchState>): void {
 /** Looks through all pages, and picks everything that it finds. */
 export async function runRedactionSearch(): Promise<void> {
   const { terms: typed, patterns, regex: isRegex, busy } = pageEditStore.get().search;
-  const handles = currentAdapter().engineHandles();
+  const handles = engineInFront().engineHandles();
   const texts = handles?.text;
   if (!handles || !texts || busy) return;
   const words = typed.split(",").map((word) => word.trim());
@@ -35,7 +35,7 @@ export async function runRedactionSearch(): Promise<void> {
     return;
   }
   /** Otherwise the places are another drawing's by now. */
-  const isThere = () => currentAdapter().engineHandles()?.text === texts;
+  const isThere = () => engineInFront().engineHandles()?.text === texts;
   setRedactionSearch({ busy: true, error: null });
   try {
     const results: SearchResult[] = [];
@@ -64,7 +64,7 @@ export async function runRedactionSearch(): Promise<void> {
 }
 
 function shownMarkups(): readonly Annotation[] {
-  return (currentAdapter().annotationStore()?.all() ?? []).filter((markup) => !isRedactionMark(markup));
+  return (storeInFront()?.all() ?? []).filter((markup) => !isRedactionMark(markup));
 }
 
 function isExpression(typed: string): boolean {

@@ -1,6 +1,6 @@
 import { showToast } from "@app/state/app-store/toasts";
 import { inTurn } from "@app/state/drawing/turns";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront, storeInFront } from "@app/state/engine-access/adapterAccess";
 import type { Quad } from "@quorvel/core/geometry/geometry";
 import { addPoints } from "@quorvel/core/geometry/point";
 import { quadFromRect } from "@quorvel/core/geometry/quad";
@@ -23,11 +23,11 @@ export interface TextOnTop {
 
 /** The texts of all markups and fields of the drawing in front, as they are shown. Notes say what they hold. */
 export async function textsOnTop(): Promise<readonly TextOnTop[]> {
-  const markups = (currentAdapter().annotationStore()?.all() ?? []).filter((markup) => !isRedactionMark(markup));
+  const markups = (storeInFront()?.all() ?? []).filter((markup) => !isRedactionMark(markup));
   const notes = markups.flatMap(({ type, page, contents, rect }): TextOnTop[] =>
     type === "text" && contents.trim() ? [{ page, text: contents, places: () => [quadFromRect(rect)] }] : [],
   );
-  const fieldPages = (await currentAdapter().engineHandles()?.backend.fieldPages()) ?? [];
+  const fieldPages = (await engineInFront().engineHandles()?.backend.fieldPages()) ?? [];
   const pages = [...new Set([...markups.map(({ page }) => page), ...fieldPages])].sort((a, b) => a - b);
   if (pages.length === 0) return notes;
   const file = await inTurn(contentNow);

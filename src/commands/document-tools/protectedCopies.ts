@@ -1,9 +1,10 @@
+import { stillKeepsClaims } from "@app/adapter/checks-and-waits/file-work/fileWork";
 import { drawingBaseName } from "@app/drawings/exporting/downloads";
 import { copyOfOpenPdf, notInCopyText } from "@app/drawings/exporting/pdfCopies";
 import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { sessionAllows } from "@app/state/engine-access/sessionPermissions";
 import { isSignedFile } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { decryptWithPassword } from "@quorvel/pdf/security/document-security/unlocking";
@@ -39,7 +40,7 @@ type OnPercent = (percent: number) => void;
 const ALL_RIGHTS = ["print-high", "modify", "copy", "annotate", "fill-forms", "assemble"] as const;
 
 export function openProtection(): OpenProtection {
-  const lock = currentAdapter().protection();
+  const lock = engineInFront().protection();
   if (!lock) return { protected: false, owner: false };
   return { protected: true, owner: lock.role === "owner" || ALL_RIGHTS.every((right) => lock.allows(right)) };
 }
@@ -47,7 +48,7 @@ export function openProtection(): OpenProtection {
 /** False for a drawing that isn't held in memory, and where nobody can tell. */
 export async function openDrawingIsSigned(): Promise<boolean> {
   try {
-    const bytes = currentAdapter().documentBytes();
+    const bytes = engineInFront().documentBytes();
     return bytes !== null && (await isSignedFile(bytes));
   } catch {
     return false;
@@ -57,7 +58,7 @@ export async function openDrawingIsSigned(): Promise<boolean> {
 /** Null for the password that gives all rights to the open drawing. */
 export function checkPermissionsPassword(password: string): string | null {
   if (!password) return "Type the permissions password.";
-  const file = currentAdapter().signedBytes()?.bytes;
+  const file = engineInFront().signedBytes()?.bytes;
   if (!file) return "Open the drawing with its permissions password to change its protection.";
   const opened = decryptWithPassword(file, password);
   return opened.status === "unlocked" && opened.lock.role === "owner" ? null : "That is not the permissions password.";
@@ -105,7 +106,7 @@ async function saveCopy(
     return await keep(
       drawing,
       // The standards for archives and presses forbid encryption.
-      await encrypt(await (kind === "unprotected" ? withTrueClaims : withoutClaims)(bytes)),
+      await encrypt(await (kind === "unprotected" ? withTrueClaims(bytes, stillKeepsClaims) : withoutClaims(bytes))),
       name,
       note && `${SAVED[kind]} ${note}`,
     );

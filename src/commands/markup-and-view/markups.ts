@@ -7,7 +7,7 @@ import { DEFAULT_AUTHOR } from "@app/state/authorName";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import type { MarkupEdit } from "@app/state/engine-access/operations/edits";
 import type { ReviewStatus } from "@quorvel/annotations/model/markupRecord";
-import type { RichTextRun } from "@quorvel/annotations/rich-text/runs/richTextRun";
+import { type RichTextRun, trimRuns } from "@quorvel/annotations/rich-text/runs/richTextRun";
 
 /** With `reveal` the first of them comes into view. */
 export function selectMarkups(ids: readonly string[], reveal = false): void {
@@ -81,8 +81,7 @@ export function replyToMarkup(id: string, typed: string, rich?: readonly RichTex
   if (!text) return false;
   const { author } = appStore.get();
   const isAdded = callEngine("Adding a reply", (adapter) => {
-    // The runs count the characters of the text as it was typed.
-    adapter.addReply(id, text, author, text === typed ? rich : null);
+    adapter.addReply(id, text, author, rich && trimRuns(rich));
     return true;
   });
   return isAdded ?? false;

@@ -2,7 +2,7 @@ import { runOnceOpen } from "@app/drawings/opening/openInTurn";
 import type { SearchChoices, SearchState, TextHit } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { onFrontChange } from "@app/state/drawing/front";
-import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { callEngine, engineInFront } from "@app/state/engine-access/adapterAccess";
 import { showRightPanel } from "@app/state/sidePanels";
 import { messageOf } from "@quorvel/core/messageOf";
 
@@ -27,7 +27,7 @@ export async function searchText(typed: string): Promise<void> {
     return;
   }
   try {
-    const hits = await currentAdapter().search(query, appStore.get().search);
+    const hits = await engineInFront().search(query, appStore.get().search);
     if (!isWanted()) return;
     setSearch({ busy: false, isAnswered: true, hits, current: hits.length > 0 ? 0 : -1 });
     showCurrentHit();
@@ -53,7 +53,7 @@ export async function quickSearch(text: string, limit = 5): Promise<readonly Tex
   const query = text.trim().slice(0, MAX_QUICK_QUERY);
   if (!query || limit < 1 || appStore.get().doc.phase !== "ready") return [];
   try {
-    return await currentAdapter().search(query, PLAIN, limit);
+    return await engineInFront().search(query, PLAIN, limit);
   } catch {
     return [];
   }

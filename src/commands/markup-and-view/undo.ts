@@ -1,6 +1,6 @@
 import { redo, undo } from "@app/drawings/undo-timeline/undoing";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { WorkQueue } from "@quorvel/core/events/workQueue";
 
 /** Changes of pages take their time to go back: keys pressed meanwhile count, too. */
@@ -8,7 +8,7 @@ const steps = new WorkQueue();
 
 /** Both are told when they fail. */
 export function undoCommand(): void {
-  const tools = frontDrawing() && currentAdapter().engineHandles()?.markup?.tools;
+  const tools = frontDrawing() && engineInFront().engineHandles()?.markup?.tools;
   if (!tools?.undoPoint()) takeStep(undo);
 }
 

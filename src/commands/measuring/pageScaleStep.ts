@@ -1,6 +1,6 @@
 import { markupHistory, recordCustomSteps } from "@app/drawings/undo-timeline/timeline";
 import { appStore } from "@app/state/app-store/appStore";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront, storeInFront } from "@app/state/engine-access/adapterAccess";
 import { measureStore } from "@app/state/panel-stores/measureStore";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { PageNumber } from "@quorvel/core/pageCounting";
@@ -20,7 +20,7 @@ export interface RescaledMarkups {
 export function rescaleWithMarkups(work: () => void): RescaledMarkups {
   const history = markupHistory();
   const earlier = history?.snapshot();
-  const markups = () => currentAdapter().annotationStore()?.all() ?? [];
+  const markups = () => storeInFront()?.all() ?? [];
   const all = markups();
   work();
   const now = new Map(markups().map((markup) => [markup.id, markup]));
@@ -31,7 +31,7 @@ export function rescaleWithMarkups(work: () => void): RescaledMarkups {
 }
 
 function putBack(measurements: readonly Annotation[], origin: "undo" | "redo"): void {
-  const store = currentAdapter().annotationStore();
+  const store = storeInFront();
   if (!store) throw new Error("no drawing is open");
   // What somebody else has deleted since stays deleted.
   const present = measurements.filter(({ id }) => store.has(id));
@@ -45,13 +45,13 @@ function putBack(measurements: readonly Annotation[], origin: "undo" | "redo"): 
 export function changePageScale(pages: readonly PageNumber[], scale: DrawingScale | null, alsoChange = () => {}): void {
   const former = new Map(pages.map((page) => [page, appStore.get().scales[page] ?? null]));
   const rescaled = rescaleWithMarkups(() => {
-    currentAdapter().setPageScale(pages, scale);
+    engineInFront().setPageScale(pages, scale);
     alsoChange();
   });
   if (rescaled.count === 0 && [...former.values()].every((before) => before?.label === scale?.label)) return;
   const set = (scales: ReadonlyMap<PageNumber, DrawingScale | null>) => {
     measureStore.set({ rescaleOffer: null });
-    for (const [page, value] of scales) currentAdapter().setPageScale(page, value, { onlyPages: true });
+    for (const [page, value] of scales) engineInFront().setPageScale(page, value, { onlyPages: true });
   };
   recordCustomSteps([
     {

@@ -1,8 +1,8 @@
 /** Which pages text recognition reads, and which need it. */
 
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { parsePageChoice } from "@app/widgets/view-aids/pageChoices";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { sess } from "../pages/command-frame/drawingBytes";
 import { type OcrPages, ocrStore } from "./ocrStore";
 
 interface PagesInput {
@@ -32,7 +32,7 @@ let search: Promise<void> | null = null;
  */
 export function knownPagesWithoutText(): readonly PageNumber[] | null {
   const { noText, scannedFor } = ocrStore.get();
-  return scannedFor && sess().documentBytes() === scannedFor ? noText : null;
+  return scannedFor && engineInFront().documentBytes() === scannedFor ? noText : null;
 }
 
 /** Brings the store's list of pages without text up to date for the drawing in front. Never fails. */
@@ -47,10 +47,10 @@ export function findPagesWithoutText(): Promise<void> {
 
 async function searchPages(): Promise<void> {
   for (;;) {
-    await sess()
+    await engineInFront()
       .settleBackgroundWork()
       .catch(() => {}); // it has told the person itself
-    const bytes = sess().documentBytes();
+    const bytes = engineInFront().documentBytes();
     if (!bytes || ocrStore.get().scannedFor === bytes) return;
     const noText = await pagesWithoutText(bytes).catch(() => []);
     ocrStore.set({ noText, scannedFor: bytes });

@@ -7,12 +7,12 @@ import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
+import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { OcrWord } from "@quorvel/text/ocr/textLayer";
 import { recordStep } from "../document-tools/action-lists/recorder";
-import { sess } from "../pages/command-frame/drawingBytes";
 import { pageCount } from "../pages/command-frame/op";
 import { findPagesWithoutText, ocrPageList } from "./ocrPages";
 import { NOTHING_LISTED, type OcrPageProgress, ocrStore } from "./ocrStore";
@@ -34,7 +34,11 @@ let reading: Reading | null = null;
 
 /** Whether the drawing in front is still what was read. */
 export function isReadDrawingInFront(): boolean {
-  return reading?.bytes != null && frontDrawing() === reading.drawing && sess().isDocumentBytes(reading.bytes);
+  return (
+    reading?.bytes != null &&
+    frontDrawing() === reading.drawing &&
+    engineFor(reading.drawing).isDocumentBytes(reading.bytes)
+  );
 }
 
 interface ReadingInput {

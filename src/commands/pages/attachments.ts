@@ -40,8 +40,8 @@ export function readCarriedFilesNow(): Promise<void> {
   return carriedFilesReading.readNow(true);
 }
 
-export async function addAttachments(picked: readonly File[]): Promise<boolean> {
-  const drawing = frontDrawing();
+/** The drawing is the one that was in front when the person asked for files. */
+export async function addAttachments(picked: readonly File[], drawing = frontDrawing()): Promise<boolean> {
   const files = await presentFiles("Add attachments", picked);
   if (!files) return false;
   return op(
@@ -111,8 +111,7 @@ async function download(
 }
 
 /** Lets the person click the place on a page where these files are pinned. */
-export async function startPin(files: readonly File[]): Promise<boolean> {
-  const drawing = frontDrawing();
+export async function startPin(files: readonly File[], drawing = frontDrawing()): Promise<boolean> {
   try {
     const { PAGE_ATTACH_LIMITS } = await attachments();
     const present = await Promise.all(files.map(presentFile));

@@ -4,6 +4,7 @@ import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { type BoxRequest, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { sameRectOn } from "@quorvel/core/geometry/readerSpace";
@@ -13,7 +14,7 @@ import type { CropSpec } from "@quorvel/editing/pages/sequence/pageGeometry";
 import { planInsertFrom } from "@quorvel/editing/pages/sequence/pagePlan";
 import type { ViewMode } from "@quorvel/viewer/layout/viewModes";
 import { chooseTool } from "../tool-choice/chooseTool";
-import { assertPagesUnlocked, editInWorker, sess } from "./command-frame/drawingBytes";
+import { assertPagesUnlocked, editInWorker } from "./command-frame/drawingBytes";
 import { op, pageCount } from "./command-frame/op";
 import { reopenWith, replaceBytes, toIndexes } from "./command-frame/reopening";
 import { bringPages } from "./insert-replace-extract/bringPages";
@@ -80,9 +81,9 @@ export async function textsInBox(
 }
 
 async function textAt(page: PageNumber, { page: drawnOn, rect }: BoxOnPage): Promise<string> {
-  const [from, to] = [sess().readerSpace(drawnOn), sess().readerSpace(page)];
+  const [from, to] = [engineInFront().readerSpace(drawnOn), engineInFront().readerSpace(page)];
   try {
-    return from && to ? await sess().textInRect(page, sameRectOn(to, from, rect)) : "";
+    return from && to ? await engineInFront().textInRect(page, sameRectOn(to, from, rect)) : "";
   } catch {
     return "";
   }

@@ -1,4 +1,5 @@
 /** What changes the layers that the PDF itself has. */
+
 import { hiddenPdfLayers } from "@app/drawings/exporting/pdfCopies";
 import { presentFiles } from "@app/drawings/exporting/presentFiles";
 import type { DrawingContents } from "@app/drawings/undo-timeline/drawingMoment";
@@ -6,10 +7,11 @@ import { countText, shortenName } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { OptionalContentMembership } from "@quorvel/annotations/pdf/optional-content/membership";
 import type { LayerConfiguration } from "@quorvel/editing/pages/layers/layerConfigs";
 import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
-import { bytesForEdit, sess } from "./command-frame/drawingBytes";
+import { bytesForEdit } from "./command-frame/drawingBytes";
 import { op } from "./command-frame/op";
 import { reopenWith } from "./command-frame/reopening";
 
@@ -54,8 +56,8 @@ export function flattenDrawingLayers(): Promise<boolean> {
  */
 export function contentsWithoutLayers(left?: string): DrawingContents {
   const contents = contentsOnLayers(() => null);
-  const gone = sess().layerHiddenMarkups();
-  const staying = left === undefined ? contents.markups : sess().readXfdfForDocument(left).annotations;
+  const gone = engineInFront().layerHiddenMarkups();
+  const staying = left === undefined ? contents.markups : engineInFront().readXfdfForDocument(left).annotations;
   const markups = staying.filter((markup) => {
     return !gone.has(markup.id) && !(isCommentReply(markup) && gone.has(markup.inReplyTo ?? ""));
   });
@@ -70,14 +72,18 @@ function contentsOnLayers(
   const looks = [...(drawing?.looks ?? [])].map(([id, look]) => {
     return [id, { ...look, layers: look.layers && change(look.layers) }] as const;
   });
-  return { markups: drawing?.store.all() ?? [], looks: new Map(looks), beside: sess().elementsBesideMarkups() };
+  return {
+    markups: drawing?.store.all() ?? [],
+    looks: new Map(looks),
+    beside: engineInFront().elementsBesideMarkups(),
+  };
 }
 
 export function applyDrawingLayerConfig(index: number, name: string): Promise<boolean> {
   return op("Layer configuration", async () => {
     const { applyLayerConfig } = await import("@quorvel/editing/pages/layers/layerConfigs");
     const { bytes } = await applyLayerConfig(await bytesForEdit(), index);
-    sess().forgetSwitchedLayers(); // they would hide what the configuration shows
+    engineInFront().forgetSwitchedLayers(); // they would hide what the configuration shows
     await reopenWith(`Layer configuration ${name}`.slice(0, MAX_STEP_NAME), bytes);
     showToast(`Showing "${name.slice(0, MAX_NAME_SHOWN)}"`);
   });

@@ -2,8 +2,10 @@ import type { Adapter } from "@app/adapter/engine/adapter";
 import { notePickedFile } from "@app/drawings/tabs/pickedFile";
 import { redo, undo } from "@app/drawings/undo-timeline/undoing";
 import { appStore } from "@app/state/app-store/appStore";
+import type { DialogQuestion } from "@app/state/dialogQuestion";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { inTurn } from "@app/state/drawing/turns";
+import { hiddenMarkupHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { answerPassword, pendingPassword } from "@app/state/engine-access/passwordPrompt";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
@@ -28,6 +30,8 @@ import { trimToContent } from "./trimToContent";
 
 const keepCopy = vi.hoisted(() => vi.fn());
 vi.mock("@app/commands/document-tools/keepCopy", () => ({ keepCopy }));
+const askInDialog = vi.hoisted(() => vi.fn<(question: DialogQuestion) => Promise<boolean>>(async () => false));
+vi.mock("@app/state/dialogQuestion", () => ({ askInDialog }));
 
 /** Three sheets; a colleague's stamp is on the second, with a look that only its file knows. */
 function plan(sheet = "/MediaBox [0 0 400 300]"): Uint8Array {
@@ -260,12 +264,22 @@ test("extracted pages go from the drawing only once their file is kept", async (
   expect(appStore.get().scales[1]?.worldValue).toBe(7);
 });
 
+test("markups that nobody sees are lost with extracted pages only when the person was told so", async () => {
+  draw("mine", 1);
+  hiddenMarkupHooks.hideMarkups = () => true;
+  expect([await extractPages([2], true, true), keepCopy.mock.calls.length, pageCount()]).toEqual([false, 0, 3]);
+  expect(askInDialog.mock.calls[0]![0].text).toMatch(/^2 hidden markups on these pages are not in the new file/);
+  expect([await extractPages([3], true, true), pageCount()]).toEqual([true, 2]);
+  hiddenMarkupHooks.hideMarkups = undefined;
+});
+
 test("pages are cropped, trimmed and labelled, and all of it can be undone", async () => {
-  const size = () => Object.values(appStore.get().doc.pages[0]!).slice(1, 3).map(Math.round);
+  const size = (page = 0) => Object.values(appStore.get().doc.pages[page]!).slice(1, 3).map(Math.round);
   await cropPages([1], { kind: "margins", margins: { top: 10, right: 20, bottom: 30, left: 40 } });
   expect(size()).toEqual([340, 260]);
   await trimToContent([1, 2]);
   expect(size().every((side, index) => Math.abs(side - [103, 53][index]!) <= 2)).toBe(true);
+  expect(size(1).every((side, index) => Math.abs(side - [193, 143][index]!) <= 2)).toBe(true); // with the stamp
   expect(await cropPages([1], { kind: "margins", margins: { top: 900, right: 0, bottom: 0, left: 0 } })).toBe(false);
   expect(appStore.get().toast?.text).toBe("Crop pages failed: The crop leaves nothing of page 1.");
   await undo();

@@ -10,9 +10,11 @@ import {
 import { saveToolStyles } from "@app/model/saved-tools/toolStyleStorage";
 import { isMissingStamp } from "@app/model/stamps/builtInStamps";
 import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
-import type { RibbonTab, SnapModes } from "@app/state/app-store/appState";
+import type { AppState, RibbonTab, SnapModes } from "@app/state/app-store/appState";
 import { type AppPatch, appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { applyToolToEngine } from "@app/state/engine-access/engineCommands";
 import { ribbonHooks, startTabHooks } from "@app/state/engine-access/hooks/commandHooks";
@@ -92,9 +94,27 @@ export function chooseTool(tool: ToolKind, saved?: SavedTool): void {
   applyToolToEngine();
 }
 
+type Setting = Pick<AppState, "layer" | "measure">;
+
+/** The layer and the units that a saved tool has brought along, in the place of the person's own. */
+let lentSetting: { readonly own: Setting; readonly given: Setting; readonly drawing: Drawing | null } | null = null;
+
+/** What the person changed since, stays. The units belong to the drawing where they were chosen. */
+function ownSetting(): Setting {
+  const { layer, measure } = appStore.get();
+  if (!lentSetting) return { layer, measure };
+  const { own, given, drawing } = lentSetting;
+  return {
+    layer: layer === given.layer ? own.layer : layer,
+    measure: measure === given.measure && drawing === frontDrawing() ? own.measure : measure,
+  };
+}
+
 function takePlain(tool: ToolKind): AppPatch {
   const style = toolStyleFor(appStore.get().toolStyles, tool);
-  return { tool, style, subject: subjectForPlain(tool), activeSavedTool: null };
+  const own = ownSetting();
+  lentSetting = null;
+  return { ...own, tool, style, subject: subjectForPlain(tool), activeSavedTool: null };
 }
 
 /** A typed subject stays. That of a stamp or of a saved tool would give a wrong name to what others draw. */
@@ -113,11 +133,10 @@ function takeSaved(saved: SavedTool): AppPatch {
   applyToolColumns(columns);
   lent.bySavedTool = subject;
   markToolSetsHintDone();
-  return {
-    ...{ tool, subject, layer, activeSavedTool: id },
-    style: withDefaultEndings(style, tool),
-    measure: { ...(measure ?? appStore.get().measure) },
-  };
+  const own = ownSetting();
+  const given = { layer, measure: { ...(measure ?? own.measure) } };
+  lentSetting = { own, given, drawing: frontDrawing() };
+  return { ...given, tool, subject, activeSavedTool: id, style: withDefaultEndings(style, tool) };
 }
 
 function addLayerOf({ columns, layer }: SavedTool): void {

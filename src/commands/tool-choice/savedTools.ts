@@ -60,7 +60,9 @@ export async function importToolsFile(file: Pick<File, "text">): Promise<void> {
     if (savedTools.length + read.tools.length > MAX_SAVED_TOOLS) {
       throw new Error(`At most ${MAX_SAVED_TOOLS} tools can be kept. Delete some first.`);
     }
-    const isStored = setSavedTools(mergeSavedTools(savedTools, read.tools));
+    // What a colleague's tool has counted, or the one here that it is a copy of, is none of its own markers.
+    const incoming = read.tools.map(({ counter: _, ...tool }) => tool);
+    const isStored = setSavedTools(mergeSavedTools(savedTools, incoming));
     if (isStored) showToast(`Imported ${countText(read.tools.length, "tool")}.`);
   } catch (error) {
     showToast(`Tools not imported: ${messageOf(error)}`, "error");

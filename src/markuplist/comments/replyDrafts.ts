@@ -2,7 +2,7 @@ import { onSaved } from "@app/drawings/save-state/runSave";
 import { EntryStore } from "@app/state/browserDatabase";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { inTurn } from "@app/state/drawing/turns";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { normaliseRuns, type RichTextRun, runsText } from "@quorvel/annotations/rich-text/runs/richTextRun";
 import { isPlainObject } from "@quorvel/core/plainObject";
@@ -48,7 +48,7 @@ class RepliesOfDrawing {
   async #read(): Promise<void> {
     // Whoever opens the drawing says where it comes from, and the library does so once its markups are there.
     await inTurn(() => {});
-    await currentAdapter().settleBackgroundWork("reading");
+    await engineInFront().settleBackgroundWork("reading");
     this.#home = homeOf(this.drawing);
     const kept = this.#home === null ? undefined : await store.get(this.#home);
     const read = repliesIn(kept?.replies);

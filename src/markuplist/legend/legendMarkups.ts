@@ -1,5 +1,5 @@
 import { appStore } from "@app/state/app-store/appStore";
-import { currentAdapter, storeInFront } from "@app/state/engine-access/adapterAccess";
+import { engineInFront, storeInFront } from "@app/state/engine-access/adapterAccess";
 import { rectAbout } from "@quorvel/annotations/geometry/bounds/boxKinds";
 import { markupOnSheet } from "@quorvel/annotations/geometry/bounds/carryMarkup";
 import { boxCorners } from "@quorvel/annotations/geometry/paths/clouds";
@@ -26,8 +26,10 @@ import { legendSources } from "./legendSources";
 /** Between a new legend and the edges of its page. */
 const PAGE_MARGIN = 36;
 const DEFAULT_PAGE: Rect = { x1: 0, y1: 0, x2: 595, y2: 842 };
-/** These changes follow the markups: they are no steps to undo. */
-const FOLLOWING = { origin: "remote", source: "legend" } as const;
+/** What a person chooses: it can be undone, and others in a session are told. */
+const CHOSEN = { source: "legend" } as const;
+/** These changes follow the markups: they are no steps to undo, and others' legends follow by themselves. */
+const FOLLOWING = { ...CHOSEN, origin: "remote" } as const;
 
 type LegendMarkup = StampMarkup | FreeTextMarkup;
 
@@ -80,7 +82,7 @@ function legendData(settings: LegendSettings, { table, hash }: LegendContents, s
 
 /** Puts a legend on the page of its settings and gives its id; null while no drawing is open. */
 export function placeLegend(settings: LegendSettings): string | null {
-  const adapter = currentAdapter();
+  const adapter = engineInFront();
   const store = adapter.annotationStore();
   if (!store) return null;
   const contents = legendContents(settings);
@@ -94,7 +96,7 @@ export function placeLegend(settings: LegendSettings): string | null {
     author: appStore.get().author.trim() || null,
     data: legendData(settings, contents),
   });
-  store.add(sheet ? markupOnSheet(legend, sheet) : legend, { source: "legend" });
+  store.add(sheet ? markupOnSheet(legend, sheet) : legend, CHOSEN);
   return legend.id;
 }
 
@@ -112,14 +114,15 @@ export function refreshLegend(id: string, change: Partial<LegendSettings> = {}):
   const settings = { ...entry.settings, ...change, page: markup.page + 1 };
   const contents = legendContents(settings);
   const isCurrent = markup.type === "stamp" && contents.hash === entry.settings.hash;
-  if (isCurrent && Object.keys(change).length === 0) return false;
-  const scale = 1 / (currentAdapter().readerSpace(settings.page)?.userUnit ?? 1);
+  const isChosen = Object.keys(change).length > 0;
+  if (isCurrent && !isChosen) return false;
+  const scale = 1 / (engineInFront().readerSpace(settings.page)?.userUnit ?? 1);
   const data = { ...markup.data, ...legendData(settings, contents, scale) };
   const { width, height } = legendTableLayout(contents.table);
   const size = { width: width * scale, height: height * scale };
   if (markup.type === "stamp") {
     const { text } = contents;
-    store.update(id, { contents: text, box: resizedBox(markup, size), data }, FOLLOWING);
+    store.update(id, { contents: text, box: resizedBox(markup, size), data }, isChosen ? CHOSEN : FOLLOWING);
   } else replaceTextLegend(store, markup, { ...newLegendFields(contents.text), data, ...size });
   return true;
 }
@@ -136,12 +139,12 @@ type LegendFields = ReturnType<typeof newLegendFields> & { readonly data: Markup
 /** Older legends are texts. What was answered to one stays with its successor. */
 function replaceTextLegend(store: AnnotationStore, old: FreeTextMarkup, fields: LegendFields): void {
   const { width, height, ...own } = fields;
-  const { page, author, createdAt, flags, inReplyTo, replyType, box } = old;
+  const { page, author, createdAt, flags, inReplyTo, replyType, rotation } = old;
   const successor: MarkupOf<"stamp"> = createAnnotation("stamp", {
     ...own,
     ...{ page, author, createdAt, flags, inReplyTo, replyType },
-    box: resizedBox({ box, rotation: 0 }, { width, height }),
-    rotation: 0,
+    box: resizedBox(old, { width, height }),
+    rotation, // on a turned sheet
   });
   store.transaction(() => {
     store.add(successor);

@@ -2,6 +2,7 @@ import type { MarkupRow } from "@app/model/markupRow";
 import { appStore } from "@app/state/app-store/appStore";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { boxCorners } from "@quorvel/annotations/geometry/paths/clouds";
 import { createAnnotation, makeReply } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { BLACK } from "@quorvel/core/geometry/colour";
@@ -40,6 +41,8 @@ const textOf = (id: string) => store.get(id)?.contents;
 test("a legend follows the markups, and is left alone while it shows the same", () => {
   const id = placeLegend(DEFAULT_LEGEND_SETTINGS)!;
   const corner = store.get(id)!.rect;
+  const origins: string[] = [];
+  store.events.on("change", ({ origin }) => origins.push(origin));
   list(door("a"));
   expect([textOf(id), refreshAllLegends()]).toEqual([expect.stringMatching(/Door +1 /), 0]);
   list(door("a"), door("b"), door("c", "Window"));
@@ -49,6 +52,7 @@ test("a legend follows the markups, and is left alone while it shows the same", 
   expect(rect.y1).toBeLessThan(corner.y1);
   expect([refreshLegend(id, { sort: "total" }), legendEntry(id)?.settings.sort]).toEqual([true, "total"]);
   expect(refreshLegend("gone")).toBe(false);
+  expect(origins).toEqual(["remote", "user"]); // only what a person chose can be undone, and is told to others
 });
 
 test("a legend of a whole set keeps the rows of drawings that aren't open", () => {
@@ -65,7 +69,7 @@ test("a list that doesn't hold the legend belongs to another drawing", () => {
 
 test("an older legend of text becomes a stamp, with what was answered to it", () => {
   const text = createAnnotation("freetext", {
-    ...{ id: "old", page: 0, subject: "Markup legend", author: "Ines", rotation: 0 },
+    ...{ id: "old", page: 0, subject: "Markup legend", author: "Ines", rotation: 90 },
     box: { x1: 10, y1: 10, x2: 110, y2: 60 },
     ...{ kind: "plain", callout: null, align: "left", verticalAlign: "top", autoSize: "none" },
     font: { family: "Courier New", size: 8, colour: BLACK },
@@ -76,7 +80,8 @@ test("an older legend of text becomes a stamp, with what was answered to it", ()
   expect(refreshAllLegends()).toBe(1);
   const [entry] = legendEntries();
   expect(entry!.markup).toMatchObject({ type: "stamp", author: "Ines", data: { "review.status": "accepted" } });
-  expect(entry!.markup.box).toMatchObject({ x1: 10, y2: 60 });
+  const [was, is] = [text, entry!.markup].map(({ box, rotation }) => boxCorners(box, rotation)[3]);
+  expect([is.x, is.y, entry!.markup.rotation]).toEqual([expect.closeTo(was.x), expect.closeTo(was.y), 90]);
   expect(store.childrenOf(entry!.markup.id).map(({ contents }) => contents)).toEqual(["Nice"]);
   expect(store.has("old")).toBe(false);
 });

@@ -97,7 +97,7 @@ function conditionTest(column: CustomColumn, condition: ColumnCondition, defs: C
       );
     case "number":
     case "formula":
-      // The shown value counts, with its two places.
+      // The shown value counts: that of a formula has two places.
       return rangeTest(filterNumber(from), filterNumber(to), (row) => filterNumber(cellText(row)));
     default: {
       const wanted = text.toLowerCase();

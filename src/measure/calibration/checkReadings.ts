@@ -1,6 +1,6 @@
 import type { Calibration } from "@app/state/app-store/appState";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { transformPoint } from "@quorvel/core/geometry/matrix";
 import { degToRad } from "@quorvel/core/geometry/numbers";
@@ -83,7 +83,7 @@ export function checkCalibration(
   const { page, start, end, lengthPdf: points } = calibration;
   const place = [frontDrawing(), page, viewportId];
   const readings = former?.place.every((part, index) => part === place[index]) ? former.readings : {};
-  const sheet = currentAdapter().readerSpace(page);
+  const sheet = engineInFront().readerSpace(page);
   const seen = (point: Point) => (sheet ? transformPoint(sheet.fromPage, point) : point);
   return { ...checkReading(readings, { start: seen(start), end: seen(end), points, metres }), place };
 }

@@ -3,7 +3,7 @@ import { labelSpotOnLine } from "@app/adapter/viewer-support/lineLabelSpot";
 import type { Calibration } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { callEngine, engineInFront } from "@app/state/engine-access/adapterAccess";
 import { useStore } from "@app/state/useStore";
 import { halfPixels, useOnSheet } from "@app/widgets/view-aids/useOnSheet";
 import type { Point, Size } from "@quorvel/core/geometry/geometry";
@@ -70,7 +70,7 @@ function draftLine(draft: ReturnType<typeof draftStore.get>["draft"]): Calibrati
 }
 
 function lineOnScreen({ page, start, end }: Calibration, origin: Point): ShownLine | null {
-  const [a, b] = [start, end].map((point) => currentAdapter().pdfToClient(page - 1, point.x, point.y));
+  const [a, b] = [start, end].map((point) => engineInFront().pdfToClient(page - 1, point.x, point.y));
   if (!a || !b) return null;
   return { start: { x: a.x - origin.x, y: a.y - origin.y }, end: { x: b.x - origin.x, y: b.y - origin.y } };
 }
@@ -122,7 +122,7 @@ function uprightAngle({ start, end }: ShownLine): number {
 function liesOnDrawing({ page, start, end }: Calibration, pixels: number): boolean {
   const tolerance = (ON_LINE_PIXELS * pointDistance(start, end)) / pixels;
   return [1 / 3, 1 / 2, 2 / 3].every((share) =>
-    currentAdapter().snapToDrawing(page - 1, pointBetween(start, end, share), tolerance),
+    engineInFront().snapToDrawing(page - 1, pointBetween(start, end, share), tolerance),
   );
 }
 
@@ -130,7 +130,7 @@ function liesOnDrawing({ page, start, end }: Calibration, pixels: number): boole
 function captionPlace({ page, start, end }: Calibration, { width, height }: Size, pixels: number): number {
   const points = pointDistance(start, end) / pixels;
   const labels =
-    currentAdapter()
+    engineInFront()
       .currentTakeoff()
       ?.placedLabels(page - 1) ?? [];
   const size = { width: width * points, height: height * points };
@@ -196,7 +196,7 @@ function EndHandle({ end, at }: { readonly end: "start" | "end"; readonly at: Po
 /** Moves one end of the line to a point of the window, or to the drawing's nearest line there. */
 function moveEnd(end: "start" | "end", clientX: number, clientY: number, snaps: boolean): void {
   const { calibration } = appStore.get();
-  const adapter = currentAdapter();
+  const adapter = engineInFront();
   const point = adapter.clientToPdf(clientX, clientY);
   if (!calibration || point?.page !== calibration.page) return;
   const page = calibration.page - 1;

@@ -1,5 +1,5 @@
 import "./matchlines.css";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { useMeasureStore } from "@app/state/panel-stores/hooks";
 import type { ContinueOffer, PagePoint } from "@app/state/panel-stores/measureStore";
 import { Button } from "@app/widgets/button/Button";
@@ -48,7 +48,7 @@ function JoinSheetsPrompt({ picks }: { readonly picks: readonly PagePoint[] }) {
     if (pick) addJoinPick(pick);
   });
   useEffect(() => {
-    const sheets = currentAdapter().engineHandles()?.viewer.element;
+    const sheets = engineInFront().engineHandles()?.viewer.element;
     sheets?.classList.add("picking-points");
     return () => sheets?.classList.remove("picking-points");
   }, []);
@@ -93,7 +93,7 @@ function PointMarks({ points, children }: PointMarksProps) {
   const [layer, shown] = useOnSheet(points.length > 0, {
     measure: (origin) =>
       points.flatMap(({ page, p }) => {
-        const at = currentAdapter().pdfToClient(page - 1, p.x, p.y);
+        const at = engineInFront().pdfToClient(page - 1, p.x, p.y);
         return at ? [{ x: at.x - origin.x, y: at.y - origin.y }] : [];
       }),
     keyOf: (places) => halfPixels(...places.flatMap(({ x, y }) => [x, y])),

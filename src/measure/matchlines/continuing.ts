@@ -1,7 +1,7 @@
 import { viewCornerFor } from "@app/adapter/measuring/matchlines/markers";
 import { appStore } from "@app/state/app-store/appStore";
 import { frontDrawing } from "@app/state/drawing/front";
-import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { callEngine, engineFor, engineInFront } from "@app/state/engine-access/adapterAccess";
 import { type ContinueOffer, measureStore } from "@app/state/panel-stores/measureStore";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
@@ -46,7 +46,7 @@ export function continueRunOnSheet(page: PageNumber, point: Point): void {
     const { tool, scales } = appStore.get();
     const isMeasuring = tool === "length" || tool === "polylength";
     if (frontDrawing() !== drawing || !isMeasuring || !scales[page] || frames++ === MAX_FRAMES) return;
-    const at = currentAdapter().pdfToClient(page - 1, point.x, point.y);
+    const at = engineFor(drawing).pdfToClient(page - 1, point.x, point.y);
     const place = at && isInView(at) ? `${Math.round(at.x)},${Math.round(at.y)}` : "";
     if (at && place && place === last) clickAt(page, at);
     else {
@@ -58,7 +58,7 @@ export function continueRunOnSheet(page: PageNumber, point: Point): void {
 }
 
 function viewElement(): HTMLElement | null {
-  return currentAdapter().engineHandles()?.viewer.element ?? null;
+  return engineInFront().engineHandles()?.viewer.element ?? null;
 }
 
 function isInView({ x, y }: Point): boolean {
@@ -82,7 +82,7 @@ export function followMouse(): () => void {
 
 function clickAt(page: PageNumber, { x, y }: Point): void {
   const target = document.elementFromPoint(x, y);
-  if (currentAdapter().clientToPdf(x, y)?.page !== page || !target || !viewElement()?.contains(target)) return;
+  if (engineInFront().clientToPdf(x, y)?.page !== page || !target || !viewElement()?.contains(target)) return;
   const common = { clientX: x, clientY: y, pointerId: mouseId, pointerType: "mouse", isPrimary: true };
   const fire = (name: string, buttons: number, button = 0) =>
     target.dispatchEvent(

@@ -4,7 +4,7 @@ import { pagesWithScale, scaleDeletedText } from "@app/commands/measuring/scaleM
 import { markupHistory, recordCustomSteps } from "@app/drawings/undo-timeline/timeline";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
-import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { callEngine, engineInFront, storeInFront } from "@app/state/engine-access/adapterAccess";
 import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { Viewport } from "@quorvel/annotations/model/quantities/viewports";
@@ -26,7 +26,7 @@ export interface ScaleUsage {
 
 /** Locked measurements and those that the person may not change stay, and keep their scale. */
 export function scaleUsage(key: string): ScaleUsage {
-  const adapter = currentAdapter();
+  const adapter = engineInFront();
   const isThisScale = (scale: unknown) => isValidScale(scale) && scaleKey(scale) === key;
   const measurements = (adapter.annotationStore()?.all() ?? []).filter((markup) => {
     const isMeasurement = isThisScale(markup.measure?.settings.scale) && !isCountMarker(markup);
@@ -71,7 +71,7 @@ class ScaleRemoval {
   }
 
   run(): void {
-    const store = currentAdapter().annotationStore();
+    const store = storeInFront();
     if (!store) throw new Error("no drawing is open");
     this.#stacking = store.all().map(({ id }) => id);
     const ids = this.usage.measurements.map(({ id }) => id);
@@ -79,11 +79,11 @@ class ScaleRemoval {
     changeViewports((viewports) => {
       for (const { id } of this.usage.viewports) viewports.remove(id);
     });
-    currentAdapter().setPageScale(this.usage.pages, null);
+    engineInFront().setPageScale(this.usage.pages, null);
   }
 
   undo(): void {
-    const adapter = currentAdapter();
+    const adapter = engineInFront();
     const store = adapter.annotationStore();
     if (!store) throw new Error("no drawing is open");
     for (const [scale, pages] of this.#pagesByScale) adapter.setPageScale(pages, scale, { onlyPages: true });

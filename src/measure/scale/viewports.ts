@@ -3,7 +3,7 @@ import { rescaleWithMarkups } from "@app/commands/measuring/pageScaleStep";
 import { recordCustomSteps } from "@app/drawings/undo-timeline/timeline";
 import { noteChange } from "@app/state/drawing/changes";
 import { frontDrawing } from "@app/state/drawing/front";
-import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { callEngine, engineFor } from "@app/state/engine-access/adapterAccess";
 import type { Viewport, ViewportSet } from "@quorvel/annotations/model/quantities/viewports";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
@@ -13,7 +13,7 @@ import { dropRescaleOffer } from "./rescaleOffer";
 /** Changes the viewports of the drawing in front, which is unsaved from then on. */
 export function changeViewports<Result>(change: (viewports: ViewportSet) => Result): Result {
   const drawing = frontDrawing();
-  const viewports = currentAdapter().currentTakeoff()?.viewports;
+  const viewports = engineFor(drawing).currentTakeoff()?.viewports;
   if (!drawing || !viewports) throw new Error("no drawing is open");
   const result = change(viewports);
   noteChange(drawing);

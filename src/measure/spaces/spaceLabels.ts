@@ -1,5 +1,5 @@
 import { appStore } from "@app/state/app-store/appStore";
-import { currentAdapter, storeInFront } from "@app/state/engine-access/adapterAccess";
+import { engineInFront, storeInFront } from "@app/state/engine-access/adapterAccess";
 import { measureStore } from "@app/state/panel-stores/measureStore";
 import { rectAbout } from "@quorvel/annotations/geometry/bounds/boxKinds";
 import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
@@ -26,8 +26,10 @@ const LINE_HEIGHT = 1.25;
 const MAX_TEXT = 400;
 /** A burst of changes, a drag say, writes each label once. */
 const QUIET_MS = 200;
-/** These changes follow the spaces: they are no steps to undo. */
-const FOLLOWING = { origin: "remote", source: "spaceLabels" } as const;
+/** What a person chooses: it can be undone, and others in a session are told. */
+const CHOSEN = { source: "spaceLabels" } as const;
+/** These changes follow the spaces: they are no steps to undo, and others' labels follow by themselves. */
+const FOLLOWING = { ...CHOSEN, origin: "remote" } as const;
 
 export interface SpaceLabelsState {
   readonly on: boolean;
@@ -69,12 +71,16 @@ export function spaceLabelsState(): SpaceLabelsState {
 }
 
 /** Writes the labels on the sheet, or takes them away. Without `perimeter` that choice stays. */
-export function applySpaceLabels(on: boolean, perimeter = spaceLabelsState().perimeter): void {
+export function applySpaceLabels(
+  on: boolean,
+  perimeter = spaceLabelsState().perimeter,
+  options: TransactionOptions = CHOSEN,
+): void {
   const store = storeInFront();
   if (!store) return;
   const labels = presentLabels();
-  if (on) store.transaction(() => writeLabels(store, labels, perimeter), FOLLOWING);
-  else remove(store, labels, FOLLOWING);
+  if (on) store.transaction(() => writeLabels(store, labels, perimeter), options);
+  else remove(store, labels, options);
 }
 
 function remove(store: AnnotationStore, labels: readonly SpaceLabel[], options?: TransactionOptions): void {
@@ -129,15 +135,14 @@ function dataOf(record: LabelRecord): MarkupData {
 function changesOf({ markup, record: before }: SpaceLabel, record: LabelRecord): MarkupPatch {
   const centre = isSamePlace(before.at, record.at) ? rectCentre(markup.box) : pointOf(record);
   const data = { ...markup.data, ...dataOf(record) };
-  return { contents: record.text, richContents: null, box: boxAbout(centre, record.text, markup.page), data };
+  return { contents: record.text, richContents: null, box: boxAbout(centre, record.text, markup.font), data };
 }
 
 function pointOf({ at: [x, y] }: LabelRecord): Point {
   return { x, y };
 }
 
-function boxAbout(centre: Point, text: string, page: PageIndex): Rect {
-  const { size } = fontOn(page);
+function boxAbout(centre: Point, text: string, { size }: MarkupFont): Rect {
   const lines = text.split("\n");
   const longest = Math.max(...lines.map((line) => line.length));
   const width = Math.ceil(longest * FONT.size * LETTER_WIDTH + 8);
@@ -147,18 +152,19 @@ function boxAbout(centre: Point, text: string, page: PageIndex): Rect {
 
 /** All labels are as large to the reader, whatever the unit of their page. */
 function fontOn(page: PageIndex): MarkupFont {
-  const { userUnit = 1 } = currentAdapter().readerSpace(page + 1) ?? {};
+  const { userUnit = 1 } = engineInFront().readerSpace(page + 1) ?? {};
   return userUnit === 1 ? FONT : { ...FONT, size: FONT.size / userUnit };
 }
 
 function newLabel(page: PageIndex, record: LabelRecord): FreeTextMarkup {
+  const font = fontOn(page);
   return createAnnotation("freetext", {
     ...{ page, subject: "Space label", contents: record.text, data: dataOf(record), toolName: "freeText" },
     author: appStore.get().author.trim() || null,
-    box: boxAbout(pointOf(record), record.text, page),
+    box: boxAbout(pointOf(record), record.text, font),
     // Upright on a turned page.
-    rotation: currentAdapter().pageBoxes(page + 1)?.rotation ?? 0,
-    ...{ kind: "plain", callout: null, font: fontOn(page), align: "centre", verticalAlign: "middle", autoSize: "none" },
+    rotation: engineInFront().pageBoxes(page + 1)?.rotation ?? 0,
+    ...{ kind: "plain", callout: null, font, align: "centre", verticalAlign: "middle", autoSize: "none" },
     ...{ colour: TRANSPARENT, fillColour: TRANSPARENT, strokeWidth: 0 },
   });
 }
@@ -192,9 +198,9 @@ function updateQuietly(): void {
     const listed = new Set(appStore.get().markups.map(({ id }) => id));
     const labels = presentLabels();
     // A label that was grouped with its room has no row of its own.
-    const isListed = ({ markup }: SpaceLabel) => listed.has(currentAdapter().groupRootId(markup.id));
+    const isListed = ({ markup }: SpaceLabel) => listed.has(engineInFront().groupRootId(markup.id));
     // While a drawing is still being read the list may be that of the one before.
-    if (labels.length > 0 && labels.every(isListed)) applySpaceLabels(true);
+    if (labels.length > 0 && labels.every(isListed)) applySpaceLabels(true, undefined, FOLLOWING);
   } catch (error) {
     // Nobody asked for it just now, and the next change tries again.
     console.error("The labels of the spaces could not be brought up to date:", error);

@@ -2,7 +2,7 @@ import { summaryHooks } from "@app/drawings/exporting/summaries";
 import { testRow } from "@app/markuplist/table-model/testRow";
 import type { MarkupMeasurement, MarkupRow } from "@app/model/markupRow";
 import { appStore } from "@app/state/app-store/appStore";
-import { currentAdapter, setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront, setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import type { EngineHandles } from "@app/state/engine-access/operations/engine";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
@@ -43,7 +43,11 @@ function publish(more: { readonly [id: string]: Partial<MarkupRow> } = {}): void
   const heads = store.all().filter(({ inReplyTo }) => inReplyTo === null);
   appStore.set({ markups: heads.map(({ id, page }) => testRow(id, { page: page + 1, ...more[id] })) });
 }
-const labels = () => store.all().filter(({ subject }) => subject === "Space label");
+const labels = () =>
+  store
+    .all()
+    .filter((markup) => markup.type === "freetext")
+    .filter(({ subject }) => subject === "Space label");
 const texts = () => labels().map(({ contents }) => contents);
 const add = (...markups: readonly Annotation[]) => store.add(markups);
 
@@ -125,16 +129,19 @@ test("labels follow their spaces, and only write what changed", () => {
   expect(change).not.toHaveBeenCalled();
 
   const [hall] = labels();
-  store.update(hall.id, { box: { x1: 500, y1: 500, x2: 560, y2: 520 } });
+  const { box, font } = hall;
+  const size = box.x2 - box.x1;
+  store.update(hall.id, { box: { x1: 500, y1: 500, x2: 560, y2: 520 }, font: { ...font, size: 2 * font.size } });
   store.update("hall", { data: withSpace({}, { name: "Foyer", number: "" }) });
   store.update("bath", { data: {} });
   applySpaceLabels(true);
   expect(texts()).toEqual(["Foyer\n12.45 m²\nP 14.11 m"]);
   expect(labels()[0].rect.x1).toBeGreaterThan(450); // it was moved aside
+  expect(labels()[0].rect.x2 - labels()[0].rect.x1).toBe(2 * size); // and has larger letters
   store.update("hall", { box: { x1: 0, y1: 0, x2: 100, y2: 50 } });
   applySpaceLabels(true);
   expect(labels()[0].rect.x1).toBeLessThan(100);
-  expect(change.mock.lastCall?.[0]).toMatchObject({ origin: "remote", source: "spaceLabels" });
+  expect(change.mock.lastCall?.[0]).toMatchObject({ origin: "user", source: "spaceLabels" }); // others are told
   applySpaceLabels(false);
   expect(labels()).toEqual([]);
 });
@@ -162,8 +169,11 @@ test("while it watches, labels follow names and scales", () => {
   store.update(labels()[0].id, { inReplyTo: "hall", replyType: "group" });
   store.update("hall", { data: withSpace({}, { name: "Foyer", number: "1" }) });
   publish();
+  const change = vi.fn();
+  store.events.on("change", change);
   vi.advanceTimersByTime(200);
   expect(texts()).toEqual(["1 Foyer"]);
+  expect(change.mock.lastCall?.[0].origin).toBe("remote"); // theirs follow by themselves
   appStore.set({ markups: [], scales: scaled(1) }); // the list of another drawing
   vi.advanceTimersByTime(200);
   expect(texts()).toEqual(["1 Foyer"]);
@@ -204,7 +214,7 @@ test("measurements are parted between the rooms, markers counted one by one", as
     expect.objectContaining({ subject: "Space 1 Hall", unit: "m²", count: 1 }),
   );
   // The room of a hidden layer, and one of the sockets.
-  vi.spyOn(currentAdapter(), "hiddenMarkupIds").mockReturnValue(new Set(["bath", "head"]));
+  vi.spyOn(engineInFront(), "hiddenMarkupIds").mockReturnValue(new Set(["bath", "head"]));
   expect(JSON.stringify(await summaryHooks.spaceTotals?.(markups))).not.toContain("Bath");
   const zones = await summaryHooks.zonesCsv?.(markups);
   expect([zones?.includes("Bath"), zones?.match(/.*,Count,.*/g)]).toEqual([false, ["No zone,Sockets,Count,,1,1,ea"]]);

@@ -243,6 +243,14 @@ describe("reports", () => {
   });
 });
 
+test("rows are told by their numbers in the sheet, also below blank ones", async () => {
+  const row = (attributes = "") => `<Row${attributes}><Cell><Data ss:Type="Number">7</Data></Cell></Row>`;
+  const blank = '<Row ss:Height="12"/><Row><Cell ss:Index="9"/></Row>';
+  const sheet = spreadsheet(`${row()}${blank}${row()}${row(' ss:Index="8"')}<Row ss:Index="10"/>${row()}`);
+  const result = await readReport(new File([sheet], "a.xml"));
+  expect(result.ok && result.file.rows.map(({ line }) => line)).toEqual([1, 4, 8, 11]);
+});
+
 test("all rows become notes, and the toast counts those that did", () => {
   const store = new AnnotationStore();
   const added: CsvNote[] = [];

@@ -11,7 +11,6 @@ import {
   isLabelUnitChoice,
   type LabelUnitChoice,
   type LabelUnits,
-  labelUnitSystem,
 } from "@quorvel/measure/geometry/labels";
 import type { Quantity } from "@quorvel/measure/geometry/quantity";
 import { type NumberFormat, type RectilinearMeasure, toPdfMeasure } from "@quorvel/measure/scales/pdfMeasure";
@@ -25,6 +24,7 @@ import {
   isLengthUnit,
   type LengthUnit,
 } from "@quorvel/measure/units/units";
+import { systemOfLabels } from "./quantity-units/labelUnits";
 import { sameFields } from "./quantity-units/measureTools";
 import { volumeText } from "./quantity-units/quantityTexts";
 import { volumeFromMeasure, volumeUnitFor, widthAndDepthOf } from "./quantity-units/volumes";
@@ -108,8 +108,7 @@ export function labelUnitsOf(stored: unknown, settings?: Pick<MeasureSettings, "
 /** Lists, totals and legends speak metres or feet as the markup's label does, and as its scale where that says neither. */
 export function quantitySystemOf({ data, measure }: Annotation): "metric" | "imperial" {
   const settings = measure?.settings;
-  const chosen = labelUnitSystem(labelUnitsOf(data[MEASURING_KEYS.labelUnits], settings));
-  return chosen ?? (isImperialUnit(settings?.scale.world.unit) ? "imperial" : "metric");
+  return systemOfLabels(labelUnitsOf(data[MEASURING_KEYS.labelUnits], settings), settings?.scale.world.unit);
 }
 
 /** The unit in which a markup's quantity is told when it isn't that of its scale. */

@@ -1,3 +1,4 @@
+import type { FilledStamp } from "@quorvel/annotations/model/data-records/filledStamp";
 import { customStamps } from "./customStamps";
 import type { DynamicStamp } from "./dynamicStamp";
 
@@ -48,9 +49,13 @@ export function stampById(choice: string, custom: readonly DynamicStamp[] = cust
   return [...builtInStamps, unsignedSealStamp, ...custom].find((stamp) => stamp.id === id) ?? null;
 }
 
-/** The definition of a placed stamp, where it is still known: it tells how times are written. */
-export function definitionOf({ template }: Pick<DynamicStamp, "template">): DynamicStamp | undefined {
-  return [...builtInStamps, unsignedSealStamp, ...customStamps()].find((stamp) => stamp.template === template);
+/**
+ * The definition of a placed stamp, where it is still known: it tells how times are written. Many have the template that new
+ * ones begin with, and differ in their status.
+ */
+export function definitionOf({ template, status }: Pick<FilledStamp, "template" | "status">): DynamicStamp | undefined {
+  const alike = [...builtInStamps, unsignedSealStamp, ...customStamps()].filter((stamp) => stamp.template === template);
+  return alike.find((stamp) => stamp.status === status) ?? alike[0];
 }
 
 /** Whether a choice names a dynamic stamp that was deleted, or that only somebody else has. */

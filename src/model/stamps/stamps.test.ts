@@ -212,6 +212,14 @@ describe("the custom stamps", () => {
     expect(list.putCustomStamp({ ...fields, id: "s98" })).toMatchObject({ id: "s98" });
   });
 
+  test("are found again by their status when they have the template of many", async () => {
+    const { template } = builtInStamps[0]!;
+    const own = (await freshList()).putCustomStamp({ ...fields, template, status: "Seen", dateFormat: "D MMM YYYY" });
+    const { definitionOf } = await import("./builtInStamps");
+    expect(definitionOf({ template, status: "Seen" })).toEqual(own);
+    expect(definitionOf({ template, status: "Unknown" })).toEqual(builtInStamps[0]);
+  });
+
   test("are cleaned when read, and none when unreadable", async () => {
     stored.set(
       "quorvel.customStamps47",

@@ -7,7 +7,7 @@ import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { Store } from "@app/state/store";
 import { messageOf } from "@quorvel/core/messageOf";
 import { OcrPageQueue, type OcrQueueProgress } from "./pageQueue";
@@ -49,7 +49,7 @@ export async function ocrScannedPages(): Promise<void> {
       return;
     }
     const bytes = await settledBytes();
-    const isUnchanged = () => frontDrawing() === drawing && currentAdapter().isDocumentBytes(bytes);
+    const isUnchanged = () => frontDrawing() === drawing && engineFor(drawing).isDocumentBytes(bytes);
     if (signal.aborted) return;
     if (!isUnchanged()) {
       scannedPagesStore.set({ error: "The drawing changed while OCR was starting. Try again." });

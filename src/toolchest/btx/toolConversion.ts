@@ -177,6 +177,7 @@ export function toolKindOfMarkup(markup: Annotation, btxType: string): ToolKind 
       if (btxType.endsWith("AnnotationMeasurePolylength") || markup.intent === "PolyLineDimension") return "polylength";
       return "polyline";
     case "polygon":
+      if (btxType.endsWith("AnnotationMeasurePerimeter")) return "perimeter";
       if (btxType.endsWith("AnnotationMeasureArea") || markup.intent === "PolygonDimension") return "area";
       return isCloudy ? "cloud" : "polygon";
     case "freetext":
@@ -260,10 +261,11 @@ const LOST: { readonly [tool in ToolKind]?: string } = {
 };
 
 function toolToBtxItem(tool: ChestDocumentItem): { readonly item: BtxItem; readonly lost: number } | null {
-  const { name, type, mode, sizeScale, sequence, link } = tool;
+  const { name, type, scale, sizeScale, sequence, link } = tool;
   const template = markupsIn(tool.markup);
   const main = template.find(({ inReplyTo }) => inReplyTo === null) ?? templateMarkupOf(tool);
-  const item = main && markupToBtxAnnotation(main, { name, mode: template.length > 0 ? mode : "properties" });
+  const mode = template.length > 0 ? tool.mode : "properties";
+  const item = main && markupToBtxAnnotation(main, { name, mode, scale });
   if (!item) return null;
   const others = template.filter((markup) => markup !== main && markup.replyType !== "reply");
   const children = others.slice(0, MAX_MEMBERS).flatMap((markup) => markupToBtxAnnotation(markup) ?? []);

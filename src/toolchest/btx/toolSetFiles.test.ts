@@ -66,7 +66,7 @@ test("tools come back from a file as they went into it", () => {
         link: { kind: "page", page: 3 },
         sizeScale: 0.5,
       },
-      toolOf("callout", [callout]),
+      { ...toolOf("callout", [callout]), name: "callout (2)" },
       toolOf("ink", [ink]),
     ],
   };
@@ -74,4 +74,26 @@ test("tools come back from a file as they went into it", () => {
   const read = btxSetToChestSet(readBtx(writeBtx(written.set))[0]);
   expect([written.skipped, read.skipped]).toEqual([[], []]);
   expect({ ...read.set, items: read.set.items.map(comparable) }).toEqual({ ...set, items: set.items.map(comparable) });
+});
+
+test("a measuring tool keeps the scale that it measures with", () => {
+  const line = { ...common, start: { x: 0, y: 0 }, end: { x: 72, y: 0 }, intent: "LineDimension" };
+  const shape = createAnnotation("line", {
+    ...{ ...line, startEnding: "None", endEnding: "None", leader: null, caption: null },
+  });
+  const scales = ["1:50", "1 in = 20 ft", `1/4" = 1'-0"`];
+  const items = scales.map((scale) => ({ ...toolOf("length", [shape]), scale }));
+  const written = chestSetToBtxSet({ id: "a", title: "A", version: 1, collapsed: false, items });
+  expect(written.set.items[0].raw).toMatch(/\/R\(1:50\)\/X\[<<\/Type\/NumberFormat\/U\(mm\)\/C 17\.63889/);
+  const read = btxSetToChestSet(readBtx(writeBtx(written.set))[0]);
+  expect(read.set.items.map(({ scale }) => scale)).toEqual(scales);
+});
+
+test("a perimeter comes back closed", () => {
+  const points = [0, 30, 60].map((x) => ({ x, y: x % 60 }));
+  const ring = createAnnotation("polygon", { ...common, points, shape: "free", cloudArcs: "equal" });
+  const items = [toolOf("perimeter", [ring])];
+  const written = chestSetToBtxSet({ id: "a", title: "A", version: 1, collapsed: false, items });
+  const [back] = btxSetToChestSet(readBtx(writeBtx(written.set))[0]).set.items;
+  expect([back.type, readXfdf(back.markup!).annotations[0].type]).toEqual(["perimeter", "polygon"]);
 });

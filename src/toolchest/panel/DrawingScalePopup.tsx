@@ -14,7 +14,9 @@ interface DrawingScalePopupProps {
 
 /** The scale at which the pictures of a set were drawn. */
 export function DrawingScalePopup({ set, anchor, onClose }: DrawingScalePopupProps) {
-  const { name, baselineScale = "", doScale = true } = set;
+  const { name, baselineScale = "" } = set;
+  // On for a new scale; sets of other programs may have one that copies don't follow.
+  const { doScale = baselineScale === "" } = set;
   const [typed, setTyped] = useState(baselineScale);
   const [sizesCopies, setSizesCopies] = useState(doScale);
   const [error, setError] = useState<Objection>(null);

@@ -133,3 +133,17 @@ test("a set with tools goes only after a question, and tools can wait for the na
   await vi.waitFor(() => expect(chest()).toBe("Doors Hatch; Pipes; Site Gate Tap"));
   await expect.element(field).not.toBeInTheDocument();
 });
+
+test("the drawing scale of a set says whether copies follow it", async () => {
+  chestStore.set({ sets: [{ name: "Pipes", collapsed: false, baselineScale: "1:50" }] });
+  for (const [set, isFollowed] of [
+    ["Pipes", false],
+    ["Doors", true],
+  ] as const) {
+    await pick(set, "Drawing scale");
+    const choice = page.getByLabelText("Size copies to the page scale");
+    await expect.element(choice).toBeVisible();
+    expect((choice.element() as HTMLInputElement).checked).toBe(isFollowed);
+    await userEvent.keyboard("{Escape}");
+  }
+});

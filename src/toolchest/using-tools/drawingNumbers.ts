@@ -11,7 +11,7 @@ import {
 } from "@app/model/countNumbering";
 import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
-import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { callEngine, engineFor } from "@app/state/engine-access/adapterAccess";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
 import { isSameList } from "@quorvel/core/isSameList";
@@ -19,7 +19,7 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import { canEditMarkup } from "@quorvel/tools/selection/markupSelection";
 import { chestHistory } from "../model/chestHistory";
 import { countedDrawing, isNumbering, type NumberingTool, putCounters } from "./counters";
-import { finishPlacement } from "./placedMarkups";
+import { finishEarlyPlacements, finishPlacement } from "./placedMarkups";
 import { afterPress } from "./pointerPress";
 import { labelledMarkups } from "./standingNumbers";
 
@@ -68,9 +68,10 @@ export class DrawingNumbers {
       appStore.subscribe(() => {
         this.#followName();
         this.#followPages();
+        finishEarlyPlacements(drawing);
       }),
     );
-    const tools = currentAdapter().engineHandles()?.markup?.tools;
+    const tools = engineFor(drawing).engineHandles()?.markup?.tools;
     if (tools) this.#offs.push(tools.events.on("annotation-added", ({ annotation }) => this.#finishDrawn(annotation)));
     this.#learnSoon();
   }
@@ -221,9 +222,7 @@ export class DrawingNumbers {
     const tool = savedTools.find((candidate) => candidate.id === activeSavedTool);
     if (!tool || inReplyTo !== null || savedToolMode(tool) !== "properties") return;
     afterPress(() => {
-      const now = appStore.get().savedTools.find((candidate) => candidate.id === tool.id);
-      if (!this.#hasEnded && now && this.drawing.store.has(id))
-        finishPlacement(now, { page, ids: [id], isDrawn: true });
+      if (!this.#hasEnded && this.drawing.store.has(id)) finishPlacement(tool.id, { page, ids: [id], isDrawn: true });
     });
   }
 

@@ -1,14 +1,9 @@
-import {
-  adoptExistingNumbers,
-  isCounterOf,
-  type NumberingCounter,
-  recordPlaced,
-  takeNumber,
-} from "@app/model/countNumbering";
+import { adoptExistingNumbers, type NumberingCounter, recordPlaced, takeNumber } from "@app/model/countNumbering";
 import type { SavedTool } from "@app/model/saved-tools/savedTool";
 import { linkToEngine } from "@app/model/saved-tools/toolLinks";
 import { symbolLabelPlace } from "@app/model/tool-registry/controlsSymbols";
 import { appStore } from "@app/state/app-store/appStore";
+import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import type { DrawingEngine } from "@app/state/engine-access/markupAdapter";
@@ -25,9 +20,22 @@ export interface Placement {
   readonly isDrawn: boolean;
 }
 
+/**
+ * What was placed while the markups of the drawing's own file were still being read, with the id of its tool. Which numbers
+ * are free isn't known before.
+ */
+const early = new WeakMap<Drawing, readonly (readonly [string, Placement])[]>();
+
 /** Gives markups the number and the link of their tool. One undo takes all of it back with them. */
-export function finishPlacement(tool: SavedTool, placement: Placement): void {
-  if (!isNumbering(tool) && !tool.link) return;
+export function finishPlacement(toolId: string, placement: Placement): void {
+  const drawing = frontDrawing();
+  if (drawing && appStore.get().areMarkupsAwaited) {
+    early.set(drawing, [...(early.get(drawing) ?? []), [toolId, placement]]);
+    return;
+  }
+  // It counts on with each placement.
+  const tool = appStore.get().savedTools.find(({ id }) => id === toolId);
+  if (!tool || (!isNumbering(tool) && !tool.link)) return;
   callEngine("Numbering", (adapter) =>
     adapter.asOneHistoryStep(() => {
       if (isNumbering(tool)) numberMarkups(adapter, tool, placement);
@@ -37,15 +45,25 @@ export function finishPlacement(tool: SavedTool, placement: Placement): void {
   );
 }
 
+/** To be called whenever the markups of the drawing in front may all be there. */
+export function finishEarlyPlacements(drawing: Drawing): void {
+  const waiting = early.get(drawing);
+  if (!waiting || appStore.get().areMarkupsAwaited || frontDrawing() !== drawing) return;
+  early.delete(drawing);
+  for (const [toolId, placement] of waiting) {
+    if (drawing.store.has(placement.ids[0]!)) finishPlacement(toolId, placement);
+  }
+}
+
 function numberMarkups(adapter: DrawingEngine, tool: NumberingTool, { page, ids, isDrawn }: Placement): void {
   const doc = countedDrawing(frontDrawing());
   const { text, value, counter } = takeNumber(tool.sequence, tool.counter, doc, page, standingNumbers(ids));
   const tagged = isDrawn ? tagDrawn(adapter, tool, ids[0]!, text) : tagCopy(adapter, ids, text);
   if (!tagged) return;
   const placed = recordPlaced(counter, tagged, page, value);
-  // Those that it passes over are its own from now on: their numbers close up with the others.
-  const isNewHere = !isCounterOf(tool.counter, doc);
-  putCounters(new Map([[tool.id, isNewHere ? withStanding(tool, placed) : placed]]));
+  // Those that it passed over are its own from now on: their numbers close up with the others.
+  const hasPassedOver = value !== takeNumber(tool.sequence, tool.counter, doc, page).value;
+  putCounters(new Map([[tool.id, hasPassedOver ? withStanding(tool, placed) : placed]]));
 }
 
 function withStanding({ id, sequence }: NumberingTool, counter: NumberingCounter): NumberingCounter {

@@ -10,6 +10,7 @@ import { countText } from "@app/model/wording";
 import type { ToastAction } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
+import { closeWithDrawing } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { currentColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { showLeftPanel } from "@app/state/sidePanels";
@@ -134,6 +135,10 @@ function moveOffer(ids: readonly string[], from: string): ToastAction {
 /** Asks in the tool chest for the name of a new set for these markups or tools. */
 export function requestNewSet(request: NewSetRequest): void {
   chestStore.set({ newSet: request });
+  if (request.kind === "save") {
+    // Its markups can't be read any more once another drawing is in front.
+    closeWithDrawing(() => chestStore.get().newSet === request && chestStore.set({ newSet: null }));
+  }
   showLeftPanel("tools");
 }
 

@@ -73,9 +73,7 @@ async function placeOriginalPicture(tool: SavedTool & { readonly shape: string }
 function startPlacing(tool: SavedTool, shape: string): boolean {
   const onPlaced = (page: PageIndex, ids: readonly string[]) => {
     placements++;
-    // It counts on with each placement.
-    const now = appStore.get().savedTools.find(({ id }) => id === tool.id);
-    if (now) finishPlacement(now, { page, ids, isDrawn: false });
+    finishPlacement(tool.id, { page, ids, isDrawn: false });
     afterPress(() => endAfterOne(tool.id));
   };
   const factor = (page: PageIndex) => sizeOnPage(tool, page);

@@ -15,6 +15,7 @@ import { newStep, type StepKind, type StepOptions, toolByKind } from "@app/comma
 import { readPlacedBlock } from "@app/commands/drawing-set/batch-links/readSheet";
 import { openForCommands } from "@app/commands/pages/testCommands";
 import { undo } from "@app/drawings/undo-timeline/undoing";
+import { openSecurityDialog } from "@app/forms/document-security/securityDialog";
 import { appStore } from "@app/state/app-store/appStore";
 import { isUnsaved } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
@@ -33,6 +34,7 @@ import { unzipSync } from "fflate";
 import { createElement } from "react";
 import { createRoot } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { page } from "vitest/browser";
 import { DocumentToolDialogs } from "./menu/DocumentToolDialogs";
 import { saveSplitCopy } from "./split/splitCopies";
 import { addStampsCommand, lostStampsText, removeStampsCommand, stampedPages } from "./stamps/stampCommands";
@@ -163,6 +165,20 @@ test("a converted drawing keeps to the standard when it is saved, unless hidden 
   expect(await savedFaults()).toEqual([]);
 });
 
+test("after a conversion the print check speaks of the converted drawing", async () => {
+  const root = createRoot(host.appendChild(document.createElement("div")));
+  root.render(createElement(DocumentToolDialogs));
+  openDocToolDialog("PdfA");
+  const scripts = page.getByRole("list", { name: "Print check" }).getByText("No JavaScript");
+  const mark = () => scripts.element().closest("li")?.className;
+  await page.getByRole("button", { name: "Check", exact: true }).click();
+  await vi.waitFor(() => expect(mark()).toBe("fail"), 25_000);
+  await page.getByRole("button", { name: "Convert", exact: true }).click();
+  await vi.waitFor(() => expect(mark()).toBe("pass"), 25_000);
+  openDocToolDialog(null);
+  root.unmount();
+});
+
 test("a conversion that is stopped leaves the drawing as it was", async () => {
   const { bytes } = drawing;
   const stop = new AbortController();
@@ -214,10 +230,58 @@ test("each part of a split copy is a file of its own", async () => {
   expect(await saveSplitCopy({ kind: "bookmarks" })).toMatchObject({ ok: false });
 });
 
+test("a drawing that got its sheet index can be split again, with all its pages", async () => {
+  const counts: Promise<number>[] = [];
+  const click = vi.spyOn(HTMLAnchorElement.prototype, "click").mockImplementation(function (this: HTMLAnchorElement) {
+    counts.push(fetch(this.href).then(async (file) => pagesIn(new Uint8Array(await file.arrayBuffer()))));
+  });
+  const pagesIn = async (zip: Uint8Array) => (await loadPdf(unzipSync(zip)["plan - Unsorted.pdf"])).getPageCount();
+  const root = createRoot(host.appendChild(document.createElement("div")));
+  root.render(createElement(DocumentToolDialogs));
+  openSecurityDialog("Split");
+  await page.getByText("Discipline (from the title block)").click();
+  const split = page.getByRole("button", { name: "Split", exact: true });
+  await page.getByText("Add the index page at the start of this set").click();
+  await split.click();
+  await vi.waitFor(() => expect(drawing.pageIds).toHaveLength(3), 10_000);
+  await split.click();
+  await vi.waitFor(() => expect(counts).toHaveLength(2), 10_000);
+  click.mockRestore();
+  expect(await Promise.all(counts)).toEqual([2, 3]);
+  openSecurityDialog(null);
+  root.unmount();
+});
+
+test("a split ends with its dialog, and says so", async () => {
+  const click = vi.spyOn(HTMLAnchorElement.prototype, "click").mockImplementation(() => {});
+  const root = createRoot(host.appendChild(document.createElement("div")));
+  root.render(createElement(DocumentToolDialogs));
+  openSecurityDialog("Split");
+  const split = page.getByRole("button", { name: "Split", exact: true });
+  await expect.element(split).toBeEnabled();
+  for (const button of [split, page.getByRole("button", { name: "Cancel" })]) (button.element() as HTMLElement).click();
+  await vi.waitFor(() => expect(toast()).toBe("Split was cancelled. Nothing was saved."), 10_000);
+  expect(click).not.toHaveBeenCalled();
+  click.mockRestore();
+  root.unmount();
+});
+
 test("files are joined to a drawing that is not saved yet, one of them with its password", async () => {
   const passwords = { openPassword: "key", permissionsPassword: "", permissions: DEFAULT_PERMISSIONS };
   const locked = await encryptInWorker(plan.slice(), { kind: "passwords", ...passwords });
-  const reading = openFileForCombine(new File([locked as BlobPart], "locked.pdf"), 1);
+  const lockedFile = new File([locked as BlobPart], "locked.pdf");
+  for (const [answers, reason] of [
+    [[null], "locked.pdf needs a password, so it was not added."],
+    [["a", "b", "c"], "locked.pdf was not added: the password was wrong three times."],
+  ] as const) {
+    const refused = expect(openFileForCombine(lockedFile, 0)).rejects.toThrow(reason);
+    for (const [wrong, answer] of answers.entries()) {
+      await vi.waitFor(() => expect(pendingPassword()?.incorrect).toBe(wrong > 0));
+      answerPassword(answer);
+    }
+    await refused;
+  }
+  const reading = openFileForCombine(lockedFile, 1);
   for (const password of ["no", "key"]) {
     await vi.waitFor(() => expect(pendingPassword()?.incorrect).toBe(password === "key"));
     answerPassword(password);

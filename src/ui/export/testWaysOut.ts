@@ -1,3 +1,8 @@
+import { setSessionServer } from "@app/collab/hubSettings";
+import { drawingInFront } from "@app/collab/session/view/startingSession";
+import { emptySigner, requestForm } from "@app/collab/signing-requests/panel/requestForm";
+import { sendOpenDrawing } from "@app/collab/signing-requests/panel/sending";
+import { TestSessionServer } from "@app/collab/test-server/TestSessionServer";
 import { renderPageArea } from "@app/commands/content/picture-and-snip/areaPictures";
 import { applyRedactionMarks } from "@app/commands/content/redaction-marks/applying";
 import { markTextForRedaction } from "@app/commands/content/redaction-marks/marks";
@@ -11,17 +16,29 @@ import { openBytes } from "@app/drawings/opening/openBytes";
 import { tabsInstalled } from "@app/drawings/tabs/drawingTabs";
 import { exportMarkupsXml } from "@app/markuplist/outputs/markupsXml";
 import { defaultDisciplines } from "@app/model/sheets/sheetNumbers";
+import { closeCompare } from "@app/search/compare/comparison/closeCompare";
+import { runningComparison, startComparison } from "@app/search/compare/comparison/runningComparison";
+import { saveChangeList } from "@app/search/compare/comparison/saveChangeList";
 import { appStore } from "@app/state/app-store/appStore";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { showToast } from "@app/state/app-store/toasts";
+import { frontDrawing } from "@app/state/drawing/front";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { startApp } from "@app/ui/shell/start/startPage";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { wait } from "@quorvel/core/events/wait";
 import { BLACK } from "@quorvel/core/geometry/colour";
 import type { Colour, Rect } from "@quorvel/core/geometry/geometry";
 import { quadFromRect } from "@quorvel/core/geometry/quad";
+import { messageOf } from "@quorvel/core/messageOf";
+import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
 import { DEFAULT_PERMISSIONS } from "@quorvel/pdf/security/password-protection/permissions";
 import { saveSplitByDiscipline } from "../document-tools/disciplines/saveByDiscipline";
 import { saveSplitCopy } from "../document-tools/split/splitCopies";
+import { closeTable, readTable } from "../text-tools/table-extraction/readTable";
+import { tableRows } from "../text-tools/table-extraction/tableCells";
+import { saveTableAsCsv } from "../text-tools/table-extraction/tableFiles";
+import { tableStore } from "../text-tools/table-extraction/tableStore";
 import { type ExportFormat, exportDrawing } from "./exportDrawing";
 import { makeLightCopy } from "./light-copy-and-web-page/lightCopy";
 import { saveAsImages } from "./saveImages";
@@ -69,6 +86,36 @@ const WAYS: Readonly<Record<string, () => Promise<unknown>>> = {
     const area = await renderPageArea(0, { x1: 0, y1: 0, x2: 400, y2: 300 }, 1);
     sent.push(["snip.png", new Uint8Array(await (await area.convertToBlob()).arrayBuffer())]);
   },
+  "signing request": async () => {
+    const server = new TestSessionServer();
+    const { fetch } = window;
+    window.fetch = async (input, init) =>
+      String(input).startsWith(SERVER) ? server.answer(new Request(input, init)) : fetch(input, init);
+    setSessionServer(SERVER);
+    const { id: drawingId, pageIds } = frontDrawing()!;
+    const field = { drawingId, pageId: pageIds[0], rect: { x1: 300, y1: 10, x2: 390, y2: 40 } };
+    const signer = { ...emptySigner(), name: "Bob", email: "bob@site.example", field };
+    requestForm.set({ email: "ann@site.example", signers: [signer] });
+    await sendOpenDrawing();
+    for (const { title, pdf } of server.requests) sent.push([title, pdf]);
+  },
+  "drawing of a session": async () => {
+    const { name, note, read } = await drawingInFront();
+    sent.push([name, await read()]);
+    showToast(note ?? "");
+  },
+  "comparison report": async () => {
+    await startComparison(testPdf({ 3: testPage("/MediaBox [0 0 400 300]") }), "empty.pdf", { chosenRevised: false });
+    while (runningComparison()?.state?.busy) await wait(50);
+    await saveChangeList("pdf");
+    closeCompare();
+  },
+  "table of a page": async () => {
+    await readTable(0, { x1: 0, y1: 0, x2: 400, y2: 60 });
+    const { words, grid } = tableStore.get();
+    closeTable();
+    if (grid) await saveTableAsCsv(tableRows(words, grid), 0);
+  },
   "extracted page": () => extractPages([1], true, false),
   "printed PDF": () => print({ ...printed, range: "all", comments: true, download: true }),
   "markups summary": downloadMarkupsSummary,
@@ -77,6 +124,7 @@ const WAYS: Readonly<Record<string, () => Promise<unknown>>> = {
   "markups XFDF": () => saveMarkupsAsXfdf(false),
 };
 
+const SERVER = "http://sessions.example";
 const sent: [name: string, data: Uint8Array][] = [];
 
 /** Starts the application in this page, opens a drawing, hides and redacts things in it, and sends it out in every way. */
@@ -93,15 +141,15 @@ export async function sendEveryWay(file: string): Promise<SentFile[]> {
   await tabsInstalled;
   const bytes = Uint8Array.from(atob(file), (character) => character.charCodeAt(0));
   await openBytes(bytes, "Łódź.pdf");
-  await currentAdapter().settleBackgroundWork();
+  await engineInFront().settleBackgroundWork();
   await hideAndRedact();
 
   const files: SentFile[] = [];
   for (const [way, send] of Object.entries(WAYS)) {
     appStore.set({ toast: null });
-    await send();
+    const refusal = await send().then(() => "", messageOf);
     await Promise.all(downloads);
-    const told = appStore.get().toast?.text ?? "";
+    const told = refusal || (appStore.get().toast?.text ?? "");
     for (const [name, data] of sent.splice(0)) files.push({ way, name, bytes: base64Of(data), told });
   }
   return files;
@@ -157,7 +205,7 @@ function secretsOver(area: Rect): Annotation[] {
 }
 
 async function hideAndRedact(): Promise<void> {
-  const adapter = currentAdapter();
+  const adapter = engineInFront();
   const shown = textBox("shown", "Łódź Привет 平面図", 250, { r: 255, g: 255, b: 0, a: 1 });
   const { flags } = shown;
   adapter

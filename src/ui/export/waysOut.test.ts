@@ -63,6 +63,10 @@ const TABLE: readonly (readonly [way: string, kind: Kind, shown: readonly Trait[
   ["split copy", "pdf", ["names", "SCREENONLY8"]],
   ["copies by discipline", "pdf", ["names", "SCREENONLY8"]],
   ["snip", "picture", ["names", "SCREENONLY8"]],
+  ["signing request", "pdf", ["names", "SCREENONLY8"]],
+  ["drawing of a session", "pdf", ["names", "SCREENONLY8"]],
+  ["comparison report", "pdf", ["names", "SCREENONLY8"]],
+  ["table of a page", "text", []],
   ["extracted page", "pdf", ["names", "SCREENONLY8"]],
   ["printed PDF", "pdf", ["names"]],
   ["markups summary", "pdf", ["names", "SCREENONLY8"]],
@@ -72,7 +76,15 @@ const TABLE: readonly (readonly [way: string, kind: Kind, shown: readonly Trait[
 ];
 
 /** Where no markup was asked for, and where the dialog tells. */
-const UNTOLD: readonly string[] = ["picture without markups", "light copy", "snip"];
+const UNTOLD: readonly string[] = [
+  "picture without markups",
+  "light copy",
+  "snip",
+  "comparison report",
+  "table of a page",
+];
+/** These aren't made of a protected drawing. */
+const REFUSED: readonly string[] = ["signing request", "drawing of a session"];
 
 const PROGRAMS = ["pdftotext", "qpdf", "mutool", "gs"];
 const missing = PROGRAMS.filter((name) => !findProgram(name));
@@ -132,9 +144,9 @@ describe.skipIf(missing.length > 0)(
       const bytes = Buffer.from(files[0].bytes, "base64");
       const seen = kind === "picture" ? coloursIn(bytes, files[0].name) : textsIn(bytes, files[0].name);
       expect(seen).toEqual([...shown].sort());
-      if (!UNTOLD.includes(way)) expect(files[0].told).toContain("1 hidden markup left out.");
+      if (!UNTOLD.includes(way)) expect(files[0].told).toMatch(/1 hidden markup left out(?: of the copy)?\./);
       // Whoever gets a copy with its layers can show them all.
-      const hasLayers = /cop(?:y|ies)|extracted|PDF with/.test(way) && !UNTOLD.includes(way);
+      const hasLayers = /cop(?:y|ies)|extracted|PDF with|signing|session/.test(way) && !UNTOLD.includes(way);
       expect(files[0].told.includes("1 hidden layer is in the file and can be shown again.")).toBe(hasLayers);
     });
 
@@ -145,7 +157,7 @@ describe.skipIf(missing.length > 0)(
         const inside = files.flatMap(([path, file]) => (path.endsWith(".pdf") ? [file] : []));
         return inside.map((pdf) => [way, isLocked(pdf)] as const);
       });
-      const ways = TABLE.filter(([, kind]) => kind === "pdf").map(([way]) => way);
+      const ways = TABLE.filter(([way, kind]) => kind === "pdf" && !REFUSED.includes(way)).map(([way]) => way);
       expect(Object.fromEntries(pdfs)).toEqual({
         ...Object.fromEntries(ways.map((way) => [way, true])),
         "unprotected copy": false,

@@ -110,6 +110,23 @@ test("what is typed into the command search stays there when another drawing com
   await inTurn((turn) => setFrontDrawing(null, turn));
 });
 
+test("markups that are loaded go onto the drawing that was in front when the person asked for them", async () => {
+  const [asked, later] = ["a.pdf", "b.pdf"].map((name) => makeDrawing({ name, bytes: new Uint8Array(1), pageIds: [] }));
+  const importXfdf = vi.fn(async () => 1);
+  setCurrentAdapter(fakeAdapter({ importXfdf }));
+  await inTurn((turn) => setFrontDrawing(asked!, turn));
+  runCommand("loadXfdf");
+  const field = document.querySelector<HTMLInputElement>("input[accept^='.xfdf']")!;
+  await inTurn((turn) => setFrontDrawing(later!, turn));
+  const picked = new DataTransfer();
+  picked.items.add(new File([], "a.xfdf"));
+  field.files = picked.files;
+  field.dispatchEvent(new Event("change"));
+  await expect.poll(() => appStore.get().toast?.text).toMatch(/a\.pdf is no longer in front\.$/);
+  expect(importXfdf).not.toHaveBeenCalled();
+  await inTurn((turn) => setFrontDrawing(null, turn));
+});
+
 test("whoever walks through all commands finds each with what it does, or why it can't", () => {
   const found = allCommands();
   expect(found.length).toBeGreaterThan(250);
@@ -129,6 +146,12 @@ test("what the view is doing has the first word on keys", () => {
   viewerStore.set({ presentation: true });
   const presenting = ["Enter", "Backspace", "End", "Escape", "v"].map((key) => press(key));
   expect(presenting).toEqual(["goTo 3!", "goTo 2!", "goTo 3!", "presentation false!", ""]);
+  const dialog = document.createElement("dialog");
+  host.append(dialog);
+  dialog.showModal();
+  expect([press("Enter", dialog), press("Backspace", dialog)]).toEqual(["", ""]);
+  dialog.remove();
+  expect(press(" ", field)).toBe("");
   viewerStore.set({ presentation: false, marquee: true, dialog: "shortcuts" });
   expect([press("Escape"), viewerStore.get().dialog, press("Escape")]).toEqual(["!", null, "marquee false!"]);
 });

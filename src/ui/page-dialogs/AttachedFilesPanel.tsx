@@ -1,4 +1,5 @@
 import "./attachedFiles.css";
+import { pickFiles } from "@app/commands/drawing-set/pickFiles";
 import {
   addAttachments,
   type CarriedFiles,
@@ -14,6 +15,7 @@ import {
 } from "@app/commands/pages/attachments";
 import { fileTypeTag, formatFileSize } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { frontDrawing } from "@app/state/drawing/front";
 import { goTo } from "@app/state/engine-access/engineCommands";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { pageLabelsOrNumbers } from "@app/state/panel-stores/pagePanelStore";
@@ -66,15 +68,10 @@ function CarriedFilesList({ carried, isComing }: CarriedFilesListProps) {
   const { embedded, onPages } = attachments;
   const isBusy = usePagePanelStore(({ busy }) => busy !== null) || !carried;
   const summary = countAndSize(embedded);
-  const picker = useRef<HTMLInputElement>(null);
-  const isPinning = useRef(false);
   const [isDropTarget, setDropTarget] = useState(false);
-  const pick = (pins: boolean) => {
-    isPinning.current = pins;
-    picker.current?.click();
-  };
-  const take = (files: readonly File[]) => {
-    if (files.length > 0) void (isPinning.current ? startPin(files) : addAttachments(files));
+  const pick = (use: typeof addAttachments | typeof startPin) => {
+    const drawing = frontDrawing(); // another one may come while the person looks for the files
+    pickFiles({ accept: "", multiple: true }, (files) => void use(files, drawing));
   };
   const drop = (event: DragEvent) => {
     if (!carriesFiles(event)) return;
@@ -104,20 +101,15 @@ function CarriedFilesList({ carried, isComing }: CarriedFilesListProps) {
         <span className="count cut fill" title={summary}>
           {summary}
         </span>
-        <BarButton icon="setDest" label="Pin files to a page" disabled={isBusy} onClick={() => pick(true)} />
-        <Button icon="attach" disabled={isBusy} onClick={() => pick(false)}>
+        <BarButton
+          icon="setDest"
+          label="Pin files to a page"
+          disabled={isBusy}
+          onClick={onFirstClick(() => pick(startPin))}
+        />
+        <Button icon="attach" disabled={isBusy} onClick={onFirstClick(() => pick(addAttachments))}>
           Attach
         </Button>
-        <input
-          ref={picker}
-          type="file"
-          multiple
-          hidden
-          onChange={({ target }) => {
-            take([...(target.files ?? [])]);
-            target.value = "";
-          }}
-        />
       </div>
       <div className="body">
         {embedded.length + onPages.length === 0 && (
@@ -320,8 +312,8 @@ function NameField({ name, onRename, onClose }: NameFieldProps) {
       defaultValue={name}
       maxLength={MAX_ATTACHMENT_NAME_CHARS}
       onBlur={onClose}
-      onKeyDown={({ key, currentTarget: { value } }) => {
-        if (key !== "Enter" || value.trim() === "") return;
+      onKeyDown={({ key, nativeEvent, currentTarget: { value } }) => {
+        if (key !== "Enter" || nativeEvent.isComposing || value.trim() === "") return;
         onClose();
         onRename(value);
       }}

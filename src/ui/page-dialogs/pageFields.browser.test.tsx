@@ -9,6 +9,7 @@ import { SplitDialog } from "@app/ui/document-tools/split/SplitDialog";
 import { BatesDialog } from "@app/ui/document-tools/stamps/BatesDialog";
 import { PostScriptDialog } from "@app/ui/export/dialogs/PostScriptDialog";
 import { SaveImagesDialog } from "@app/ui/export/dialogs/SaveImagesDialog";
+import { pageCommands } from "@app/ui/menus/commands/pageCommands";
 import { PageListField } from "@app/ui/panels/side/pages/PageListField";
 import { PageRangeField, usePageRangeText } from "@app/widgets/dialog-shell/PageRangeField";
 import type { ReactNode } from "react";
@@ -16,6 +17,7 @@ import { createRoot } from "react-dom/client";
 import { expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { PrintDialog } from "./PrintDialog";
+import { PageLabelsDialog } from "./page-labels/PageLabelsDialog";
 
 const SETS = {
   plain: ["1", "2", "3", "4", "5", "6"],
@@ -56,10 +58,28 @@ const fields: [name: string, view: ReactNode, field: string, told: typeof BY_LAB
   ["symbols", <FindSimilarDialog key="" />, "Page range", BY_NUMBER],
 ];
 
-test.each(fields)("the field for %s tells which sheets it takes", async (_name, view, field, told, open) => {
+const sheet = (number: number) => ({ number, width: 1, height: 1, label: "" });
+const openSheets = () => {
   const { doc } = appStore.get();
-  const sheet = (number: number) => ({ number, width: 1, height: 1, label: "" });
   appStore.set({ doc: { ...doc, phase: "ready", pages: [1, 2, 3, 4, 5, 6].map(sheet) } });
+  return () => appStore.set({ doc });
+};
+
+test("labels are offered for all pages, and then keep to the one that was chosen", async () => {
+  const close = openSheets();
+  pageCommands.labels.run([2]);
+  expect(pagePanelStore.get().dialog?.pages).toEqual([1, 2, 3, 4, 5, 6]);
+  pagePanelStore.set({ dialog: null, facts: { labels: SETS.plain } });
+  // As it comes back once a box was drawn for page 2.
+  const root = createRoot(document.body.appendChild(document.createElement("div")));
+  root.render(<PageLabelsDialog pages={[2]} />);
+  await expect.element(page.getByLabelText("Pages", { exact: true })).toHaveValue("2");
+  root.unmount();
+  close();
+});
+
+test.each(fields)("the field for %s tells which sheets it takes", async (_name, view, field, told, open) => {
+  const close = openSheets();
   scaleScopeStore.set({ applyTo: "pages" });
   changeSettings({ scope: "pages" });
   for (const [name, labels] of Object.entries(SETS)) {
@@ -74,5 +94,5 @@ test.each(fields)("the field for %s tells which sheets it takes", async (_name, 
     root.unmount();
     host.remove();
   }
-  appStore.set({ doc });
+  close();
 });

@@ -58,6 +58,9 @@ test("a command gets the key that is pressed, and takes it from another one when
   await userEvent.keyboard("{Control>}d{/Control}");
   await button("Replace").click();
   expect(viewerStore.get().shortcuts).toEqual({ undo: "Ctrl+D", duplicate: "" });
+  await page.getByRole("button", { name: /^Reset Duplicate/ }).click();
+  await expect.element(page.getByText("Ctrl+D is already Undo.")).toBeVisible();
+  await button("Cancel").click();
   await button("Reset Undo").click();
   await page.getByRole("button", { name: "Change Undo" }).click();
   await userEvent.keyboard("{Escape}");

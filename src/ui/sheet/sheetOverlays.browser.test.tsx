@@ -7,6 +7,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { clipFacts, roundedFileSize } from "./chips-and-bars/MediaDialogs";
 import { shownKeys } from "./chips-and-bars/ShortcutSheet";
+import { pageTargetText } from "./popups/parsePageTarget";
 import { placeAtBox } from "./popups/placeAtBox";
 import { SheetOverlays } from "./SheetOverlays";
 
@@ -93,6 +94,15 @@ test("a link is added once it leads somewhere and there is something to link", a
   await userEvent.keyboard("{Enter}");
   expect(features.addLinkFromSelection).toHaveBeenLastCalledWith({ kind: "page", page: 0, at: null }, "text");
   expect(viewerStore.get().linkDialog).toBeNull();
+});
+
+test("a link that is only looked at leads where it led, whatever the pages are called", async () => {
+  const labels = ["i", "ii", "1", "2"];
+  expect([0, 1, 2, 3].map((index) => pageTargetText(index, labels))).toEqual(["i", "ii", "3", "4"]);
+  expect(pageTargetText(1, ["A", "A"])).toBe("2");
+  viewerStore.set({ linkDialog: { mode: "edit", tab: "page", uri: "", page: "1", linkId: "a" } });
+  await page.getByRole("button", { name: "Save" }).click();
+  expect([viewerStore.get().linkDialog, features.setLinkTarget.mock.calls]).toEqual([null, []]);
 });
 
 test("the popup of a link waits for the pointer", async () => {

@@ -1,3 +1,5 @@
+import { makePageGeometry } from "@quorvel/core/geometry/page";
+import { defaultTextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import type { TextBlock } from "@quorvel/text/editing/text-blocks/textBlock";
 import { expect, test } from "vitest";
 import { snipExportScale } from "../picture-and-snip/areaPictures";
@@ -5,7 +7,13 @@ import { pictureFileName, uprightPicture } from "../picture-and-snip/pictureFile
 import { pageEditStore } from "../redaction-marks/pageEditStore";
 import { openTextEditor } from "./textEditor";
 import { latinFaceFile } from "./textFaces";
-import { cjkRegionForLanguage, newBoxColumnHeight, verticalTextRefusal } from "./verticalBoxes";
+import {
+  boxToSheetEdge,
+  boxWithRoom,
+  cjkRegionForLanguage,
+  newBoxColumnHeight,
+  verticalTextRefusal,
+} from "./verticalBoxes";
 
 test.each([
   ["Helvetica", "Roboto-400.ttf"],
@@ -21,6 +29,20 @@ test("columns are as long as the box that was drawn for them", () => {
   expect(["zh-HK", "zh", "ko-KR", "en"].map(cjkRegionForLanguage)).toEqual(["tc", "sc", "kr", "jp"]);
   expect(verticalTextRefusal("字".repeat(100_001))).toContain("(100,001 characters, the most is 100,000)");
   expect(verticalTextRefusal("שלום")).toMatch(/^Vertical text takes Chinese/);
+});
+
+test("new text ends on the sheet, wherever somebody clicked", () => {
+  const sheet = makePageGeometry(0, { x1: 0, y1: 0, x2: 400, y2: 300 }, { rotation: 90, userUnit: 2 });
+  const near = (value: number) => expect.closeTo(value);
+  // The reader sees it 600 wide and 800 high, and y1 as the left side.
+  const clicked = { x1: 100, y1: 280, x2: 120, y2: 380 };
+  expect(boxWithRoom(sheet, clicked, 50)).toEqual({ x1: near(100), y1: near(250), x2: near(120), y2: near(350) });
+  expect(boxWithRoom(sheet, clicked, 20)).toBe(clicked);
+  expect(boxWithRoom(sheet, clicked, 900).y1).toBeCloseTo(0);
+  const lines = (text: string) => boxToSheetEdge(sheet, clicked, text, { ...defaultTextStyle, size: 9 });
+  expect(lines("a up")).toMatchObject({ y1: near(280), y2: near(295.5) });
+  const long = lines("a door between");
+  expect([long.y1 < 265, long.y1 > 250, long.y2]).toEqual([true, true, near(295.5)]);
 });
 
 test("pictures stand upright on turned sheets", () => {

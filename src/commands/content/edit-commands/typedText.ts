@@ -1,6 +1,7 @@
 import { showToast } from "@app/state/app-store/toasts";
 import { noteChange } from "@app/state/drawing/changes";
 import { frontDrawing } from "@app/state/drawing/front";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { keepWhenTypingEnds } from "@app/state/textEditing";
 import { holdKeys } from "@app/state/typeAhead";
 import type { Rect } from "@quorvel/core/geometry/geometry";
@@ -13,7 +14,12 @@ import { type BlockEdit, isVerticalBlock, type TextBlock } from "@quorvel/text/e
 import { missingFaceNote } from "@quorvel/text/editing/textFaces/writableText";
 import { newTextPlace } from "@quorvel/text/editing/textWriter/layoutText";
 import { addTextToPage } from "@quorvel/text/editing/textWriter/textWriter";
-import { addVerticalText, newColumnsPlace } from "@quorvel/text/editing/vertical-text/addVerticalText";
+import {
+  addVerticalText,
+  newColumnsPlace,
+  setVerticalText,
+  widthOfColumns,
+} from "@quorvel/text/editing/vertical-text/addVerticalText";
 import { cjkScriptOf } from "@quorvel/text/editing/vertical-text/verticalCharacters";
 import { afterPaint } from "@quorvel/viewer/layers/page-overlays/moments";
 import { userUnitOn } from "../contentCommands";
@@ -22,7 +28,14 @@ import { editableText } from "./editedText";
 import { blockChange, changeText, deletion, type TextChange } from "./textChanges";
 import { forgetTyping, openWrittenText, reopenTextEditor } from "./textEditor";
 import { loadTextFaces } from "./textFaces";
-import { cjkRegionForLanguage, fitsVertically, newColumnHeight, verticalTextRefusal } from "./verticalBoxes";
+import {
+  boxToSheetEdge,
+  boxWithRoom,
+  cjkRegionForLanguage,
+  fitsVertically,
+  newColumnHeight,
+  verticalTextRefusal,
+} from "./verticalBoxes";
 
 /** What the text field gives back. */
 export interface TypedText {
@@ -97,6 +110,8 @@ function newText(page: PageIndex, box: Rect, { text, style, alignChosen }: Typed
   if (text.trim() === "") return null;
   pageEditStore.set({ textStyle: { ...style, size: style.size * userUnitOn(page), link: null } });
   if (style.vertical) return newColumns(page, box, text, style);
+  const geometry = engineInFront().engineHandles()?.backend?.geometry(page);
+  const room = geometry ? boxToSheetEdge(geometry, box, text, style) : box;
   return {
     label: "Add text",
     page,
@@ -106,7 +121,7 @@ function newText(page: PageIndex, box: Rect, { text, style, alignChosen }: Typed
       return note && `${note} It was not added.`;
     },
     write(document) {
-      const request = { ...newTextPlace(document, page, box, style.size), text, style };
+      const request = { ...newTextPlace(document, page, room, style.size), text, style };
       const rightToLeft = addRightToLeftText(document, page, { ...request, alignChosen });
       if (rightToLeft) return rightToLeft;
       // Other text is drawn in the order in which it was typed.
@@ -125,7 +140,10 @@ function newColumns(page: PageIndex, box: Rect, text: string, style: TextStyle):
     prepare: () => (fitsVertically(text, style.size, height) ? null : verticalTextRefusal(text)),
     write(document) {
       const region = cjkScriptOf(text, cjkRegionForLanguage());
-      const place = newColumnsPlace(document, page, box);
+      const geometry = engineInFront().engineHandles()?.backend?.geometry(page);
+      const set = setVerticalText(document, text, style, height);
+      const room = geometry && set ? boxWithRoom(geometry, box, widthOfColumns(set, style)) : box;
+      const place = newColumnsPlace(document, page, room);
       const written = addVerticalText(document, page, { ...place, text, style, height, region });
       if (!written) throw new Error(verticalTextRefusal(text));
       return written;

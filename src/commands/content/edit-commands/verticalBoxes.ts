@@ -1,9 +1,12 @@
 /** The columns of vertical text. Lengths are in page units. */
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
-import type { PageRotation, Rect } from "@quorvel/core/geometry/geometry";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
+import type { PageGeometry, PageRotation, Rect } from "@quorvel/core/geometry/geometry";
+import { clamp } from "@quorvel/core/geometry/numbers";
 import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import { rectHeight, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
+import { textWidth } from "@quorvel/fonts/measuring/text-width/installedMeasurer";
 import type { CjkRegion } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk/cjkRegions";
 import { blockWrapWidth } from "@quorvel/text/editing/text-blocks/textBlock";
 import { layoutVerticalText } from "@quorvel/text/editing/vertical-text/layoutVerticalText";
@@ -13,6 +16,8 @@ import { NEW_TEXT_SIZE } from "../tools/draggedBoxes";
 
 /** About as wide as a Latin letter is, as a share of the size. */
 const LETTER_WIDTH = 0.55;
+/** What stays free between new lines and the edge of the sheet, as a share of the size. */
+const EDGE_ROOM = 0.5;
 /** Sides that differ by less are the same. */
 const SAME_SIDE = 0.01;
 
@@ -29,17 +34,40 @@ export function newBoxColumnHeight(box: Rect, size: number, turn: PageRotation =
 }
 
 export function storedTurn(page: PageIndex): PageRotation {
-  return currentAdapter().engineHandles()?.backend?.geometry(page).rotation ?? 0;
+  return engineInFront().engineHandles()?.backend?.geometry(page).rotation ?? 0;
 }
 
 /** As `newBoxColumnHeight`. Where nobody drew a box, a long text goes on beside itself before it leaves the sheet. */
 export function newColumnHeight(page: PageIndex, box: Rect, text: string, size: number): number | null {
   const drawn = newBoxColumnHeight(box, size, storedTurn(page));
-  const geometry = currentAdapter().engineHandles()?.backend?.geometry(page);
+  const geometry = engineInFront().engineHandles()?.backend?.geometry(page);
   if (drawn !== null || !geometry) return drawn;
   const { fromPage, userUnit } = readerSpace(geometry);
   const room = Math.max(2 * size, transformRect(fromPage, box).y2 / userUnit - size);
   return layout(text, size, null).tallest > room ? room : null;
+}
+
+/** The box moved to the left as far as its columns need to end on the sheet. */
+export function boxWithRoom(page: PageGeometry, box: Rect, width: number): Rect {
+  const sheet = readerSpace(page);
+  const seen = transformRect(sheet.fromPage, box);
+  const beyond = seen.x1 + width * sheet.userUnit - sheet.width;
+  const shift = clamp(beyond, 0, Math.max(0, seen.x1));
+  return shift > 0 ? transformRect(sheet.toPage, { ...seen, x1: seen.x1 - shift, x2: seen.x2 - shift }) : box;
+}
+
+/** Lines that begin where somebody clicked end with the sheet. They begin further left where their longest word needs it. */
+export function boxToSheetEdge(page: PageGeometry, box: Rect, text: string, style: TextStyle): Rect {
+  const { size, bold, italic } = style;
+  const font = { family: style.family.replace(/^\w+:/, ""), size, bold, italic };
+  const longest = Math.max(0, ...text.split(/\s+/).map((word) => textWidth(word, font)));
+  const sheet = readerSpace(page);
+  const width = rectWidth(transformRect(sheet.fromPage, box)) / sheet.userUnit;
+  const edge = EDGE_ROOM * size;
+  const moved = boxWithRoom(page, box, Math.min(longest + 2 * edge, width));
+  const seen = transformRect(sheet.fromPage, moved);
+  if (seen.x2 <= sheet.width) return moved;
+  return transformRect(sheet.toPage, { ...seen, x2: sheet.width - edge * sheet.userUnit });
 }
 
 export function editorColumnHeight({ page, block, box }: TextEditorState, text: string, size: number): number | null {

@@ -19,14 +19,14 @@ export function snipExportScale(option: "screen" | "2x" | "dpi300", box: Rect, s
   );
 }
 
-/** Draws an area of a page as it would be saved now, with the markups that are in view. */
-export async function renderPageArea(page: PageIndex, area: Rect, scale: number): Promise<OffscreenCanvas> {
+/** Draws an area of a page as it would be saved now, with the markups that are in view. `turn` is that of the view, clockwise. */
+export async function renderPageArea(page: PageIndex, area: Rect, scale: number, turn = 0): Promise<OffscreenCanvas> {
   const { bytes } = await copyOfOpenPdf();
   const { cmapBaseUrl, openPdfWithRenderer } = await import("@quorvel/viewer/document/opening");
   const document = await openPdfWithRenderer(bytes, { cMapUrl: cmapBaseUrl() });
   try {
     const drawn = await document.rendererDocument.getPage(page + 1);
-    const viewport = drawn.getViewport({ scale });
+    const viewport = drawn.getViewport({ scale, rotation: drawn.rotate + turn });
     const corners = [
       [area.x1, area.y1],
       [area.x2, area.y2],

@@ -2,6 +2,7 @@ import { keepFile } from "@app/drawings/exporting/downloads";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
+import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { turnedSize, uprightWay } from "@quorvel/core/pictures/jpegOrientation";
@@ -29,7 +30,12 @@ const refuse = (reason: string) => showToast(reason, "error");
 
 /** Asks for a picture and puts it into a box of a page. */
 export function pickImageToAdd(page: PageIndex, box: Rect): void {
+  const pageIds = frontDrawing()?.pageIds;
   pickPicture(readPicture, async (picture) => {
+    if (frontDrawing()?.pageIds !== pageIds) {
+      refuse("The picture was not added: another drawing was opened, or its pages have changed.");
+      return;
+    }
     await runContentCommand("Add image", (document) => {
       const place = uprightPicture(box, picture, rotationOf(pageByIndex(document, page)));
       return addPicture(document, page, picture, place);
@@ -48,8 +54,10 @@ export function replaceSelectedImage(): void {
   }
   const reselect = { page, at: objectAnchor(object) };
   pickPicture(readSmallPicture, async (picture) => {
-    const isThere = pageEditStore.get().selected?.object === object;
-    if (!isThere) return; // the page has changed since
+    if (pageEditStore.get().selected?.object !== object) {
+      refuse("The picture was not replaced: it is no longer chosen, or its page has changed.");
+      return;
+    }
     await runContentCommand("Replace image", (document) => replacePicture(document, page, object.id, picture), {
       reselect,
     });
@@ -100,7 +108,7 @@ async function readSmallPicture(file: File): Promise<PickedPicture | string> {
 /** Gives the chosen picture as a file, to be changed in another program. */
 export async function saveSelectedImage(): Promise<void> {
   const { selected } = pageEditStore.get();
-  if (selected?.object.kind !== "image") return;
+  if (selected?.object.kind !== "image" || sessionRefuses("saveCopy")) return; // a scan is the whole sheet
   const { page, object } = selected;
   const drawing = frontDrawing();
   const drawingName = appStore.get().doc.name;

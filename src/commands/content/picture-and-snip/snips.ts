@@ -3,7 +3,7 @@ import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { noteCopied } from "@app/state/copyText";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { engineInFront, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { newId } from "@quorvel/annotations/model/markupRecord";
 import { savedViewport } from "@quorvel/annotations/model/quantities/viewports";
@@ -13,7 +13,7 @@ import { makeJsonElement, type XmlElement } from "@quorvel/core/guardedXml";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { cropPage, snipToNewPage } from "@quorvel/editing/content/clean-up/crop-and-unused/cropAndSnip";
 import { mapOfPlan, planInsertBlank } from "@quorvel/editing/pages/sequence/pagePlan";
-import { assertPagesUnlocked, sess } from "../../pages/command-frame/drawingBytes";
+import { assertPagesUnlocked } from "../../pages/command-frame/drawingBytes";
 import { pageCount } from "../../pages/command-frame/op";
 import { SCALES, VIEWPORTS, viewportsIn } from "../../pages/long-page/stackedElements";
 import { clientScaleOnPage, runContentCommand } from "../contentCommands";
@@ -37,11 +37,11 @@ async function snipImage(type: "image/png" | "image/jpeg"): Promise<Blob> {
   const { snip, snipOpt } = pageEditStore.get();
   if (!snip) throw new Error("nothing is snipped");
   const { page, rect } = snip;
-  const sheet = currentAdapter().readerSpace(page + 1);
+  const sheet = engineInFront().readerSpace(page + 1);
   if (!sheet) throw new Error("the page is gone");
   const screenScale = clientScaleOnPage(page, { x: rect.x1, y: rect.y1 }) * Math.max(1, devicePixelRatio);
   const scale = snipExportScale(snipOpt.scale, transformRect(sheet.fromPage, rect), screenScale / sheet.userUnit);
-  const canvas = await renderPageArea(page, rect, scale);
+  const canvas = await renderPageArea(page, rect, scale, appStore.get().viewTurn);
   try {
     return await canvas.convertToBlob({ type, quality: JPEG_QUALITY });
   } catch (cause) {
@@ -111,7 +111,7 @@ export async function makePageFromSnip(): Promise<boolean> {
 function scalesOfPart(page: PageIndex, rect: Rect, made: PageIndex): XmlElement[] {
   const { scales, doc } = appStore.get();
   const scale = scales[page + 1];
-  const viewports = viewportsIn(sess().elementsBesideMarkups(), doc.pages.length).flatMap((viewport) => {
+  const viewports = viewportsIn(engineInFront().elementsBesideMarkups(), doc.pages.length).flatMap((viewport) => {
     const box = viewport.page === page && rectOverlap(viewport.box, rect);
     return box ? [{ ...viewport, id: newId(), page: made, box: moveRect(box, -rect.x1, -rect.y1) }] : [];
   });

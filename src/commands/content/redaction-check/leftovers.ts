@@ -23,7 +23,7 @@ import {
   type FixCategory,
 } from "./redactionFindings";
 import { quotedNames, quotedTerms, termsIn } from "./searchTerms";
-import { isPackedFile, type StoredText, scriptsWithin, storedTextsOf, wideEncodingOf } from "./storedTexts";
+import { isPackedFile, photoNotes, type StoredText, scriptsWithin, storedTextsOf, wideEncodingOf } from "./storedTexts";
 
 export interface LeftoverSearch {
   /** In lower case. */
@@ -280,7 +280,9 @@ class SearchedFile {
     const texts: string[] = [];
     this.#collect(object instanceof PDFStream ? object.dict : object, texts, 0);
     if (drawn !== null) texts.push(drawn);
-    else if (object instanceof PDFStream && !isBinary(object.dict)) {
+    else if (object instanceof PDFStream && isBinary(object.dict)) {
+      for (const note of photoNotes(object)) if (this.#take(note.length)) texts.push(...wordsAmongBytes(note));
+    } else if (object instanceof PDFStream) {
       const data = readStreamBytes(object);
       if (data && this.#take(data.length)) texts.push(...plainTexts(data));
       const stored = this.#stored.get(ref);
@@ -330,6 +332,11 @@ function plainTexts(data: Uint8Array): string[] {
   if (latin.includes("begincmap")) return [];
   const wide = wideEncodingOf(data);
   return [latin, new TextDecoder().decode(data), ...(wide ? [new TextDecoder(wide).decode(data)] : [])];
+}
+
+/** Notes of photos have small pictures among them, whose bytes can look like a letter or two. */
+function wordsAmongBytes(data: Uint8Array): readonly string[] {
+  return new TextDecoder().decode(data).match(/[^\p{Cc}\ufffd]{6,}/gu) ?? [];
 }
 
 function hasTermInName(value: PDFObject, terms: readonly string[], key = ""): boolean {

@@ -1,12 +1,13 @@
+import { pageWay } from "@app/drawings/drafts/pageWays";
 import { downloadBlob, drawingBaseName } from "@app/drawings/exporting/downloads";
 import { activate } from "@app/drawings/tabs/drawingTabs";
 import { workOn } from "@app/drawings/tabs/showing";
 import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
+import { currentAdapter, engineFor } from "@app/state/engine-access/adapterAccess";
 import { Store } from "@app/state/store";
 import { messageOf } from "@quorvel/core/messageOf";
-import { sess } from "../../pages/command-frame/drawingBytes";
 import type { UpdatedFile } from "../../pages/ranged/checkCopy";
 import { type CheckArea, checkSummary, type RedactionCheckResult } from "./redactionFindings";
 import { checkReportPdf, checkReportText } from "./report";
@@ -31,10 +32,14 @@ export const redactionCheckStore = new Store<RedactionCheckState>({
 interface CheckInputs {
   /** Whose file it is: what was found is mended there. */
   readonly drawing: Drawing;
+  /** The drawing's when it was redacted: the areas count its pages so. */
+  readonly pageIds: Drawing["pageIds"];
   readonly areas: readonly CheckArea[];
   readonly areaTexts: readonly string[] | null;
   readonly filledIn?: readonly string[];
 }
+
+type FileReading = (drawing: Drawing) => Promise<Uint8Array | UpdatedFile>;
 
 let last: CheckInputs | null = null;
 let runs = 0;
@@ -45,30 +50,42 @@ export function lastCheckInputs(): CheckInputs | null {
   return last;
 }
 
+/** Whether pages were moved, put in or taken out since: what was found then names them by their former numbers. */
+export function arePagesMoved({ drawing, pageIds }: CheckInputs): boolean {
+  return drawing.pageIds !== pageIds;
+}
+
+/** The areas where their pages are now. The words of a page that is gone are still looked for. */
+function withPagesOfNow(inputs: CheckInputs): CheckInputs {
+  if (!arePagesMoved(inputs)) return inputs;
+  const { pageIds } = inputs.drawing;
+  const toNow = pageWay(inputs.pageIds, pageIds);
+  const areas = inputs.areas.map((area) => ({ ...area, page: toNow(area.page) })).filter(({ page }) => page >= 0);
+  return { ...inputs, pageIds, areas };
+}
+
 /**
  * Checks a file, and shows the result. Of several runs for a drawing only the last one counts. Who has gone on to another
  * drawing and its check, or closed the dialog, is told in a sentence.
  */
-export async function runRedactionCheck(
-  read: (drawing: Drawing) => Promise<Uint8Array | UpdatedFile>,
-  inputs: CheckInputs,
-  name: string,
-): Promise<void> {
-  last = inputs;
+export async function runRedactionCheck(read: FileReading, redacted: CheckInputs, name: string): Promise<void> {
+  last = redacted;
   const run = ++runs;
-  const { drawing } = inputs;
+  const { drawing } = redacted;
   runsOfDrawings.set(drawing, run);
   redactionCheckStore.set({ open: frontDrawing() === drawing, running: true, result: null, name, fixed: null });
-  const result = await check(read, inputs);
+  const { inputs, result } = await checkAsItIs(read, redacted);
   if (runsOfDrawings.get(drawing) !== run) return;
   if (run === runs) {
+    last = inputs;
     redactionCheckStore.set({ running: false, result });
     if (redactionCheckStore.get().open) return;
     closeRedactionCheck();
   }
   const show = async () => {
     if (!(await activate(drawing.id)) || runsOfDrawings.get(drawing) !== run) return;
-    if (run !== runs) return runRedactionCheck(read, inputs, name); // another drawing's check has taken its place
+    // Another drawing's check has taken its place, or it tells of pages that stand elsewhere by now.
+    if (run !== runs || arePagesMoved(inputs)) return runRedactionCheck(read, inputs, name);
     last = inputs;
     redactionCheckStore.set({ open: true, result });
   };
@@ -76,8 +93,19 @@ export async function runRedactionCheck(
   showToast(`${name}: ${checkSummary(result)}`, result.passed ? "info" : "error", action);
 }
 
+/** Once more when pages were moved during the check. */
+async function checkAsItIs(read: FileReading, redacted: CheckInputs) {
+  let inputs = redacted;
+  let result: RedactionCheckResult;
+  do {
+    inputs = withPagesOfNow(inputs);
+    result = await check(read, inputs);
+  } while (arePagesMoved(inputs));
+  return { inputs, result };
+}
+
 async function check(
-  read: (drawing: Drawing) => Promise<Uint8Array | UpdatedFile>,
+  read: FileReading,
   { drawing, areas, areaTexts, filledIn }: CheckInputs,
 ): Promise<RedactionCheckResult> {
   try {
@@ -91,17 +119,17 @@ async function check(
 
 /** The drawing as a save would write it now, without its password. It comes to the front for that, if need be. */
 export async function bytesToCheck(drawing: Drawing): Promise<Uint8Array | UpdatedFile> {
-  const picture = await workOn(drawing, () => sess().takeSavePicture());
+  const picture = await workOn(drawing, () => engineFor(drawing).takeSavePicture());
   if (!picture) throw new Error(`${drawing.name} was closed`);
-  const source = await sess().savedSource({ picture });
+  const source = await currentAdapter().savedSource({ picture });
   if (source) {
     const { bytes } = picture;
     const baseSize = bytes instanceof Uint8Array ? bytes.length : bytes.size;
     const slice: UpdatedFile["slice"] = (start, end) => source.slice(start, end);
     return { size: source.size, slice, baseSize };
   }
-  if (picture.drawing.lock) return sess().savePlainPdf({ picture, asSaved: true });
-  return (await sess().savePdfReport({ picture })).bytes;
+  if (picture.drawing.lock) return currentAdapter().savePlainPdf({ picture, asSaved: true });
+  return (await currentAdapter().savePdfReport({ picture })).bytes;
 }
 
 /** What was found is of use for this drawing alone, and holds it. */
@@ -125,6 +153,6 @@ export async function saveCheckReportPdf(): Promise<void> {
   const drawing = last?.drawing ?? null; // the dialog may close meanwhile
   if (!result) return;
   const report = await checkReportPdf(result, name, new Date());
-  const bytes = drawing?.lock ? await sess().lockBytes(report, drawing.lock) : report; // it quotes the drawing
+  const bytes = drawing?.lock ? await currentAdapter().lockBytes(report, drawing.lock) : report; // it quotes the drawing
   downloadBlob(bytes, `${drawingBaseName(name)} redaction check.pdf`, "application/pdf", drawing);
 }

@@ -13,6 +13,7 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import type { SavePicture } from "@app/state/drawing/savePicture";
 import type { Turn } from "@app/state/drawing/turns";
+import { currentAdapter, engineFor, engineInFront, storeInFront } from "@app/state/engine-access/adapterAccess";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { type AreaMarkup, markupsUnderAreas } from "@app/widgets/view-aids/markupsUnderAreas";
 import type { Annotation, RedactMarkup } from "@quorvel/annotations/model/markupRecord";
@@ -32,7 +33,6 @@ import { collectGarbage } from "@quorvel/editing/pages/frame/collectGarbage";
 import { loadPdf, savePdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { clearSignatures } from "@quorvel/editing/pages/frame/signatures";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
-import { sess } from "../../pages/command-frame/drawingBytes";
 import { onPages } from "../../pages/command-frame/op";
 import { assertContentUnlocked, dropContentHandle, fetchNeededCMaps, jpegCodec } from "../contentHandle";
 import { readTextBeforeApply } from "../redaction-check/checkRedaction";
@@ -63,19 +63,19 @@ export async function applyRedactionMarks(ids: readonly string[] | null): Promis
     const redacted = await readTextBeforeApply(await contentNow(), checkAreas);
     const { counts, removed } = await redactDrawing({ areas, marks, seen: marks });
     tellOf(marks.length, counts, removed.size - marks.length);
-    return { areas: checkAreas, ...redacted };
+    return { pageIds: drawing.pageIds, areas: checkAreas, ...redacted };
   });
   if (check) void runRedactionCheck(bytesToCheck, { ...check, drawing }, drawing.name);
 }
 
 /** The drawing with the markups and the answers that it has by now, but for the marks. Null when it can't be written. */
 export async function contentNow(): Promise<Uint8Array | BlobLike | null> {
-  const taken = await sess().takeSavePicture();
+  const taken = await engineInFront().takeSavePicture();
   const markups = taken.markups.filter((markup) => !isRedactionMark(markup));
   if (markups.length === 0) return taken.bytes;
   const picture = { ...taken, markups };
   try {
-    return (await sess().savedSource({ picture })) ?? (await sess().savePlainPdf({ picture }));
+    return (await currentAdapter().savedSource({ picture })) ?? (await currentAdapter().savePlainPdf({ picture }));
   } catch (error) {
     console.warn("The markups could not be read for the redaction check:", error);
     return null;
@@ -85,7 +85,7 @@ export async function contentNow(): Promise<Uint8Array | BlobLike | null> {
 /** What is cropped away goes with the rest of a page. */
 function areasOf(mark: RedactMarkup): RedactionArea[] {
   const area = redactionAreaOf(mark);
-  const sheet = sess().engineHandles()?.backend.geometry(mark.page).cropBox;
+  const sheet = engineInFront().engineHandles()?.backend.geometry(mark.page).cropBox;
   const isWholePage = sheet && area.rects.some((rect) => rectContainsRect(inflateRect(rect, EDGE), sheet));
   return isWholePage ? [area, { rects: [EVERYWHERE], fill: null }] : [area];
 }
@@ -139,7 +139,7 @@ async function redactDrawing(redaction: Redaction): Promise<RedactedFile> {
   return onPages(async ({ drawing, turn, known }) => {
     assertContentUnlocked();
     const { forms } = drawing;
-    const picture = await sess().takeSavePicture();
+    const picture = await engineFor(drawing).takeSavePicture();
     const redacted = await redactedFile(picture, redaction);
     const { bytes, removed } = redacted;
     assertUnchanged(redaction.seen);
@@ -181,7 +181,7 @@ async function redactedFile(picture: SavePicture, { areas, marks, seen }: Redact
   for (;;) {
     const markups = picture.markups.filter(({ id }) => !removed.has(id));
     const options = { ...picture.options, leftOut: true, leavesBeside: false };
-    const written = await sess().savePlainPdf({ picture: { ...picture, markups, options } });
+    const written = await currentAdapter().savePlainPdf({ picture: { ...picture, markups, options } });
     const document = await loadPdf((await stampAnnotationIds(written)) ?? written);
     await fetchNeededCMaps(document).catch(() => {}); // letters are found by their places, too
     const before = new Set(markupEntries(document).map(({ id }) => id));
@@ -206,7 +206,7 @@ async function redactedFile(picture: SavePicture, { areas, marks, seen }: Redact
 
 /** What is redacted is gone for good, so a mark that was taken back or moved meanwhile ends it before anything has changed. */
 function assertUnchanged(marks: readonly RedactMarkup[]): void {
-  const store = sess().annotationStore();
+  const store = storeInFront();
   const isUnchanged = (mark: RedactMarkup) => {
     const now = store?.get(mark.id);
     return now !== undefined && isSameMarkup(now, mark);

@@ -1,6 +1,6 @@
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
-import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { callEngine, engineInFront, storeInFront } from "@app/state/engine-access/adapterAccess";
 import { applyToolToEngine, goTo } from "@app/state/engine-access/engineCommands";
 import { type PageChoice, parsePageChoice } from "@app/widgets/view-aids/pageChoices";
 import { quadRects } from "@quorvel/annotations/geometry/bounds/markupBounds";
@@ -26,12 +26,12 @@ export function isRedactionMark(markup: Annotation): markup is RedactMarkup {
 
 /** Those of the drawing in front. */
 export function redactionMarks(): RedactMarkup[] {
-  return currentAdapter().annotationStore()?.all().filter(isRedactionMark) ?? [];
+  return storeInFront()?.all().filter(isRedactionMark) ?? [];
 }
 
 function newMark(page: PageIndex, quads: readonly Quad[], kind: RedactionKind, preview = ""): RedactMarkup {
   const { text, textColour, fontSize, align, repeat, fill } = pageEditStore.get().overlay;
-  const { userUnit = 1 } = currentAdapter().readerSpace(page + 1) ?? {};
+  const { userUnit = 1 } = engineInFront().readerSpace(page + 1) ?? {};
   const { colour, strokeWidth } = styleOnPage(defaultDrawStyle("redact"), { userUnit, rotation: 0 });
   const data = {
     [REDACT_KEYS.kind]: kind,
@@ -67,14 +67,14 @@ export function markTextForRedaction(page: PageIndex, quads: readonly Quad[], te
 
 /** Marks whole pages as they are seen. */
 export function markPagesForRedaction(pages: readonly PageNumber[]): string[] {
-  const backend = currentAdapter().engineHandles()?.backend;
+  const backend = engineInFront().engineHandles()?.backend;
   if (!backend) throw new Error("no drawing is open");
   return addMarks(pages.map((page) => newMark(page - 1, [quadFromRect(backend.geometry(page - 1).cropBox)], "page")));
 }
 
 function addMarks(marks: readonly RedactMarkup[]): string[] {
   if (marks.length === 0) return [];
-  currentAdapter().requireMarkupEngine().store.add(marks, { source: "create" });
+  engineInFront().requireMarkupEngine().store.add(marks, { source: "create" });
   return marks.map(({ id }) => id);
 }
 

@@ -1,5 +1,5 @@
 import { frontDrawing } from "@app/state/drawing/front";
-import { engineFor } from "@app/state/engine-access/adapterAccess";
+import { engineFor, engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { DrawingEngine } from "@app/state/engine-access/markupAdapter";
 import { pagePanelStore, waitForPagePanel } from "@app/state/panel-stores/pagePanelStore";
 import { quadRects } from "@quorvel/annotations/geometry/bounds/markupBounds";
@@ -11,7 +11,6 @@ import { rectUnion } from "@quorvel/core/geometry/rect";
 import { isSameList } from "@quorvel/core/isSameList";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { HighlightStyle } from "@quorvel/viewer/layers/markup-and-highlight/highlightLayer";
-import { sess } from "../../pages/command-frame/drawingBytes";
 import { lettersIn, openContentHandle } from "../contentHandle";
 import { redactionMarks } from "./marks";
 import { pageEditStore } from "./pageEditStore";
@@ -53,7 +52,7 @@ async function readPreview(mark: RedactMarkup): Promise<void> {
   put("");
   const rects = quadRects(mark);
   if (rects.length === 0) return;
-  const text = await sess()
+  const text = await engineInFront()
     .textInRect(
       mark.page + 1,
       rects.reduce((all, rect) => rectUnion(all, rect)),

@@ -1,5 +1,6 @@
 /** Parts of a scanned page as pictures. */
 
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
 import { composeMatrices, invertMatrix, rotationAboutPoint, translationMatrix } from "@quorvel/core/geometry/matrix";
 import { degToRad } from "@quorvel/core/geometry/numbers";
@@ -7,7 +8,6 @@ import { ORIGIN } from "@quorvel/core/geometry/point";
 import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PixelBox, ScanPicture } from "@quorvel/text/scan/scanPixels";
-import { sess } from "../../pages/command-frame/drawingBytes";
 
 export interface ScanArea extends ScanPicture {
   /** Pixels a page unit. */
@@ -46,7 +46,7 @@ export async function withPagePictures<Result>(
   const [{ openPlainDocument }, { drawPageForOcr, releaseCanvases }, bytes] = await Promise.all([
     import("@quorvel/viewer/document/opening/plainDocument"),
     import("@quorvel/text/ocr/engine"),
-    sess().readDocumentBytes(),
+    engineInFront().readDocumentBytes(),
   ]);
   if (!bytes) throw new Error("no drawing is open");
   const { document, close } = await openPlainDocument(bytes);

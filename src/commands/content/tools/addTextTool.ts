@@ -1,12 +1,12 @@
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
 import type { Point, Rect, Size } from "@quorvel/core/geometry/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
 import { readerSpace } from "@quorvel/core/geometry/readerSpace";
-import { rectFromTwoPoints, rectWidth } from "@quorvel/core/geometry/rect";
+import { rectFromTwoPoints, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { ToolContext } from "@quorvel/tools/drawing/base/tool";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
-import { userUnitOn } from "../contentCommands";
 import { pageEditStore } from "../redaction-marks/pageEditStore";
 import { boxFromDrag } from "./draggedBoxes";
 import { boxItem, lineItem } from "./outlineItems";
@@ -52,9 +52,9 @@ export class AddTextTool extends PageTool {
     const press = this.#press;
     if (!press || page !== press.page || !pdf) return;
     this.#press = { ...press, to: pdf };
-    const columns = this.#columns();
-    const at = columns && currentAdapter().pdfToClient(page, pdf.x, pdf.y);
-    if (columns && at) pageEditStore.set({ regionColumns: { n: columns.count, ...at } });
+    const edges = this.#columnEdges();
+    const at = edges && engineInFront().pdfToClient(page, pdf.x, pdf.y);
+    if (edges && at) pageEditStore.set({ regionColumns: { n: edges.length + 1, ...at } });
     this.redraw(page);
   }
 
@@ -67,13 +67,20 @@ export class AddTextTool extends PageTool {
     if (geometry) this.done(press.page, boxFromDrag(readerSpace(geometry), press.from, to, this.tapSize));
   }
 
-  /** Those that a vertical text would have in the box. */
-  #columns(): { readonly count: number; readonly pitch: number } | null {
+  /** Between the columns that a vertical text would have in the box: lines on the page. Null where it wouldn't be one. */
+  #columnEdges(): readonly (readonly [Point, Point])[] | null {
     const { vertical, size, lineSpacing } = pageEditStore.get().textStyle;
-    if (!this.#press || this.name !== "addText" || !vertical) return null;
-    const pitch = (size / userUnitOn(this.#press.page)) * Math.max(1, lineSpacing);
-    const width = rectWidth(rectFromTwoPoints(this.#press.from, this.#press.to));
-    return { count: Math.max(1, Math.floor(width / pitch)), pitch };
+    const press = this.#press;
+    const geometry = press && this.context?.page(press.page);
+    if (!geometry || this.name !== "addText" || !vertical) return null;
+    const { fromPage, toPage } = readerSpace(geometry);
+    const box = transformRect(fromPage, rectFromTwoPoints(press.from, press.to));
+    const pitch = size * Math.max(1, lineSpacing);
+    const count = Math.max(1, Math.floor(rectWidth(box) / pitch));
+    return Array.from({ length: count - 1 }, (_, index) => {
+      const x = box.x2 - (index + 1) * pitch; // columns begin at the right
+      return [transformPoint(toPage, { x, y: box.y1 }), transformPoint(toPage, { x, y: box.y2 })];
+    });
   }
 
   overlay(page: PageIndex, unitsPerPixel: number): DrawingItem[] {
@@ -87,15 +94,9 @@ export class AddTextTool extends PageTool {
   #drawnBox({ from, to }: Press, unitsPerPixel: number): DrawingItem[] {
     const box = rectFromTwoPoints(from, to);
     const outline = boxItem(box, { width: 1.25, dashes: [4, 3], fill: 0.06 }, unitsPerPixel);
-    const { count, pitch } = this.#columns() ?? { count: 1, pitch: 0 };
-    const dividers = Array.from({ length: count - 1 }, (_, index) => {
-      const x = box.x2 - (index + 1) * pitch; // columns begin at the right
-      const ends = [
-        { x, y: box.y1 },
-        { x, y: box.y2 },
-      ] as const;
-      return lineItem(ends, { width: 0.75, dashes: [2, 2] }, unitsPerPixel);
-    });
+    const dividers = (this.#columnEdges() ?? []).map((ends) =>
+      lineItem(ends, { width: 0.75, dashes: [2, 2] }, unitsPerPixel),
+    );
     return [outline, ...dividers];
   }
 }

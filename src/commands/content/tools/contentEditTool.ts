@@ -1,5 +1,6 @@
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
+import { assertInFront, frontDrawing } from "@app/state/drawing/front";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import type { BoxHandle } from "@app/widgets/view-aids/resizeBoxByHandle";
 import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
@@ -76,7 +77,13 @@ type EditCommands = typeof import("../edit-commands");
 
 /** They bring along all that writes texts, so that they are fetched when they are needed. */
 function edit(label: string, command: (commands: EditCommands) => unknown): void {
-  import("../edit-commands").then(command).catch((error) => reportEngineFailure(label, error));
+  const drawing = frontDrawing();
+  import("../edit-commands")
+    .then((commands) => {
+      assertInFront(drawing); // on another one's pages these names stand for other objects
+      return command(commands);
+    })
+    .catch((error) => reportEngineFailure(label, error));
 }
 
 const zoomOf = ({ view }: ViewerPointer) => view?.zoom || 1;

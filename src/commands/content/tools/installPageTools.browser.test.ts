@@ -1,9 +1,11 @@
+import { movePages } from "@app/commands/pages/pageOrder";
 import { openForCommands } from "@app/commands/pages/testCommands";
 import { appStore } from "@app/state/app-store/appStore";
 import { applyToolToEngine } from "@app/state/engine-access/engineCommands";
-import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
+import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
 import { RedactTool } from "@quorvel/tools/drawing/placement/redactTool";
 import { expect, test, vi } from "vitest";
+import { loadPagePaths } from "../contentHandle";
 import { clearSnip } from "../picture-and-snip/snips";
 import { pageEditStore } from "../redaction-marks/pageEditStore";
 import { installPageTools } from "./installPageTools";
@@ -26,6 +28,21 @@ test("the tools that change pages load when one is taken, and it is in hand then
   const redrawSnip = vi.spyOn(adapter.state.viewer!.markup, "invalidate");
   clearSnip();
   expect(redrawSnip).toHaveBeenCalledWith(0);
+  await close();
+  end();
+});
+
+test("what is chosen on a page isn't taken for something on the page that comes to its place", async () => {
+  const end = installPageTools();
+  const sheet = testPage("/Contents 5 0 R");
+  const { end: close } = await openForCommands(testPdf({ 3: sheet, 4: sheet, 5: testStream("9 9 m 90 9 l S") }));
+  const [line] = (await loadPagePaths(0))!;
+  pageEditStore.set({
+    path: { page: 0, object: line!, extra: [] },
+    snip: { page: 0, rect: { x1: 10, y1: 10, x2: 50, y2: 50 } },
+  });
+  expect(await movePages([1], 3)).toBe(true);
+  expect([pageEditStore.get().path, pageEditStore.get().snip]).toEqual([null, null]);
   await close();
   end();
 });

@@ -1,4 +1,5 @@
 import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
+import { assertInFront, frontDrawing } from "@app/state/drawing/front";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
@@ -27,10 +28,13 @@ const NEW_IMAGE_SIZE = { width: 144, height: 108 };
 const LEAST_SNIP = 4;
 
 function addImage(page: PageIndex, box: Rect): void {
-  import("../picture-and-snip/pictureCommands").then(
-    ({ pickImageToAdd }) => pickImageToAdd(page, box),
-    (error) => reportEngineFailure("Add image", error),
-  );
+  const drawing = frontDrawing();
+  import("../picture-and-snip/pictureCommands")
+    .then(({ pickImageToAdd }) => {
+      assertInFront(drawing);
+      pickImageToAdd(page, box);
+    })
+    .catch((error) => reportEngineFailure("Add image", error));
 }
 
 function snip(page: PageIndex, rect: Rect): void {

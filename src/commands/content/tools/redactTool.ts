@@ -1,4 +1,4 @@
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { BLACK, parseHexColour } from "@quorvel/core/geometry/colour";
 import type { Point, Quad } from "@quorvel/core/geometry/geometry";
 import { isOverText } from "@quorvel/text/page-text/text-selection/hitTesting";
@@ -21,7 +21,7 @@ export function makeRedactTool(quadsBetween: ToolText["quadsBetween"]): RedactTo
       },
     },
     async textAt(page, point) {
-      const pageText = await currentAdapter().engineHandles()?.text?.get(page);
+      const pageText = await engineInFront().engineHandles()?.text?.get(page);
       return pageText !== undefined && isOverText(pageText, point);
     },
     overlay: { text, fontSize, textColour: parseHexColour(textColour) ?? BLACK, align, repeat },

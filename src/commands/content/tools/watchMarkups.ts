@@ -14,6 +14,13 @@ export function watchMarkups(): () => void {
   pageTextHooks.typedOn = typedOn;
   pageTextHooks.bringBack = (drawing, typed) => void bringBackTyping(drawing, typed);
   let last: Drawing | null = null;
+  let pageIds: readonly string[] = [];
+  const followPages = (drawing: Drawing) => {
+    // What is chosen only knows the number of its page: another one may have that now.
+    if (drawing.pageIds !== pageIds) pageEditStore.set({ selected: null, path: null, snip: null });
+    pageIds = drawing.pageIds;
+    followTextEditor(drawing);
+  };
   let stopListening = () => {};
   const follow = (drawing: Drawing | null) => {
     stopListening();
@@ -36,7 +43,7 @@ export function watchMarkups(): () => void {
       });
     });
     syncRedactionMarks();
-    followTextEditor(drawing);
+    followPages(drawing);
   };
 
   let { tool, doc } = appStore.get();
@@ -71,7 +78,7 @@ export function watchMarkups(): () => void {
   const offs = [
     pageEditStore.subscribe(followOutlines),
     onFrontChange(({ drawing }) => follow(drawing)),
-    onDrawingChange((drawing) => drawing === frontDrawing() && followTextEditor(drawing)),
+    onDrawingChange((drawing) => drawing === frontDrawing() && followPages(drawing)),
     appStore.subscribe(followState),
   ];
   follow(frontDrawing());

@@ -1,3 +1,4 @@
+import { stillKeepsClaims } from "@app/adapter/checks-and-waits/file-work/fileWork";
 import { readableBytes } from "@app/adapter/documents/lifecycle/fileBytes";
 import { uniqueName } from "@app/model/uniqueName";
 import { countText } from "@app/model/wording";
@@ -206,7 +207,7 @@ class BatchRun {
     }
     if (bytes === before) return bytes;
     const { withTrueClaims } = await import("@quorvel/editing/pages/standards/keptClaims");
-    return withTrueClaims(bytes);
+    return withTrueClaims(bytes, stillKeepsClaims);
   }
 
   #save(name: string, bytes: Uint8Array, steps: StepRecord[]): Promise<string> {

@@ -3,8 +3,8 @@ import { countText } from "@app/model/wording";
 import { endOffer, showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { isInkOnly, type PdfXPart } from "@quorvel/editing/pages/standards/pdfXStandards";
-import { sess } from "../../pages/command-frame/drawingBytes";
 import { actionLists } from "../action-lists/actionLists";
 import { changeDrawing } from "../commands/changeDrawing";
 import type { BatchStep, StepKind } from "../steps/stepTools";
@@ -30,11 +30,14 @@ export async function runActionOnOpenDrawing(id: string, of: Drawing | null = fr
   let isCancelled = false;
   const cancel = {
     label: "Cancel",
+    lasts: true,
     run() {
       isCancelled = true;
+      showToast(`Cancelling ${action.name}...`);
     },
-  };
+  } as const;
   const onProgress = ({ step, page, pages }: BatchProgress) => {
+    if (isCancelled) return;
     const where = pages ? `, page ${page} of ${pages}` : "";
     showToast(`${action.name}: step ${step} of ${steps.length}${where}...`, "info", cancel);
   };
@@ -55,7 +58,7 @@ export async function runActionOnOpenDrawing(id: string, of: Drawing | null = fr
       const isSanitised = steps.some(({ kind }) => kind === "sanitise");
       const takesMarkups = takes("flatten", "markups") || isSanitised;
       // Standards want hidden annotations out of the file. Here they only stay out of sight.
-      const hidden = isSanitised ? undefined : sess().hiddenMarkupIds(false);
+      const hidden = isSanitised ? undefined : engineInFront().hiddenMarkupIds(false);
       const takesAll = takes("sanitise", "markups");
       return {
         bytes: record.output,
@@ -66,7 +69,7 @@ export async function runActionOnOpenDrawing(id: string, of: Drawing | null = fr
     {
       async read() {
         const { withMarkupIds } = await import("../commands/remainingMarkups");
-        return withMarkupIds(await sess().savePlainPdf({ hidesUnseen: true }));
+        return withMarkupIds(await engineInFront().savePlainPdf({ hidesUnseen: true }));
       },
       of,
       startsAfresh: steps.some(({ kind, options }) => AFRESH.has(kind) || options.allowSigned === true),

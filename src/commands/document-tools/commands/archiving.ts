@@ -1,8 +1,8 @@
 import { showToast } from "@app/state/app-store/toasts";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { PdfAPart } from "@quorvel/editing/pages/files/document-facts/checkReport";
 import type { PdfAReport } from "@quorvel/editing/pages/files/document-facts/preflight";
 import type { PrintReport } from "@quorvel/editing/pages/standards/printCheck/printCheck";
-import { sess } from "../../pages/command-frame/drawingBytes";
 import { recordStep } from "../action-lists/recorder";
 import { inStandardsWorker } from "../standards/inStandardsWorker";
 import { changeDrawing, type ToolOutcome } from "./changeDrawing";
@@ -13,7 +13,7 @@ export type PdfAOutcome =
   | { readonly ok: false; readonly reasons: readonly string[]; readonly report: PdfAReport };
 
 /** The drawing as a save would write it, since markups can break the rules, too. */
-const written = () => sess().savePlainPdf();
+const written = () => engineInFront().savePlainPdf();
 
 /**
  * Converts the drawing in front. Null when it was refused or failed, which the person is told. The report is on what a save

@@ -1,9 +1,10 @@
 import { withShownLayers } from "@app/drawings/exporting/pdfCopies";
 import { appStore } from "@app/state/app-store/appStore";
 import { assertInFront, frontDrawing } from "@app/state/drawing/front";
+import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { isSignedFile } from "@quorvel/editing/pages/frame/loadAndSavePdf";
-import { bytesForEdit, sess, wholeDrawingBytes } from "../../pages/command-frame/drawingBytes";
+import { bytesForEdit, wholeDrawingBytes } from "../../pages/command-frame/drawingBytes";
 import { type OpOptions, op } from "../../pages/command-frame/op";
 import { reopenWith } from "../../pages/command-frame/reopening";
 import { contentsWithoutLayers } from "../../pages/drawingLayers";
@@ -53,7 +54,7 @@ export async function changeDrawing<Result>(
       const drawing = frontDrawing();
       if (drawing && startsAfresh) drawing.disk = null;
       const reviewed = (await review?.(outcome)) ?? outcome;
-      if (reviewed.bytes !== bytes) sess().setDocumentBytes(reviewed.bytes);
+      if (reviewed.bytes !== bytes) engineFor(drawing).setDocumentBytes(reviewed.bytes);
       results.push(reviewed.result);
     },
     { of, within },
@@ -64,7 +65,7 @@ export async function changeDrawing<Result>(
 /** The file of the drawing in front, once everything that is being done to it has ended. */
 export async function settledBytes(): Promise<Uint8Array> {
   const drawing = frontDrawing();
-  await sess().settleBackgroundWork();
+  await engineFor(drawing).settleBackgroundWork();
   if (drawing) assertInFront(drawing);
   return wholeDrawingBytes();
 }

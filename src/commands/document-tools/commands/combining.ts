@@ -1,4 +1,5 @@
-import { lossText, readableBytes } from "@app/adapter/documents/lifecycle/fileBytes";
+import { lossText, readableBytes, UnknownProtectionError } from "@app/adapter/documents/lifecycle/fileBytes";
+import { WrongPasswordsError } from "@app/adapter/documents/protectedOpening";
 import { joinFiles } from "@app/commands/pages/joinFiles";
 import { presentFile } from "@app/drawings/exporting/presentFiles";
 import { openNewFile } from "@app/drawings/opening/openBytes";
@@ -6,13 +7,12 @@ import { replacedFileNote } from "@app/drawings/tabs/replacedFile";
 import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
-import { askForPassword } from "@app/state/engine-access/passwordPrompt";
+import { needsPasswordText } from "@app/state/engine-access/passwordPrompt";
 import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
+import { messageOf } from "@quorvel/core/messageOf";
 import type { CombineEntry, CombineOptions, CombineResult } from "@quorvel/editing/pages/files/combineFiles";
 import type { PdfSink } from "@quorvel/editing/pages/files/pdfWriter";
-import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import type { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
-import { decryptWithPassword } from "@quorvel/pdf/security/document-security/unlocking";
 
 const WINDOW_BYTES = 16_777_216;
 
@@ -46,14 +46,12 @@ export async function openFileForCombine(picked: File, id: number): Promise<Comb
   ]);
   if (picked.size > COMBINE_LIMITS.fileBytes) throw new Error(`${name} is larger than 1 GB.`);
   const file = await presentFile(picked);
-  const unreadable = (cause: unknown) => new Error(`${name} could not be read as a PDF.`, { cause });
-  const bytes = await readFileChunked(file).catch((error) => Promise.reject(unreadable(error)));
-  const opened = PdfObjects.open(bytes).encrypted ? await unlocked(bytes, name) : null;
   try {
-    const readable = await readableBytes(opened?.bytes ?? bytes, name);
+    const bytes = await readFileChunked(file);
+    const readable = await readableBytes(bytes, name, undefined, { passwordTries: PASSWORD_TRIES });
     const document = await loadPdf(readable.bytes);
     return {
-      ...{ id, name, lock: opened?.lock ?? null, hasPassword: opened?.hasPassword ?? false },
+      ...{ id, name, lock: readable.lock, hasPassword: readable.hasPassword },
       content: readable.bytes === bytes ? file : readable.bytes,
       loss: lossText(name, readable),
       pages: document.getPageCount(),
@@ -61,26 +59,22 @@ export async function openFileForCombine(picked: File, id: number): Promise<Comb
       size: file.size,
     };
   } catch (error) {
-    throw unreadable(error);
+    throw notAdded(name, error);
   }
 }
 
-interface Unlocked extends Pick<CombineSource, "hasPassword"> {
-  readonly bytes: Uint8Array;
-  readonly lock: DocumentSecurity;
-}
-
-async function unlocked(bytes: Uint8Array, name: string): Promise<Unlocked> {
-  let result = decryptWithPassword(bytes);
-  const hasPassword = result.status === "password";
-  for (let tries = 0; result.status === "password"; tries++) {
-    if (tries === PASSWORD_TRIES) throw new Error(`${name} was not added: the password was wrong three times.`);
-    const password = await askForPassword(name, tries > 0);
-    if (password === null) throw new Error(`${name} needs a password, so it was not added.`);
-    result = decryptWithPassword(bytes, password);
+function notAdded(name: string, cause: unknown): Error {
+  if (cause instanceof UnknownProtectionError) {
+    return new Error(`${name} is protected in a way that cannot be combined. Save an unprotected copy first.`, {
+      cause,
+    });
   }
-  if (result.status === "unlocked") return { ...result, hasPassword };
-  throw new Error(`${name} is protected in a way that cannot be combined. Save an unprotected copy first.`);
+  if (cause instanceof WrongPasswordsError) {
+    return new Error(`${name} was not added: the password was wrong three times.`, { cause });
+  }
+  const isGivenUp = messageOf(cause) === needsPasswordText;
+  const reason = isGivenUp ? "needs a password, so it was not added" : "could not be read as a PDF";
+  return new Error(`${name} ${reason}.`, { cause });
 }
 
 /** Larger results go to the disk while they are made, where there is a shell that writes them. */

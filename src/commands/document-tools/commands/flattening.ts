@@ -2,8 +2,9 @@ import { allMarkupsHidden } from "@app/drawings/exporting/hiddenMarkups";
 import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { FlattenResult } from "@quorvel/editing/pages/output/flatten/flatten";
-import { bytesForEdit, sess } from "../../pages/command-frame/drawingBytes";
+import { bytesForEdit } from "../../pages/command-frame/drawingBytes";
 import { recordStep } from "../action-lists/recorder";
 import { changeDrawing } from "./changeDrawing";
 
@@ -34,7 +35,7 @@ export async function flattenOpenDrawing({ scope, markups, fields, allowSigned }
       async read() {
         if (!markups) return bytesForEdit();
         const { withMarkupIds } = await import("./remainingMarkups");
-        return withMarkupIds(await sess().savePlainPdf({ hidesUnseen: true }));
+        return withMarkupIds(await engineInFront().savePlainPdf({ hidesUnseen: true }));
       },
     },
   );

@@ -1,9 +1,9 @@
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { PdfXCheck } from "@quorvel/editing/pages/standards/pdfXChecks/checkPdfX";
 import type { PdfXReport } from "@quorvel/editing/pages/standards/pdfXChecks/preflightX";
 import { isInkOnly, type PdfXPart, standardName } from "@quorvel/editing/pages/standards/pdfXStandards";
-import { sess } from "../../pages/command-frame/drawingBytes";
 import { recordStep } from "../action-lists/recorder";
 import { inStandardsWorker } from "../standards/inStandardsWorker";
 import { orCancelled } from "./archiving";
@@ -28,7 +28,7 @@ export function keepsStandard({ report, check }: Pick<Converted, "report" | "che
 }
 
 /** The drawing as a save would write it, since markups can break the rules, too. */
-const written = () => sess().savePlainPdf();
+const written = () => engineInFront().savePlainPdf();
 
 /**
  * Makes the drawing in front a file for the press. Null when it was refused or failed, which the person is told. The report

@@ -1,6 +1,6 @@
 import type { Turn } from "@app/state/drawing/turns";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { SanitiseCategory, SanitiseResult } from "@quorvel/editing/pages/hidden-information/sanitise/sanitise";
-import { sess } from "../../pages/command-frame/drawingBytes";
 import { recordStep } from "../action-lists/recorder";
 import { changeDrawing } from "./changeDrawing";
 
@@ -27,7 +27,7 @@ export async function sanitiseOpenDrawing(
     {
       async read() {
         const { withMarkupIds } = await import("./remainingMarkups");
-        return withMarkupIds(await sess().savePlainPdf());
+        return withMarkupIds(await engineInFront().savePlainPdf());
       },
       startsAfresh: true,
       within,

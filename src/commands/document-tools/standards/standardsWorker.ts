@@ -1,79 +1,22 @@
-import type { StandardFontFiles } from "@quorvel/editing/pages/content/fonts/standardFonts";
-import type { PdfAPart } from "@quorvel/editing/pages/files/document-facts/checkReport";
-import { type PdfAReport, preflight } from "@quorvel/editing/pages/files/document-facts/preflight";
-import { loadPdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { PagesError } from "@quorvel/editing/pages/frame/pagesError";
-import { placedObjects } from "@quorvel/editing/pages/standards/objectPlaces";
-import { PdfAError, type PdfAOptions, type PdfAResult, toPdfA } from "@quorvel/editing/pages/standards/pdfA";
-import { PdfXError, type PdfXOptions, type PdfXResult, toPdfX } from "@quorvel/editing/pages/standards/pdfX";
-import { checkPdfX, type PdfXCheck } from "@quorvel/editing/pages/standards/pdfXChecks/checkPdfX";
-import { type PdfXReport, preflightX } from "@quorvel/editing/pages/standards/pdfXChecks/preflightX";
-import type { PdfXPart, PressPart } from "@quorvel/editing/pages/standards/pdfXStandards";
-import { type PrintReport, printCheck } from "@quorvel/editing/pages/standards/printCheck/printCheck";
-
-interface Refused<Report> {
-  readonly reasons: readonly string[];
-  readonly report: Report;
-}
-
-/** What can be asked for of a file, with what it takes beside the file. */
-export interface StandardsWork {
-  toPdfA(options: PdfAOptions): PdfAResult | Refused<PdfAReport>;
-  toPdfX(options: PdfXOptions): PdfXResult | Refused<PdfXReport>;
-  checkPdfA(options: { readonly part: PdfAPart; readonly fonts: StandardFontFiles }): PdfAReport;
-  checkPdfX(options: { readonly part: PdfXPart; readonly fonts: StandardFontFiles }): PdfXReport;
-  checkPress(options: { readonly part: PressPart }): PdfXCheck;
-  checkPrint(options: Record<never, never>): PrintReport;
-}
+import { doStandardsWork, type StandardsWork } from "./standardsWork";
 
 export interface StandardsRequest<Name extends keyof StandardsWork = keyof StandardsWork> {
   readonly name: Name;
   readonly bytes: Uint8Array;
   readonly options: Parameters<StandardsWork[Name]>[0];
-  /** What people call the sheets, which reports name. */
-  readonly sheets: readonly string[];
 }
 
 export type StandardsReply<Result> =
   { readonly result: Result } | { readonly error: string; readonly code: PagesError["code"] | null };
 
-const work: { readonly [Name in keyof StandardsWork]: (bytes: Uint8Array, options: never) => Promise<unknown> } = {
-  toPdfA: (bytes, options: PdfAOptions) => toPdfA(bytes, options).catch(refusal),
-  toPdfX: (bytes, options: PdfXOptions) => toPdfX(bytes, options).catch(refusal),
-  checkPdfA: (bytes, { part, fonts }: Parameters<StandardsWork["checkPdfA"]>[0]) => preflight(bytes, part, { fonts }),
-  checkPdfX: (bytes, { part, fonts }: Parameters<StandardsWork["checkPdfX"]>[0]) => preflightX(bytes, part, fonts),
-  checkPress: (bytes, { part }: Parameters<StandardsWork["checkPress"]>[0]) => checkPdfX(bytes, part),
-  checkPrint: (bytes) => printCheck(bytes),
-};
-
-function refusal(error: unknown): Refused<unknown> {
-  if (error instanceof PdfAError || error instanceof PdfXError) return { reasons: error.reasons, report: error.report };
-  throw error;
-}
-
-addEventListener("message", async ({ data }: MessageEvent<StandardsRequest>) => {
-  const { name, bytes, options, sheets } = data;
+addEventListener("message", async ({ data: { name, bytes, options } }: MessageEvent<StandardsRequest>) => {
   try {
-    const result = await work[name](bytes, options as never);
-    const made = (result as { readonly bytes?: Uint8Array }).bytes;
-    const told = await withPlaces(result, made ?? bytes, sheets);
-    postMessage({ result: told } satisfies StandardsReply<unknown>, { transfer: made ? [made.buffer] : [] });
+    const result = await doStandardsWork(name, bytes, options);
+    const made = "bytes" in result ? [result.bytes.buffer] : [];
+    postMessage({ result } satisfies StandardsReply<unknown>, { transfer: made });
   } catch (error) {
     const code = error instanceof PagesError ? error.code : null;
     postMessage({ error: (error as Error).message, code } satisfies StandardsReply<unknown>);
   }
 });
-
-/** Says beside each object that a report names where people find it. */
-async function withPlaces(result: unknown, bytes: Uint8Array, sheets: readonly string[]): Promise<unknown> {
-  if (!/"\d+ \d+ R\b/.test(JSON.stringify({ ...(result as object), bytes: null }))) return result;
-  const document = await loadPdf(bytes).catch(() => null);
-  if (!document) return result;
-  const placed = placedObjects(document, sheets);
-  const told = (value: unknown): unknown => {
-    if (Array.isArray(value)) return value.every((item) => typeof item === "string") ? placed(value) : value.map(told);
-    if (typeof value !== "object" || value === null || ArrayBuffer.isView(value)) return value;
-    return Object.fromEntries(Object.entries(value).map(([key, entry]) => [key, told(entry)]));
-  };
-  return told(result);
-}

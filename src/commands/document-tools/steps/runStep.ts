@@ -1,14 +1,17 @@
 /** What each step does to the bytes of one file. */
 import { countText } from "@app/model/wording";
 import { clamp } from "@quorvel/core/geometry/numbers";
-import type { PdfAPart } from "@quorvel/editing/pages/files/document-facts/checkReport";
+import { brokenRules, type PdfAPart } from "@quorvel/editing/pages/files/document-facts/checkReport";
 import { isSignedFile, loadPdf, savePdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { PagesError } from "@quorvel/editing/pages/frame/pagesError";
 import { addStamps } from "@quorvel/editing/pages/output/stamps/pageStamps";
 import type { StampLook, StampPosition } from "@quorvel/editing/pages/output/stamps/stampSpec";
+import type { PdfXResult } from "@quorvel/editing/pages/standards/pdfX";
 import { type PdfXPart, standardName } from "@quorvel/editing/pages/standards/pdfXStandards";
 import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { standardFonts } from "../commands/standardFonts";
+import { inStandardsWorker } from "../standards/inStandardsWorker";
+import { Cancelled } from "./cancelled";
 import type { Logo } from "./logo";
 import { MOST_OCR_PAGES, type OcrWatch, type PageOcrPool } from "./ocrPool";
 import { BATES_SIZE, type BatchStep, type StepKind, type StepTool, toolByKind, WATERMARK_GREY } from "./stepTools";
@@ -78,15 +81,11 @@ function stampLook(choices: Choices, grey = 0, opacity = 1): StampLook {
   return { font: "Helvetica", size: choices.number("size"), colour: [grey, grey, grey], opacity };
 }
 
-/** The file with its markups drawn that other programs leave to whoever shows them. */
-async function withLooks(bytes: Uint8Array): Promise<Uint8Array> {
-  const { withMissingLooks } = await import("@quorvel/annotations/pdf/writing/missingLooks");
-  const drawn = await withMissingLooks(bytes, await loadPdf(bytes));
-  return drawn ? savePdf(drawn) : bytes;
-}
-
 const flatten: Run = async (before, choices) => {
-  const { flattenPdf } = await import("@quorvel/editing/pages/output/flatten/flatten");
+  const [{ flattenPdf }, { withLooks }] = await Promise.all([
+    import("@quorvel/editing/pages/output/flatten/flatten"),
+    import("./withLooks"),
+  ]);
   const { allowSigned } = choices;
   const options = { markups: choices.flag("markups"), fields: choices.flag("fields"), allowSigned, keepsHidden: true };
   let flat = await flattenPdf(before, options);
@@ -213,38 +212,55 @@ const sanitise: Run = async (before, choices) => {
 
 const SHOWN_REASONS = 3;
 
-const pdfa: Run = async (before, choices) => {
-  const { PdfAError, toPdfA } = await import("@quorvel/editing/pages/standards/pdfA");
+const pdfa: Run = async (before, choices, { isCancelled }) => {
   const part = choices.text<PdfAPart>("part");
-  try {
-    const options = { part, allowSigned: choices.allowSigned, fonts: await standardFonts() };
-    const { bytes } = await toPdfA(await withLooks(before), options);
-    return { bytes, status: "done", note: `Converted to PDF/A-${part}` };
-  } catch (error) {
-    if (!(error instanceof PdfAError)) throw error;
-    throw new Error(`Cannot be made PDF/A-${part}: ${error.reasons.slice(0, SHOWN_REASONS).join("; ")}`);
-  }
+  const options = { part, allowSigned: choices.allowSigned, fonts: await standardFonts() };
+  const made = await untilCancelled(isCancelled, (signal) => inStandardsWorker("toPdfA", before, options, signal));
+  if (!("bytes" in made)) throw notMade(`PDF/A-${part}`, brokenRules(made.report.rules));
+  return { bytes: made.bytes, status: "done", note: `Converted to PDF/A-${part}` };
 };
 
-const pdfx: Run = async (before, choices) => {
-  const [{ brokenPressRules, PdfXError, toPdfX }, { pressProfile }] = await Promise.all([
-    import("@quorvel/editing/pages/standards/pdfX"),
-    import("../commands/pressProfile"),
-  ]);
+const pdfx: Run = async (before, choices, { isCancelled }) => {
   const part = choices.text<PdfXPart>("part");
+  const { pressProfile } = await import("../commands/pressProfile");
   const profile = part === "e1" ? undefined : await pressProfile();
-  const { allowSigned } = choices;
-  try {
-    const made = await toPdfX(await withLooks(before), { part, allowSigned, profile, fonts: await standardFonts() });
-    if (!made.report.pass) throw notMade(part, brokenPressRules(made));
-    return { bytes: made.bytes, status: "done", note: `Converted to ${standardName(part)}` };
-  } catch (error) {
-    throw error instanceof PdfXError ? notMade(part, error.reasons) : error;
-  }
+  const options = { part, allowSigned: choices.allowSigned, profile, fonts: await standardFonts() };
+  const made = await untilCancelled(isCancelled, (signal) => inStandardsWorker("toPdfX", before, options, signal));
+  const name = standardName(part);
+  // What can be mended isn't why it was refused.
+  if (!("bytes" in made)) throw notMade(name, brokenRules(made.report.rules.filter(({ fixable }) => !fixable)));
+  if (!made.report.pass) throw notMade(name, brokenPressRules(made));
+  return { bytes: made.bytes, status: "done", note: `Converted to ${name}` };
 };
 
-const notMade = (part: PdfXPart, reasons: readonly string[]) =>
-  new Error(`Cannot be made ${standardName(part)}: ${reasons.slice(0, SHOWN_REASONS).join("; ")}`);
+/** One text for each rule that a converted file still breaks. */
+function brokenPressRules({ check, report }: Pick<PdfXResult, "check" | "report">): string[] {
+  const found = check?.rules.filter(({ pass }) => !pass) ?? [];
+  return found.length > 0
+    ? found.map(({ label, detail }) => `${label}: ${detail.join(", ")}`)
+    : brokenRules(report.rules);
+}
+
+const notMade = (standard: string, reasons: readonly string[]) =>
+  new Error(`Cannot be made ${standard}: ${reasons.slice(0, SHOWN_REASONS).join("; ")}`);
+
+const LOOK_FOR_CANCEL_MS = 200;
+
+/** Stops work that goes on beside the page soon after the person has cancelled the run. */
+async function untilCancelled<Result>(
+  isCancelled: () => boolean,
+  work: (signal: AbortSignal) => Promise<Result>,
+): Promise<Result> {
+  const stop = new AbortController();
+  const look = () => isCancelled() && stop.abort(new Cancelled());
+  look();
+  const timer = setInterval(look, LOOK_FOR_CANCEL_MS);
+  try {
+    return await work(stop.signal);
+  } finally {
+    clearInterval(timer);
+  }
+}
 
 const RUNS: Readonly<Record<StepKind, Run>> = {
   flatten,

@@ -4,8 +4,9 @@ import { activeDrawing } from "@app/drawings/tabs/showing";
 import { BATCH_ATTRIBUTE, type BatchLinkChange, batchMarkText, readBatchMark } from "@app/model/sheets/batchMarks";
 import { isUnsaved } from "@app/state/drawing/changes";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineFor, engineInFront } from "@app/state/engine-access/adapterAccess";
 import { desktopHooks } from "@app/state/engine-access/hooks/commandHooks";
+import type { DrawingEngine } from "@app/state/engine-access/markupAdapter";
 import type { UnknownMarkup } from "@quorvel/annotations/model/markupRecord";
 import { inflateRect } from "@quorvel/core/geometry/rect";
 import { groupBy } from "@quorvel/core/groupBy";
@@ -46,7 +47,7 @@ export async function addBatchLinks(scan: BatchScan, candidates: readonly LinkCa
       return target ? [markedLink({ ...candidate, page: from.page }, target, batchMarkText(candidate))] : [];
     });
     if (markups.length === 0) return;
-    const { store, history } = currentAdapter().requireMarkupEngine();
+    const { store, history } = engineInFront().requireMarkupEngine();
     const ids = store.add(markups, { source: "create" }).map(({ id }) => id);
     history.flush();
     added.push({ member, ids });
@@ -66,7 +67,7 @@ export async function updateBatchLinks(
   let [repointed, removed] = [0, 0];
   const places = changes.map((change) => ({ ...change, page: change.link.page }));
   await inEachDrawing(scan, places, async (_, own) => {
-    const { store, history } = currentAdapter().requireMarkupEngine();
+    const { store, history } = engineInFront().requireMarkupEngine();
     const gone: string[] = [];
     const made: UnknownMarkup[] = [];
     for (const { link, target, isOutOfReach = false } of own) {
@@ -94,18 +95,26 @@ export async function updateBatchLinks(
   return { repointed, removed };
 }
 
-/** Takes the links of a run away again, and gives how many there still were. */
-export async function removeBatchLinks(added: readonly AddedLinks[]): Promise<number> {
+/**
+ * Takes the links of a run away again. `count` says how many there still were, `left` has those of drawings that couldn't be
+ * opened. `front` is the drawing that was in front when the person asked: links without a set are taken from it alone.
+ */
+export async function removeBatchLinks(
+  added: readonly AddedLinks[],
+  front = frontDrawing(),
+): Promise<{ readonly count: number; readonly left: readonly AddedLinks[] }> {
   let count = 0;
-  const remove = (ids: readonly string[]) => {
-    const { store, history } = currentAdapter().requireMarkupEngine();
-    count += store.remove(ids.filter((id) => store.has(id))).length;
+  const left = new Set(added);
+  const remove = (links: AddedLinks, engine: DrawingEngine) => {
+    const { store, history } = engine.requireMarkupEngine();
+    count += store.remove(links.ids.filter((id) => store.has(id))).length;
     history.flush();
+    left.delete(links);
   };
-  const inSet = new Map(added.flatMap(({ member, ids }) => (member ? [[member, ids] as const] : [])));
-  for (const { member, ids } of added) if (!member) remove(ids);
-  await inMembers([...inSet.keys()], async (member) => remove(inSet.get(member)!));
-  return count;
+  const inSet = new Map(added.flatMap((links) => (links.member ? [[links.member, links] as const] : [])));
+  for (const links of added) if (!links.member) remove(links, engineFor(front));
+  await inMembers([...inSet.keys()], async (member) => remove(inSet.get(member)!, engineInFront()));
+  return { count, left: [...left] };
 }
 
 /** Hands each drawing what concerns its own sheets. */

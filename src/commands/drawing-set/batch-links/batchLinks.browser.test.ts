@@ -1,6 +1,6 @@
 import { BATCH_ATTRIBUTE } from "@app/model/sheets/batchMarks";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { type LinkRecord, linkFromXfdf } from "@quorvel/core/links/linkRecord";
 import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
@@ -56,8 +56,8 @@ test("links the sheet numbers of a drawing, finds them again in the saved file, 
     { kind: "page", page: 1, at: null },
     { kind: "page", page: 0, at: null },
   ]);
-  const saved = await currentAdapter().savePdf();
-  expect([await removeBatchLinks(added), links()]).toEqual([3, []]);
+  const saved = await engineInFront().savePdf();
+  expect([await removeBatchLinks(added), links()]).toEqual([{ count: 3, left: [] }, []]);
   await first.end();
 
   const second = await openForCommands(saved);
@@ -70,8 +70,16 @@ test("links the sheet numbers of a drawing, finds them again in the saved file, 
   const link = { id: links()[0]!.id, page: 0, mark: { via: "number", text: "A-102" }, target: 1 } as const;
   expect(await updateBatchLinks(again, [{ link, target: null }])).toEqual({ repointed: 0, removed: 1 });
   expect((await scan()).candidates.map(({ text }) => text)).toEqual(["3/A-102"]);
-  expect([await removeBatchLinks(added), links().map(({ target }) => target)]).toEqual([2, [away]]);
+  expect([await removeBatchLinks(added), links().map(({ target }) => target)]).toEqual([
+    { count: 2, left: [] },
+    [away],
+  ]);
   await second.end();
+
+  const copy = await openForCommands(saved);
+  await expect(removeBatchLinks(added, second.drawing)).rejects.toThrow("no longer in front");
+  expect(links()).toHaveLength(3);
+  await copy.end();
 });
 
 test("a link that can't lead to its sheet goes only when the person was told so", async () => {

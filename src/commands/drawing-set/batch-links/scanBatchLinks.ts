@@ -11,7 +11,7 @@ import { labelAsTitle } from "@app/model/sheets/titleWords";
 import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineFor } from "@app/state/engine-access/adapterAccess";
 import type { EngineHandles } from "@app/state/engine-access/operations/engine";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { wait } from "@quorvel/core/events/wait";
@@ -314,7 +314,7 @@ function readyHandles(drawing: Drawing): EngineHandles | null {
   const { facts, factsError } = pagePanelStore.get();
   const hasLabels = factsError !== null || facts?.labels.length === drawing.pageIds.length;
   if (frontDrawing() !== drawing || drawing.ownMarkups === "unread" || !hasLabels) return null;
-  const handles = currentAdapter().engineHandles();
+  const handles = engineFor(drawing).engineHandles();
   return handles?.text ? handles : null;
 }
 

@@ -35,12 +35,15 @@ export function countUndoable({ last }: BatchLinkDialogState): number {
   return last.added.filter(isHere).reduce((sum, { ids }) => sum + ids.length, 0);
 }
 
+/** What couldn't be taken back can be tried again. */
 export async function undoBatch(): Promise<number> {
-  const { removeBatchLinks } = await import("../batch-links/batchLinkMarkups");
   const { last } = batchLinkStore.get();
-  const removed = last ? await removeBatchLinks(last.added) : 0;
-  batchLinkStore.set({ last: null }); // after a failure it can be tried again
-  return removed;
+  if (!last) return 0;
+  const drawing = frontDrawing();
+  const { removeBatchLinks } = await import("../batch-links/batchLinkMarkups");
+  const { count, left } = await removeBatchLinks(last.added, drawing);
+  batchLinkStore.set({ last: left.length > 0 ? { ...last, added: left } : null });
+  return count;
 }
 
 /** About drawings that a run had to leave out; empty when it has them all. */

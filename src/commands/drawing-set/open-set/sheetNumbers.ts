@@ -5,7 +5,7 @@ import { titleBlockCorner } from "@app/model/sheets/sheetNumbers";
 import { sheetKey } from "@app/model/sheets/title-blocks/sheetReferences";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { type FrontChange, frontDrawing, onFrontChange } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineFor, engineInFront } from "@app/state/engine-access/adapterAccess";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { readPlacedBlock } from "../batch-links/readSheet";
@@ -91,7 +91,7 @@ async function readSheets(member: SetMember, drawing: Drawing, labels: readonly 
   const { pageIds } = drawing;
   const isInFront = () =>
     frontDrawing() === drawing && drawing.pageIds === pageIds && drawingSetState().members.includes(member);
-  const backend = currentAdapter().engineHandles()?.backend;
+  const backend = engineFor(drawing).engineHandles()?.backend;
   const bookmarks = backend && member.titles === "unread" ? await readBookmarks(backend) : [];
   if (!isInFront()) return;
   const labelled = sheetsFromPageLabels(pageIds.length, labels, bookmarks);
@@ -128,19 +128,20 @@ async function readTitleBlocks(
   for (let page = 1; page <= Math.min(pageCount, MAX_TITLE_BLOCKS); page++) {
     if (!isInFront()) return null;
     if (hasNumber(member, page)) continue;
-    const number = await readNumber(page);
+    const number = await readNumber(page, isInFront);
     if (number) found.push({ page, number });
   }
   return isInFront() ? found : null;
 }
 
-async function readNumber(page: PageNumber): Promise<string | null> {
-  const adapter = currentAdapter();
-  const placed = await readPlacedBlock(adapter.engineHandles(), page - 1);
-  if (placed) return placed.number;
-  const boxes = adapter.pageBoxes(page);
+/** Null, too, when the drawing was left meanwhile. */
+async function readNumber(page: PageNumber, isInFront: () => boolean): Promise<string | null> {
+  const engine = engineInFront();
+  const placed = await readPlacedBlock(engine.engineHandles(), page - 1);
+  if (placed || !isInFront()) return placed?.number ?? null;
+  const boxes = engine.pageBoxes(page);
   const corner = boxes && titleBlockCorner(boxes.crop, boxes.rotation);
-  return corner && sheetNumberInText(await adapter.textInRect(page, corner).catch(() => ""));
+  return corner && sheetNumberInText(await engine.textInRect(page, corner).catch(() => ""));
 }
 
 function hasNumber(member: SetMember, page: PageNumber): boolean {

@@ -1,7 +1,7 @@
 import { frontDrawing } from "@app/state/drawing/front";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { Article } from "@app/state/engine-access/hooks/interfaceHooks";
 import { changeDrawing } from "../../document-tools/commands/changeDrawing";
-import { sess } from "../command-frame/drawingBytes";
 import { articleBuilder } from "./articleBuilder";
 
 /** Writes the article that was put together into the drawing. Tells whether that was done; the person is told why not. */
@@ -21,7 +21,10 @@ export async function createArticle(): Promise<boolean> {
 
 /** The articles of the drawing in front. Fails when its file can't be read. */
 export async function articlesInFront(): Promise<readonly Article[]> {
-  const [bytes, { readArticles }] = await Promise.all([sess().readDocumentBytes(), import("./articleThreads")]);
+  const [bytes, { readArticles }] = await Promise.all([
+    engineInFront().readDocumentBytes(),
+    import("./articleThreads"),
+  ]);
   if (!bytes) throw new Error("no drawing is open");
   return readArticles(bytes);
 }

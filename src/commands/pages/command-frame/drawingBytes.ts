@@ -1,25 +1,19 @@
 import { assertInFront, frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineFor, engineInFront } from "@app/state/engine-access/adapterAccess";
 import { withFormValues } from "@app/state/engine-access/hooks/adapterHooks";
-import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
 import { carryIdStampState, idStampsFor, markIdStampsDone } from "@quorvel/annotations/pdf/reading/idStampState";
 import type { PageEditJob } from "@quorvel/editing/pages/workers/page-edits/pageEditsMessages";
 import type { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
 import { type PageEditOutcome, runPageEditJob } from "../workerClient";
 
-/** The adapter, for commands that other parts of the application run on a drawing. */
-export function sess(): MarkupAdapter {
-  return currentAdapter();
-}
-
 /** Null for a drawing that is read by ranges. */
 export function currentBytes(): Uint8Array | null {
-  return sess().documentBytes();
+  return engineInFront().documentBytes();
 }
 
 /** Reads the whole file where the bytes aren't held. */
 export async function wholeDrawingBytes(): Promise<Uint8Array> {
-  const bytes = await sess().readDocumentBytes();
+  const bytes = await engineInFront().readDocumentBytes();
   if (!bytes) throw new Error("no drawing is open");
   return bytes;
 }
@@ -41,7 +35,7 @@ export async function bytesForEdit(): Promise<Uint8Array> {
 /** The drawing's file with typed values, once all that is being done to it has ended. */
 export async function bytesWithAllWork(): Promise<Uint8Array> {
   const drawing = frontDrawing();
-  await sess().settleBackgroundWork();
+  await engineFor(drawing).settleBackgroundWork();
   if (drawing) assertInFront(drawing);
   return withFormValues(currentBytes() ?? (await wholeDrawingBytes()));
 }

@@ -3,10 +3,10 @@ import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { assertInFront, DrawingLeftError, frontDrawing } from "@app/state/drawing/front";
 import { inTurn, type Turn } from "@app/state/drawing/turns";
-import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { carryStampState, sess } from "./drawingBytes";
+import { carryStampState } from "./drawingBytes";
 
 /** A change of one drawing's pages. It holds the queue, so that the drawing stays in front. */
 export interface PageWork {
@@ -76,7 +76,7 @@ export async function onPages<Result>(
   const { pageIds, store } = drawing;
   return inTurn(async (turn) => {
     await drawing.writing;
-    await measureStep("settle", () => sess().settleBackgroundWork());
+    await measureStep("settle", () => engineFor(drawing).settleBackgroundWork());
     assertInFront(drawing);
     if (drawing.pageIds !== pageIds) throw new Error("the pages have changed meanwhile");
     if (isDraftOffered(drawing)) throw new Error("first restore or discard the unsaved changes that were found");

@@ -5,6 +5,7 @@ import { withPageLabels } from "@app/state/app-store/pageLabels";
 import { onDrawingChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onFrontChange, onOtherDrawing } from "@app/state/drawing/front";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { type KnownFacts, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { PageNumber } from "@quorvel/core/pageCounting";
@@ -13,7 +14,7 @@ import { blobByteReader, bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blob
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader/rangedPdfReader";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
-import { pagesLockedNote, sess } from "./drawingBytes";
+import { pagesLockedNote } from "./drawingBytes";
 
 /** The bytes or the file that the facts are of. */
 let known: Uint8Array | BlobLike | null = null;
@@ -23,7 +24,7 @@ const readBefore = new WeakMap<Uint8Array | BlobLike, KnownFacts>();
 /** Reads anew what the pages panel shows of the drawing in front. */
 export async function refreshFacts(): Promise<void> {
   const drawing = frontDrawing();
-  const handles = sess().engineHandles();
+  const handles = engineInFront().engineHandles();
   known = drawing && contentOf(drawing);
   pagePanelStore.set({ pagesLocked: pagesLockedNote(drawing?.lock ?? null) });
   if (!drawing || !handles) {
@@ -31,7 +32,7 @@ export async function refreshFacts(): Promise<void> {
     return;
   }
   const { backend, viewer } = handles;
-  const isCurrent = () => sess().engineHandles()?.backend === backend && contentOf(drawing) === known;
+  const isCurrent = () => engineInFront().engineHandles()?.backend === backend && contentOf(drawing) === known;
   try {
     await awaitFirstPaint(viewer);
     const reader = isCurrent() ? await objectsOf(drawing, backend) : null;
@@ -51,7 +52,7 @@ export async function refreshFacts(): Promise<void> {
 
 /** What the drawing's own pages are called, if that was read when it was opened. */
 function factsAtOpening(): KnownFacts | null {
-  const { labels = null, pageCount = 0 } = sess().engineHandles()?.backend ?? {};
+  const { labels = null, pageCount = 0 } = engineInFront().engineHandles()?.backend ?? {};
   return labels && { labels: labels.length === pageCount ? labels : pageLabels(pageCount, []) };
 }
 

@@ -5,13 +5,14 @@ import { recordDocChange, recordPageChange } from "@app/drawings/undo-timeline/t
 import { appStore } from "@app/state/app-store/appStore";
 import { noteChange } from "@app/state/drawing/changes";
 import { type Drawing, newPageIds } from "@app/state/drawing/drawing";
+import { engineFor, engineInFront } from "@app/state/engine-access/adapterAccess";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { XmlElement } from "@quorvel/core/guardedXml";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { type PageMap, remapCurrent } from "@quorvel/editing/pages/sequence/pagePlan";
 import { withAppendedBytes } from "@quorvel/pdf/files/byte-ranges/appendedBytes";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
-import { assertPagesUnlocked, sess } from "./drawingBytes";
+import { assertPagesUnlocked } from "./drawingBytes";
 import { measureStep, onPages, type PageWork } from "./op";
 
 /**
@@ -85,7 +86,7 @@ export function movedPageIds(pageIds: readonly string[], { newToOld, oldToNew }:
 
 function givenContents({ looks }: Drawing, given: string | GivenContents): DrawingContents {
   if (typeof given !== "string") return { looks: new Map(looks), ...given };
-  const { annotations, other } = sess().readXfdfForDocument(given);
+  const { annotations, other } = engineInFront().readXfdfForDocument(given);
   return { markups: annotations, looks: new Map(looks), beside: other };
 }
 
@@ -94,7 +95,7 @@ export function replaceBytes(what: string, bytes: Uint8Array): Promise<void> {
   return onPages(async ({ drawing }: PageWork) => {
     assertPagesUnlocked();
     recordDocChange({ what });
-    sess().setDocumentBytes(bytes);
+    engineFor(drawing).setDocumentBytes(bytes);
     noteChange(drawing);
   });
 }

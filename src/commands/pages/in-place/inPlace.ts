@@ -10,14 +10,14 @@ import type { StepInPlace } from "@app/drawings/undo-timeline/undoTimeline";
 import { appStore } from "@app/state/app-store/appStore";
 import { noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
-import { engineFor } from "@app/state/engine-access/adapterAccess";
+import { engineFor, engineInFront } from "@app/state/engine-access/adapterAccess";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { PageRotation, Size } from "@quorvel/core/geometry/geometry";
 import { addRotations } from "@quorvel/core/geometry/page";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { mapOfPlan, type PagePlan } from "@quorvel/editing/pages/sequence/pagePlan";
 import type { PageEditJob } from "@quorvel/editing/pages/workers/page-edits/pageEditsMessages";
-import { assertPagesUnlocked, bytesWithAllWork, editBytesInWorker, sess } from "../command-frame/drawingBytes";
+import { assertPagesUnlocked, bytesWithAllWork, editBytesInWorker } from "../command-frame/drawingBytes";
 import { measureStep, onPages } from "../command-frame/op";
 import { movedPageIds } from "../command-frame/reopening";
 import { MovedPages } from "./movedPages";
@@ -27,28 +27,29 @@ class TurnedPages implements StepInPlace {
   constructor(private readonly pages: readonly TurnedPage[]) {}
 
   async show(drawing: Drawing, to: DrawingMoment, direction: "undo" | "redo"): Promise<DrawingMoment | null> {
-    const viewer = sess().engineHandles()?.viewer;
+    const engine = engineFor(drawing);
+    const viewer = engine.engineHandles()?.viewer;
     if (!viewer || !drawing.bytes || !to.bytes) return null;
     const before = momentInFront(drawing);
     const turns = this.pages.map((turned) => ({ page: turned.page, rotation: turned[direction] }));
     if (!viewer.setPageRotations(turns)) return null;
-    if (to.bytes !== drawing.bytes) sess().setDocumentBytes(to.bytes);
+    if (to.bytes !== drawing.bytes) engine.setDocumentBytes(to.bytes);
     const unmoved = drawing.pageIds.map((_, page) => page);
     publishPages(drawing, unmoved);
-    sess().publish(); // rows tell where markups stand on the page as it is turned
+    engine.publish(); // rows tell where markups stand on the page as it is turned
     return before;
   }
 }
 
 export async function moveInPlace(what: string, plan: PagePlan): Promise<boolean> {
   const blank = blankSizeOf(plan);
-  if (blank === undefined || !sess().canMovePagesInPlace()) return false;
+  if (blank === undefined || !engineInFront().canMovePagesInPlace()) return false;
   const move = (pageIds: readonly string[]) => movedPageIds(pageIds, mapOfPlan(plan));
   return editInPlace(what, new MovedPages(blank), { kind: "plan", plan }, move);
 }
 
 export async function turnInPlace(what: string, pages: readonly PageIndex[], by: number): Promise<boolean> {
-  const { backend } = sess().engineHandles() ?? {};
+  const { backend } = engineInFront().engineHandles() ?? {};
   if (!backend || pages.some((page) => !(page >= 0 && page < backend.pageCount))) return false;
   const turns = pages.map((page) => {
     const { rotation } = backend.geometry(page);
@@ -87,7 +88,7 @@ function editInPlace(
       noteChange(drawing);
     });
     // Whoever reads the file meanwhile waits for it.
-    sess().trackBackgroundWork(
+    engineFor(drawing).trackBackgroundWork(
       written.catch(() => {}),
       "writing",
     );

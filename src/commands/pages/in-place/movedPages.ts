@@ -4,10 +4,10 @@ import { showChanged } from "@app/drawings/undo-timeline/showChanged";
 import type { StepInPlace } from "@app/drawings/undo-timeline/undoTimeline";
 import type { Drawing } from "@app/state/drawing/drawing";
 import type { Turn } from "@app/state/drawing/turns";
+import { engineFor } from "@app/state/engine-access/adapterAccess";
 import type { SetAsidePages } from "@app/state/engine-access/operations/paging";
 import type { Size } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { sess } from "../command-frame/drawingBytes";
 import { momentInFront, publishPages } from "./shownPages";
 
 /** Pages that were moved, deleted or put in. Deleted ones wait with their pictures, to come back with an undo. */
@@ -23,20 +23,20 @@ export class MovedPages implements StepInPlace {
     direction: "undo" | "redo",
     turn: Turn,
   ): Promise<DrawingMoment | null> {
-    const adapter = sess();
-    const backend = adapter.engineHandles()?.backend;
+    const engine = engineFor(drawing);
+    const backend = engine.engineHandles()?.backend;
     if (this.#aside?.shownBy !== backend) this.#aside = null; // the drawing was shown again since
     const moves = movesBetween(drawing.pageIds, to.pageIds);
     const leaving = moves.oldToNew.flatMap((now, page) => (now === null ? [page] : []));
     const isComing = moves.newToOld.includes(null);
     const token = isComing ? this.#aside?.token : null;
     const canCome = leaving.length === 0 && (token || this.blank);
-    if (!drawing.bytes || !to.bytes || !adapter.canMovePagesInPlace() || (isComing && !canCome)) return null;
+    if (!drawing.bytes || !to.bytes || !engine.canMovePagesInPlace() || (isComing && !canCome)) return null;
 
     const before = momentInFront(drawing);
-    const aside = leaving.length > 0 ? adapter.setAsidePages(leaving) : null;
-    adapter.moveMarkupPages(moves);
-    if (!adapter.remapPagesInPlace(moves, to.bytes, isComing && !token ? this.blank : null, token)) {
+    const aside = leaving.length > 0 ? engine.setAsidePages(leaving) : null;
+    engine.moveMarkupPages(moves);
+    if (!engine.remapPagesInPlace(moves, to.bytes, isComing && !token ? this.blank : null, token)) {
       const replaces = new Set(drawing.store.all());
       await showChanged(drawing, { to: before, replaces, endsFailure: true }, turn);
       return null;
@@ -44,7 +44,7 @@ export class MovedPages implements StepInPlace {
     this.blank = null;
     this.#aside = aside && { token: aside, shownBy: backend };
     drawing.pageIds = to.pageIds;
-    if (token || direction === "undo") adapter.goTo(to.page);
+    if (token || direction === "undo") engine.goTo(to.page);
     publishPages(drawing, moves.newToOld);
     return before;
   }

@@ -4,13 +4,16 @@ import { allMarkupsHidden, hideModeOfView } from "@app/drawings/exporting/hidden
 import { notInCopyText, withShownLayers } from "@app/drawings/exporting/pdfCopies";
 import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
+import { askInDialog } from "@app/state/dialogQuestion";
+import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
+import { engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { pageLabelsOrNumbers, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import { planDelete } from "@quorvel/editing/pages/sequence/pagePlan";
 import { formatPageRange } from "@quorvel/editing/pages/sequence/pageRanges";
-import { assertPagesUnlocked, sess } from "../command-frame/drawingBytes";
+import { assertPagesUnlocked } from "../command-frame/drawingBytes";
 import { op, pageCount } from "../command-frame/op";
 import { toIndexes } from "../command-frame/reopening";
 import { changeOrder } from "../pageOrder";
@@ -29,22 +32,24 @@ export async function extractPages(
   removes: boolean,
 ): Promise<boolean> {
   let isKept = false;
-  const isDone = await op("Extract pages", async () => {
-    const drawing = frontDrawing();
+  const drawing = frontDrawing();
+  const indexes = toIndexes(pages);
+  if (drawing && withMarkups && removes && !(await mayLoseHidden(drawing, indexes))) return false;
+  const extract = async () => {
     if (!drawing) throw new Error("no drawing is open");
-    const indexes = toIndexes(pages);
+    const engine = engineFor(drawing);
     const removal = removes ? planDelete(pageCount(), indexes) : null;
     if (removal) assertPagesUnlocked();
     if (sessionRefuses("saveCopy", drawing)) return;
 
     const takeOut = async () => {
-      const whole = await sess().savePlainPdf({ hideMarkups: withMarkups ? hideModeOfView() : "leave-out-all" });
+      const whole = await engine.savePlainPdf({ hideMarkups: withMarkups ? hideModeOfView() : "leave-out-all" });
       return partOfDrawing(await withShownLayers(whole), indexes);
     };
-    const hidden = withMarkups ? sess().hiddenMarkupCount(allMarkupsHidden(), indexes) : 0;
-    const leavesSomeOut = withMarkups && sess().hiddenMarkupCount(allMarkupsHidden()) > 0;
+    const hidden = withMarkups ? engine.hiddenMarkupCount(allMarkupsHidden(), indexes) : 0;
+    const leavesSomeOut = withMarkups && engine.hiddenMarkupCount(allMarkupsHidden()) > 0;
     const extracted = (!leavesSomeOut && (await partReadByRange(indexes, withMarkups))) || (await takeOut());
-    const part = await sess().lockBytes(extracted);
+    const part = await engine.lockBytes(extracted);
     isKept = (await keepCopy(drawing, part, `${drawingBaseName(drawing.name)} (${pagesText(indexes)}).pdf`)) !== null;
     if (!isKept) return;
     const note = notInCopyText(hidden);
@@ -52,8 +57,29 @@ export async function extractPages(
     if (!removal) return;
     await changeOrder(`Extract and delete ${countText(pages.length, "page")}`, removal);
     pagePanelStore.set({ selected: [], anchor: null });
-  });
+  };
+  const isDone = await op("Extract pages", extract, { of: drawing });
   return isDone && isKept;
+}
+
+/** Markups that nobody sees stay out of the new file, and would go with their pages. */
+async function mayLoseHidden(drawing: Drawing, pages: readonly PageIndex[]): Promise<boolean> {
+  try {
+    const engine = engineFor(drawing);
+    await engine.settleBackgroundWork("reading"); // the file's own markups can be hidden, too
+    const hidden = engine.hiddenMarkupCount(allMarkupsHidden(), pages);
+    if (hidden === 0) return true;
+    const [markups, are, go] = hidden === 1 ? ["markup", "is", "goes"] : ["markups", "are", "go"];
+    return await askInDialog({
+      title: "Delete hidden markups, too?",
+      text: `${hidden} hidden ${markups} on these pages ${are} not in the new file, and ${go} with the pages.`,
+      action: "Extract and delete",
+      danger: true,
+    });
+  } catch (error) {
+    reportEngineFailure("Extract pages", error);
+    return false;
+  }
 }
 
 function pagesText(pages: readonly PageIndex[]): string {

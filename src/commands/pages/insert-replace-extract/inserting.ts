@@ -3,13 +3,13 @@ import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
-import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { engineInFront, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { goTo } from "@app/state/engine-access/engineCommands";
 import { type InsertSource, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import { mapOfPlan, planInsertFrom, planReplace } from "@quorvel/editing/pages/sequence/pagePlan";
-import { assertPagesUnlocked, sess } from "../command-frame/drawingBytes";
+import { assertPagesUnlocked } from "../command-frame/drawingBytes";
 import { op, pageCount } from "../command-frame/op";
 import { toIndexes } from "../command-frame/reopening";
 import { bringAllPages, bringPages } from "./bringPages";
@@ -162,7 +162,7 @@ export function replacePages(
 
 /** The first Bates numbers, watermarks, headers and footers that these pages were given here. */
 async function stampedTexts(pages: readonly PageIndex[]): Promise<readonly string[]> {
-  const backend = sess().engineHandles()?.backend;
+  const backend = engineInFront().engineHandles()?.backend;
   const texts: string[] = [];
   // Reading a busy sheet takes a while, and most sets are stamped throughout.
   for (const page of pages.slice(0, MOST_STAMPS_TOLD)) {

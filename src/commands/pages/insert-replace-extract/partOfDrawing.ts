@@ -1,6 +1,7 @@
 import { movedBeside } from "@app/drawings/drafts/pageWays";
+import { hiddenPdfLayers } from "@app/drawings/exporting/pdfCopies";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { sess } from "../command-frame/drawingBytes";
 
 /** Redaction marks and such, which have no annotation, are kept under this name. */
 const OTHER_MARKUPS = "annots";
@@ -16,11 +17,11 @@ export async function partOfDrawing(bytes: Uint8Array, pages: readonly PageIndex
  * can't be.
  */
 export async function partReadByRange(pages: readonly PageIndex[], withMarkups: boolean): Promise<Uint8Array | null> {
-  if (sess().documentBytes()) return null;
+  if (engineInFront().documentBytes()) return null;
   try {
-    const source = await sess().savedSource();
+    const source = await engineInFront().savedSource();
     const { extractPagesByRange } = await import("../ranged/pageExtract");
-    const extracted = source && (await extractPagesByRange(source, pages));
+    const extracted = source && (await extractPagesByRange(source, pages, hiddenPdfLayers()));
     if (!extracted) return null;
     const part = await withScalesOf(extracted, pages, withMarkups ? null : OTHER_MARKUPS);
     if (withMarkups) return part;

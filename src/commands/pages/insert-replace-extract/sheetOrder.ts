@@ -1,10 +1,10 @@
 import { linesOf, sheetText } from "@app/commands/drawing-set/batch-links/readSheet";
 import { findTitleBlock, titleBlockNumberKey } from "@app/model/sheets/title-blocks/titleBlock";
 import { frontDrawing } from "@app/state/drawing/front";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
-import { sess } from "../command-frame/drawingBytes";
 import { withSource } from "./sourcePictures";
 
 /** Reading more takes longer than a person waits. */
@@ -27,7 +27,7 @@ export async function orderBySheetNumbers(
   signal?: AbortSignal,
 ): Promise<readonly PageNumber[] | null> {
   const count = pages.length;
-  const backend = sess().engineHandles()?.backend;
+  const backend = engineInFront().engineHandles()?.backend;
   if (!backend || count < 2 || count !== replacements.length || count > MOST_SHEETS) return null;
   const pageIds = frontDrawing()?.pageIds ?? [];
   const old = await numbersOf(backend, backend, pages, signal, (page) => pageIds[page - 1] ?? page);

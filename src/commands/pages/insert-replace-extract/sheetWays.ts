@@ -1,4 +1,5 @@
 import type { SheetWays } from "@app/drawings/drafts/pageWays";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { Matrix } from "@quorvel/core/geometry/geometry";
 import { composeMatrices, IDENTITY_MATRIX } from "@quorvel/core/geometry/matrix";
 import { readerSpace } from "@quorvel/core/geometry/readerSpace";
@@ -6,7 +7,6 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import { loadPdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { type PageInfo, pageInfoOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 import type { PagePlan } from "@quorvel/editing/pages/sequence/pagePlan";
-import { sess } from "../command-frame/drawingBytes";
 import { isSameSheetSize } from "./sheetSizes";
 
 type SheetPlace = Pick<PageInfo, "mediaBox" | "rotation" | "userUnit">;
@@ -22,7 +22,7 @@ export async function waysToNewSheets(plan: PagePlan, source: Uint8Array): Promi
   const carrying = plan.slots.flatMap((slot) =>
     slot.kind === "import" && slot.carries !== undefined ? [{ index: slot.index, carries: slot.carries }] : [],
   );
-  const backend = sess().engineHandles()?.backend;
+  const backend = engineInFront().engineHandles()?.backend;
   if (carrying.length === 0 || !backend) return ways;
   const sheets = pageInfoOf(await loadPdf(source));
   for (const { index, carries } of carrying) {

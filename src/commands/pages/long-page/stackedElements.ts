@@ -1,6 +1,7 @@
 import { toEngineScale } from "@app/adapter/engine/engineScale";
 import { movedBeside } from "@app/drawings/drafts/pageWays";
 import { appStore } from "@app/state/app-store/appStore";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { newId } from "@quorvel/annotations/model/markupRecord";
 import {
   parseViewport,
@@ -11,7 +12,6 @@ import {
 import { transformRect } from "@quorvel/core/geometry/rect";
 import { makeJsonElement, textOf, type XmlElement } from "@quorvel/core/guardedXml";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { sess } from "../command-frame/drawingBytes";
 import type { StackedPages } from "./stackPages";
 
 export const SCALES = "quorvel-page-scales";
@@ -28,7 +28,7 @@ export function stackedElements({ at, map, parts }: StackedPages): {
   readonly beside: readonly XmlElement[];
 } {
   const { scales, doc } = appStore.get();
-  const other = sess().elementsBesideMarkups();
+  const other = engineInFront().elementsBesideMarkups();
   const newPlace = (page: PageIndex) => map.oldToNew[page] ?? -1;
 
   const stacked = [...parts].map(([page, { box }]) => ({ page, box, scale: scales[page + 1] }));

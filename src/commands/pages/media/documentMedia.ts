@@ -1,13 +1,13 @@
 import { pageWay } from "@app/drawings/drafts/pageWays";
 import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { EngineHandles } from "@app/state/engine-access/operations/engine";
 import type { MediaScript } from "@app/state/viewer-store/viewerState";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { MediaClip, PlayableMedia, SoundClip } from "@quorvel/editing/pages/files/mediaClips";
-import { sess } from "../command-frame/drawingBytes";
 import { readThroughWorker } from "../workerClient";
 import { type AttachedFile, readAttachedFiles, readDocumentScripts } from "./rendererReads";
 import { soundToWav } from "./soundToWav";
@@ -25,7 +25,7 @@ interface CarriedMedia {
 const carried = new WeakMap<EngineHandles["backend"], CarriedMedia>();
 
 function carriedByFront(): CarriedMedia | undefined {
-  const handles = sess().engineHandles();
+  const handles = engineInFront().engineHandles();
   return handles ? carried.get(handles.backend) : undefined;
 }
 
@@ -42,7 +42,7 @@ export async function refreshDocumentMedia({ backend, bytes }: EngineHandles): P
     bytes ? readThroughWorker(bytes, "sounds").catch(none) : [],
     bytes ? readThroughWorker(bytes, "richMedia").catch(none) : [],
   ]);
-  if (sess().engineHandles()?.backend !== backend) return;
+  if (engineInFront().engineHandles()?.backend !== backend) return;
   carried.set(backend, { pageIds, scripts, files, sounds, clips });
   listDocumentMedia();
 }
@@ -91,5 +91,5 @@ export function playableClipAt(index: number): PlayableMedia | null {
 
 export function goToClipPage(index: number): void {
   const clip = viewerStore.get().media.clips.find((listed) => listed.index === index);
-  if (clip) sess().engineHandles()?.viewer.goToPage(clip.page);
+  if (clip) engineInFront().engineHandles()?.viewer.goToPage(clip.page);
 }

@@ -2,6 +2,7 @@ import { drawingBaseName } from "@app/drawings/exporting/downloads";
 import { allMarkupsHidden, hideModeOfView, recordsForExport } from "@app/drawings/exporting/hiddenMarkups";
 import type { MarkupRow } from "@app/model/markupRow";
 import { appStore } from "@app/state/app-store/appStore";
+import { engineInFront, storeInFront } from "@app/state/engine-access/adapterAccess";
 import { withFormValues } from "@app/state/engine-access/hooks/adapterHooks";
 import { pageLabelsOrNumbers, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { dayOfRow } from "@quorvel/annotations/markup-list/markupListRow";
@@ -11,7 +12,7 @@ import { rectFromTwoPoints } from "@quorvel/core/geometry/rect";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { PaperSize } from "@quorvel/editing/pages/frame/pageSizes";
 import type { CommentSummaryEntry } from "@quorvel/editing/pages/output/print-pdf/commentSummary";
-import { currentBytes, sess, wholeDrawingBytes } from "../command-frame/drawingBytes";
+import { currentBytes, wholeDrawingBytes } from "../command-frame/drawingBytes";
 import { pageCount } from "../command-frame/op";
 import { toIndexes } from "../command-frame/reopening";
 import { type PrintChoice, printPages } from "../cropLabelsSelection";
@@ -46,7 +47,7 @@ export interface BuiltPrint {
 /** The PDF that goes to the printer. */
 export async function buildPrint(options: PrintOptions): Promise<BuiltPrint> {
   const markups = options.markups && !allMarkupsHidden();
-  await sess().settleBackgroundWork();
+  await engineInFront().settleBackgroundWork();
   const pages = printPages(options);
   if (pages.length === 0) throw new Error("no pages are chosen");
   const clip = options.range === "view" ? visiblePartOfPage(pages[0]) : null;
@@ -72,7 +73,7 @@ export async function buildPrint(options: PrintOptions): Promise<BuiltPrint> {
 /** The drawing with what its fields hold, and with the layers that it prints. */
 async function drawingToPrint(markups: boolean): Promise<Uint8Array> {
   const bytes = markups
-    ? await sess().savePlainPdf({ hideMarkups: hideModeOfView(), forPrint: true })
+    ? await engineInFront().savePlainPdf({ hideMarkups: hideModeOfView(), forPrint: true })
     : await withFormValues(currentBytes() ?? (await wholeDrawingBytes()));
   const layers = appStore.get().pdfLayers.filter(({ group }) => !group);
   if (layers.length === 0) return bytes;
@@ -97,7 +98,7 @@ export async function impose(bytes: Uint8Array, layout: PrintLayout): Promise<Bu
 
 /** What the window shows of a page, in its own space; null when that can't be told. */
 export function visiblePartOfPage(page: PageNumber): Rect | null {
-  const handles = sess().engineHandles();
+  const handles = engineInFront().engineHandles();
   if (!handles) return null;
   const { x1, y1, x2, y2 } = handles.backend.geometry(page - 1).cropBox;
   const corners = [
@@ -105,7 +106,7 @@ export function visiblePartOfPage(page: PageNumber): Rect | null {
     [x2, y1],
     [x2, y2],
     [x1, y2],
-  ].map(([x, y]) => sess().pdfToClient(page - 1, x, y));
+  ].map(([x, y]) => engineInFront().pdfToClient(page - 1, x, y));
   const seen = corners.filter((corner) => corner !== null);
   if (seen.length < corners.length) return null;
   const view = handles.viewer.element.getBoundingClientRect();
@@ -116,7 +117,7 @@ export function visiblePartOfPage(page: PageNumber): Rect | null {
   const top = Math.max(view.top, Math.min(...ys)) + 1;
   const bottom = Math.min(view.bottom, Math.max(...ys)) - 1;
   if (left >= right || top >= bottom) return null;
-  const [from, to] = [sess().clientToPdf(left, top), sess().clientToPdf(right, bottom)];
+  const [from, to] = [engineInFront().clientToPdf(left, top), engineInFront().clientToPdf(right, bottom)];
   return from?.page === page && to?.page === page ? rectFromTwoPoints(from, to) : null;
 }
 
@@ -124,7 +125,7 @@ export function visiblePartOfPage(page: PageNumber): Rect | null {
 export function commentSummaryRows(pages: readonly PageNumber[]): CommentSummaryEntry[] {
   const labels = pageLabelsOrNumbers(pagePanelStore.get().facts, pageCount());
   const printed = new Set(pages);
-  const store = sess().annotationStore();
+  const store = storeInFront();
   return recordsForExport()
     .records.filter(({ page, id }) => printed.has(page) && store?.get(id)?.flags.print !== false)
     .toSorted((a, b) => a.page - b.page || compareTexts(a.created, b.created))

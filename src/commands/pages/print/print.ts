@@ -1,12 +1,13 @@
 /** Printing the drawing in front. */
+
 import { drawingBaseName, keepFile, PDF_TYPE } from "@app/drawings/exporting/downloads";
 import { allMarkupsHidden, hiddenLeftOutText } from "@app/drawings/exporting/hiddenMarkups";
 import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
-import { sess } from "../command-frame/drawingBytes";
 import { op } from "../command-frame/op";
 import { toIndexes } from "../command-frame/reopening";
 import { printPages } from "../cropLabelsSelection";
@@ -19,10 +20,12 @@ export async function print(options: PrintOptions): Promise<boolean> {
   return op("Print", async () => {
     const { layout, download, paperByPdf } = options;
     const { bytes, sheets } = await buildPrint(options);
-    const left = options.markups ? sess().hiddenMarkupCount(allMarkupsHidden(), toIndexes(printPages(options))) : 0;
+    const left = options.markups
+      ? engineInFront().hiddenMarkupCount(allMarkupsHidden(), toIndexes(printPages(options)))
+      : 0;
     if (download) {
       const name = `${drawingBaseName()} (print).pdf`;
-      if (!(await keepFile(await sess().lockBytes(bytes), name, PDF_TYPE, frontDrawing()))) return;
+      if (!(await keepFile(await engineInFront().lockBytes(bytes), name, PDF_TYPE, frontDrawing()))) return;
     } else if (layout || paperByPdf === false || !(await printOnOwnPaper(bytes))) printPdfInFrame(bytes);
     if (layout?.kind === "booklet") showToast(`Booklet: ${countText(sheets ?? 0, "sheet")}, printed on both sides`);
     else if (layout) showToast("Poster sheets ready");

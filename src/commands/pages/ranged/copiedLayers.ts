@@ -6,6 +6,7 @@ import {
   dictValue,
   isDictValue as isDict,
   isRefValue as isRef,
+  nameValue,
   type PdfDict,
   type PdfRef,
   type PdfValue,
@@ -51,6 +52,26 @@ export async function copiedLayers(
     return dictValue(entries);
   };
   return (await copyOf(properties!, 0)) as PdfDict;
+}
+
+/** Hides these copied layers and shows the others. `hidden` has their ids in the file that they are from. */
+export function withHiddenLayers(
+  layers: PdfDict,
+  hidden: ReadonlySet<string>,
+  numbers: ReadonlyMap<number, number>,
+): PdfDict {
+  const hiddenNumbers = new Set([...hidden].map((id) => numbers.get(Number.parseInt(id, 10))));
+  const isHidden = (group: PdfValue) => hiddenNumbers.has((group as PdfRef).num);
+  const groups = listIn(layers, "OCGs");
+  const stored = layers.entries.get("D");
+  const defaults = new Map<string, PdfValue>(isDict(stored) ? stored.entries : [])
+    .set("BaseState", nameValue("ON"))
+    .set(
+      "ON",
+      groups.filter((group) => !isHidden(group)),
+    )
+    .set("OFF", groups.filter(isHidden));
+  return dictValue(new Map(layers.entries).set("D", dictValue(defaults)));
 }
 
 /** Puts copied layers beside those of a drawing, shown or hidden as they were. Gives what the drawing says of its layers then. */

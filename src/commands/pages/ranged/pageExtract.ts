@@ -5,7 +5,7 @@ import { copiedPageLabels, readPageLabels } from "@quorvel/pdf/files/page-copy/p
 import { pageTreeLeaves } from "@quorvel/pdf/files/page-copy/pageTree";
 import { parseLoneValue } from "@quorvel/pdf/files/page-extract/minimalPdf";
 import { OTHER_XFDF_KEY } from "@quorvel/pdf/files/pageExtract";
-import { MARKUP_FILE_LIMITS, type RangedReaderLimits } from "@quorvel/pdf/files/ranged-reader/rangedReaderLimits";
+import { MARKUP_FILE_LIMITS } from "@quorvel/pdf/files/ranged-reader/rangedReaderLimits";
 import type { PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
 import {
   dictValue,
@@ -15,7 +15,7 @@ import {
   refValue,
 } from "@quorvel/pdf/objects/syntax/pdfValue";
 import { bringBookmarks } from "../bookmarks/outlineObjects";
-import { copiedLayers } from "./copiedLayers";
+import { copiedLayers, withHiddenLayers } from "./copiedLayers";
 import { CATALOG, FIRST_PAGE, joinedParts, NewFile, PAGE_TREE } from "./newFile";
 import { withOwnLinks } from "./ownLinks";
 
@@ -24,14 +24,15 @@ const KEPT_ENTRIES = ["Lang", "PageLayout", "ViewerPreferences", OTHER_XFDF_KEY]
 
 /**
  * Makes a file of chosen pages, in their order, and reads no more than they need. What the drawing holds beside its pages
- * still speaks of their old places. Null for a file that can't be read like this; fails when reading does.
+ * still speaks of their old places. Its layers are shown as in the file, or all but the hidden ones that are told by their
+ * ids. Null for a file that can't be read like this; fails when reading does.
  */
 export async function extractPagesByRange(
   file: BlobLike,
   pages: readonly number[],
-  limits: Partial<RangedReaderLimits> = MARKUP_FILE_LIMITS,
+  hiddenLayers: ReadonlySet<string> | null = null,
 ): Promise<Uint8Array | null> {
-  const opened = await openRangedSource(file, limits);
+  const opened = await openRangedSource(file, MARKUP_FILE_LIMITS);
   const root = opened?.rf.isIndexWhole ? opened.rf.trailer?.entries.get("Root") : null;
   const catalog = opened && isRef(root) ? (await opened.source.get(root.num))?.value : null;
   const tree = isDict(catalog) ? catalog.entries.get("Pages") : null;
@@ -52,7 +53,9 @@ export async function extractPagesByRange(
     if (value !== undefined && !hasReferences(value)) entries.set(key, value);
   }
   const layers = await copiedLayers(source, catalog, copy.numbers);
-  if (layers) entries.set("OCProperties", layers);
+  if (layers) {
+    entries.set("OCProperties", hiddenLayers ? withHiddenLayers(layers, hiddenLayers, copy.numbers) : layers);
+  }
   if (copy.fieldTops.length > 0) {
     const tops = copy.fieldTops.map((num) => refValue(num));
     entries.set("AcroForm", dictValue(new Map<string, PdfValue>([...copy.acro, ["Fields", tops]])));

@@ -252,6 +252,8 @@ test("chosen pages make a file of their own", async () => {
   const second = (await extractPagesByRange(bytesAsBlob(PLAN), [0, 1]))!;
   expect(latin1Text(second)).toMatch(/\/Link .*\/Dest \[4 0 R \/Fit\]/);
   expect(latin1Text(second)).toMatch(/\/OCProperties << \/OCGs \[(\d+ 0 R)\] \/D << \/OFF \[\1\] \/Order \[\1\] >> >>/);
+  const shown = latin1Text((await extractPagesByRange(bytesAsBlob(PLAN), [0, 1], new Set()))!);
+  expect(shown).toMatch(/\/OCGs \[(\d+ 0 R)\] \/D << \/OFF \[\] \/Order \[\1\] \/BaseState \/ON \/ON \[\1\] >>/);
   expect(await extractPagesByRange(bytesAsBlob(PLAN), [0, 0])).toBeNull();
   expect(await extractPagesByRange(bytesAsBlob(PLAN), [9])).toBeNull();
 });

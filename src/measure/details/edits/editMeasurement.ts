@@ -1,5 +1,5 @@
 import { appStore } from "@app/state/app-store/appStore";
-import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { callEngine, storeInFront } from "@app/state/engine-access/adapterAccess";
 import type { Annotation, MarkupData, PlainValue } from "@quorvel/annotations/model/markupRecord";
 import type { MarkupPatch } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { canEditMarkup } from "@quorvel/tools/selection/markupSelection";
@@ -23,7 +23,7 @@ export function editMeasurement(id: string, changeOf: (markup: Annotation) => Ma
 
 /** Whether the present user may change it: it isn't locked, and not kept by somebody else. */
 export function canChangeMarkup(markup: Annotation): boolean {
-  const user = currentAdapter().annotationStore()?.currentUser ?? (appStore.get().author.trim() || null);
+  const user = storeInFront()?.currentUser ?? (appStore.get().author.trim() || null);
   return canEditMarkup(markup, { user });
 }
 

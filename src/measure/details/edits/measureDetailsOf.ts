@@ -2,8 +2,9 @@ import { shownScaleText } from "@app/adapter/markups/rows/scaleTexts";
 import { isNoScale, isWithoutScale } from "@app/adapter/measuring/page-scales/noScale";
 import type { DetailShape, MeasureDetails } from "@app/model/measuring/measureDetails";
 import { labelPrecisionOf, labelUnitsOf, quantityText, singleLabelUnit } from "@app/model/measuring/measurementLabels";
+import { systemOfLabels } from "@app/model/measuring/quantity-units/labelUnits";
 import { appStore } from "@app/state/app-store/appStore";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { markupAsSeen } from "@quorvel/annotations/geometry/bounds/carryMarkup";
 import { measureGeometryOf, toolNameOf } from "@quorvel/annotations/geometry/bounds/measured";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
@@ -12,11 +13,10 @@ import { takeoffKindOf } from "@quorvel/annotations/model/operations/takeoff";
 import { hasDerivedLabel } from "@quorvel/annotations/model/quantities/derivedLabel";
 import { readFlag } from "@quorvel/annotations/model/reviewData";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { labelUnitSystem } from "@quorvel/measure/geometry/labels";
 import { measureGeometry } from "@quorvel/measure/geometry/measureGeometry";
 import type { MeasureGeometry } from "@quorvel/measure/geometry/quantity";
 import { isValidScale, type Scale, scaleKey } from "@quorvel/measure/scales/scale";
-import { convertLength, isImperialUnit } from "@quorvel/measure/units/units";
+import { convertLength } from "@quorvel/measure/units/units";
 import { canChangeMarkup } from "./editMeasurement";
 import { metresPerPointOf } from "./shapeEdits";
 
@@ -26,7 +26,7 @@ export type DetailNames = Pick<MeasureDetails, "title" | "icon" | "valueLabel">;
 export function measureDetailsOf(markup: Annotation, names: DetailNames, drafting = false): MeasureDetails | null {
   const { measure, data, contents } = markup;
   const settings = measure?.settings;
-  const sheet = currentAdapter().readerSpace(markup.page + 1);
+  const sheet = engineInFront().readerSpace(markup.page + 1);
   const seen = sheet ? markupAsSeen(markup, sheet) : markup;
   const geometry = measure && measureGeometryOf(seen);
   const isPlain = hasDerivedLabel(markup) || takeoffKindOf(markup) === "angle";
@@ -36,7 +36,7 @@ export function measureDetailsOf(markup: Annotation, names: DetailNames, draftin
   const worldUnit = scale?.world.unit ?? "m";
   const units = labelUnitsOf(data[MARKUP_DATA_KEYS.units], settings);
   const precision = labelPrecisionOf(data[MARKUP_DATA_KEYS.precision], settings, units);
-  const system = labelUnitSystem(units) ?? (isImperialUnit(worldUnit) ? "imperial" : "metric");
+  const system = systemOfLabels(units, worldUnit);
   const fieldUnit = singleLabelUnit(units);
   const formatLength = (metres: number) => {
     const length = { value: convertLength(metres, "m", worldUnit), quantity: "length", unit: worldUnit } as const;
@@ -51,7 +51,7 @@ export function measureDetailsOf(markup: Annotation, names: DetailNames, draftin
     radiusText: arc.radius > 0 ? formatLength(convertLength(arc.radius, worldUnit, "m")) : "",
     sweepDegrees: arc.sweepDegrees,
   };
-  const isOnGround = currentAdapter().onGroundMap(markup);
+  const isOnGround = engineInFront().onGroundMap(markup);
   // It reads as long as on paper then, but that is no scale that anybody set.
   const isUnset = isWithoutScale(markup) || (drafting && isNoScaleOfPage(markup.page, scale));
   const firstLine = (measure?.label || contents).split("\n", 1)[0].trim();

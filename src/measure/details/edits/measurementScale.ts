@@ -2,7 +2,7 @@ import { toEngineScale } from "@app/adapter/engine/engineScale";
 import { isMeasuredMarkup, rescaledMarkup } from "@app/adapter/measuring/page-scales/rescaling";
 import { choosePageScale } from "@app/commands/measuring/measuringChoices";
 import { appStore } from "@app/state/app-store/appStore";
-import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { callEngine, storeInFront } from "@app/state/engine-access/adapterAccess";
 import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
 import { scaleKey } from "@quorvel/measure/scales/scale";
 import { offerRescale } from "../../scale/rescaleOffer";
@@ -23,7 +23,7 @@ export function setMeasurementScale(id: string, scale: DrawingScale): boolean {
   if (!found) return false;
   const page = found.markup.page + 1;
   const measureAnew = () => {
-    const store = currentAdapter().annotationStore();
+    const store = storeInFront();
     const markup = store?.get(id);
     const wanted = toEngineScale(scale);
     if (!store || !markup || !isMeasuredMarkup(markup)) return;

@@ -1,7 +1,7 @@
 import { angleBetween } from "@app/commands/measuring/detailFields";
 import { rayPointInRect, squareInBounds } from "@app/commands/measuring/placesInBounds";
 import { showToast } from "@app/state/app-store/toasts";
-import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { callEngine, engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import { normaliseDegrees } from "@quorvel/core/geometry/numbers";
@@ -63,7 +63,7 @@ export function finishDraftLine(size: LineSize): boolean {
 /** Null for a size that no line can have. */
 function lineEnd(markup: Annotation, start: Point, end: Point, { metres, degrees }: LineSize): Point | null {
   const bounds = cropBoxOf(markup.page);
-  const turn = currentAdapter().readerSpace(markup.page + 1)?.turn ?? 0;
+  const turn = engineInFront().readerSpace(markup.page + 1)?.turn ?? 0;
   const length = metres === undefined ? pointDistance(start, end) : metres / metresPerPointOf(markup);
   const direction = degrees === undefined ? angleBetween(start, end) : normaliseDegrees(degrees + turn);
   if (!bounds || !isPositive(length) || !Number.isFinite(direction)) return null;
@@ -89,6 +89,6 @@ function tellOfEdge(shape: string, isTyped: boolean): void {
 }
 
 function cropBoxOf(page: PageIndex): Rect | null {
-  const backend = currentAdapter().engineHandles()?.backend;
+  const backend = engineInFront().engineHandles()?.backend;
   return backend && page >= 0 && page < backend.pageCount ? backend.geometry(page).cropBox : null;
 }

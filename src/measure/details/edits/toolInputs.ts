@@ -1,5 +1,5 @@
 import { appStore } from "@app/state/app-store/appStore";
-import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { callEngine, engineInFront } from "@app/state/engine-access/adapterAccess";
 import { saveCountUnits } from "@app/state/panel-stores/countUnits";
 import { type MeasureState, measureStore } from "@app/state/panel-stores/measureStore";
 import { type SizeUnit, typedUnits } from "@app/state/panel-stores/typedSizes";
@@ -25,7 +25,7 @@ export type ToolInputs = Pick<
 
 /** The unit of lengths that are typed: that of the scale which the tool has on the page in view. */
 export function inputUnit(): SizeUnit {
-  return isImperialUnit(currentAdapter().settingsForPage(appStore.get().page - 1).scale.world.unit) ? "ft" : "m";
+  return isImperialUnit(engineInFront().settingsForPage(appStore.get().page - 1).scale.world.unit) ? "ft" : "m";
 }
 
 /** The tool in hand draws with them from now on. */

@@ -1,5 +1,5 @@
 import "./nameFromSheet.css";
-import { callEngine, currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { callEngine, engineInFront, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { useKeepWhenTypingEnds } from "@app/state/textEditing";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
@@ -65,7 +65,7 @@ export function NameFromSheet({ markup }: { readonly markup: Annotation }) {
   useKeepWhenTypingEnds(typed !== null, take);
 
   const pickAt = async ({ clientX, clientY, shiftKey }: PointerEvent) => {
-    const place = currentAdapter().clientToPdf(clientX, clientY);
+    const place = engineInFront().clientToPdf(clientX, clientY);
     if (!place) return setNote("Click on the page");
     const words = await sheetWords(place.page - 1);
     if (words.length === 0) return setNote(NO_TEXT);
@@ -104,8 +104,8 @@ export function NameFromSheet({ markup }: { readonly markup: Annotation }) {
             setTyped(event.target.value);
             setIsSuggested(false);
           }}
-          onKeyDown={({ key, currentTarget }) => {
-            if (key !== "Enter") return;
+          onKeyDown={({ key, nativeEvent, currentTarget }) => {
+            if (key !== "Enter" || nativeEvent.isComposing) return;
             take();
             // The next key may be that of a tool.
             currentTarget.blur();
@@ -165,7 +165,7 @@ function firstPointOf(markup: Annotation): Point | null {
 
 /** The words of a page in reading order; none for a scan that wasn't read yet. */
 async function sheetWords(page: PageIndex): Promise<readonly RoomWord[]> {
-  const text = await currentAdapter().engineHandles()?.text?.get(page);
+  const text = await engineInFront().engineHandles()?.text?.get(page);
   if (!text) return [];
   return text.words.slice(0, MAX_WORDS).flatMap(({ start, end, quad, line }) => {
     const word = cleanRoomName(text.text.slice(start, end));

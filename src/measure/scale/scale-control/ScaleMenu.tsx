@@ -36,10 +36,11 @@ export function ScaleMenu({ pageScale, viewports }: ScaleFacts) {
     setTyped(preset ? null : "");
     if (preset) apply(preset);
   };
-  // A closed list takes the first scale that begins with a key, and "1:50" would end at 1:1.
+  // A list takes the first scale that begins with a key, and "1:50" would end at 1:1.
   const onListKey = (event: KeyboardEvent<HTMLSelectElement>) => {
     startTyping(event);
-    if (event.altKey || (event.key !== "ArrowDown" && event.key !== "ArrowUp")) return;
+    const isOpen = event.target !== event.currentTarget;
+    if (isOpen || event.altKey || (event.key !== "ArrowDown" && event.key !== "ArrowUp")) return;
     event.preventDefault();
     event.currentTarget.showPicker();
   };
@@ -67,6 +68,7 @@ export function ScaleMenu({ pageScale, viewports }: ScaleFacts) {
         </Rows>
       )}
       <Choice
+        key={typed === null ? "list" : "custom"} // typing closes the open list
         label="Scale"
         value={typed === null ? "" : "custom"}
         choices={[

@@ -3,7 +3,7 @@ import { isWithoutScale } from "@app/adapter/measuring/page-scales/noScale";
 import { quantitySystemOf } from "@app/model/measuring/measurementLabels";
 import type { MeasurementTotalRow } from "@app/model/measuring/rules/totals";
 import { appStore } from "@app/state/app-store/appStore";
-import { currentAdapter, storeInFront } from "@app/state/engine-access/adapterAccess";
+import { engineInFront, storeInFront } from "@app/state/engine-access/adapterAccess";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { isValidDrawingScale, metresPerPoint } from "@quorvel/measure/scales/drawingScale";
 import { worldPerPoint } from "@quorvel/measure/scales/scale";
@@ -17,7 +17,7 @@ export const numberFormat = new Intl.NumberFormat("en-GB", { minimumFractionDigi
 /** The scale that a space of the drawing in front was measured at; of others that of their viewport, else of their page. */
 export function scaleInfoOf({ id, page }: Pick<SpaceRow, "id" | "page">): ScaleInfo {
   const markup = storeInFront()?.get(id);
-  const takeoff = currentAdapter().currentTakeoff();
+  const takeoff = engineInFront().currentTakeoff();
   const scale =
     (markup?.measure && !isWithoutScale(markup) && markup.measure.settings.scale) ||
     (markup && takeoff?.viewports.containing(page, takeoff.pointsOf(markup))?.scale);

@@ -72,16 +72,14 @@ function sheetRows(sheet: XmlElement, strings: readonly string[]): string[][] {
       cells[column] = cellText(cell, strings);
       next = column + 1;
     }
-    // Rows keep their numbers, by which people are told of them.
-    const number = Math.min(Number(attributeNamed(row, "r")), MAX_ROWS);
-    while (rows.length < number - 1) rows.push([]);
-    addRow(rows, cells);
+    addRow(rows, cells, Number(attributeNamed(row, "r")));
   }
   return rows;
 }
 
-/** Gaps become empty cells, and blank rows are left out. */
-function addRow(rows: string[][], cells: readonly string[]): void {
+/** Gaps become empty cells. Rows keep their numbers, by which people are told of them. */
+function addRow(rows: string[][], cells: readonly string[], number: number): void {
+  while (rows.length < Math.min(number, MAX_ROWS) - 1) rows.push([]);
   const filled = Array.from(cells, (cell) => cell ?? "");
   if (filled.some((cell) => cell.trim())) rows.push(filled);
 }
@@ -129,15 +127,27 @@ export function isXmlSpreadsheet2003(text: string): boolean {
   return /<(?:[\w.-]+:)?Workbook\b[^>]*urn:schemas-microsoft-com:office:spreadsheet/.test(text.slice(0, 8192));
 }
 
-/** Rows without a text. A parser would take seconds for the million of them that a saved sheet may have. */
-const EMPTY_ROWS = /<((?:[\w.-]+:)?)Row\b[^<>]*(?:\/>|>\s*(?:<\1Cell\b[^<>]*\/>\s*)*<\/\1Row>)/g;
+/** The beginning of a row, or all of one without a text; that has an end. */
+const ROWS = /<((?:[\w.-]+:)?)Row\b(?:[^<>/]|\/(?!>))*(\/>|>\s*(?:<\1Cell\b[^<>]*\/>\s*)*<\/\1Row>)?/g;
+
+/**
+ * Takes out the rows without a text: a parser would take seconds for the million of them that a saved sheet may have. The
+ * others get an attribute with their number.
+ */
+function withoutEmptyRows(text: string): string {
+  let line = 0;
+  return text.replace(ROWS, (row, _prefix, end?: string) => {
+    line = Number(/^[^>]*\bIndex="(\d+)"/.exec(row)?.[1] ?? line + 1);
+    return end === undefined ? `${row} Line="${line}"` : "";
+  });
+}
 
 /** The cells of the first table of an XML Spreadsheet 2003. */
 export function readXmlSpreadsheet(text: string): string[][] {
   if (/<!DOCTYPE/i.test(text)) throw new ReportError("An XML file with a doctype is not read.");
   let root: XmlElement;
   try {
-    root = parseSourceXml(text.replace(EMPTY_ROWS, ""));
+    root = parseSourceXml(withoutEmptyRows(text));
   } catch (error) {
     if (!(error instanceof XmlError)) throw error;
     throw new ReportError(`That XML cannot be read: ${error.message}`);
@@ -155,7 +165,7 @@ export function readXmlSpreadsheet(text: string): string[][] {
       const [data] = childrenNamed(cell, "Data");
       cells[column++] = data ? dataText(data) : "";
     }
-    addRow(rows, cells);
+    addRow(rows, cells, Number(attributeNamed(row, "Line")));
   }
   return rows;
 }

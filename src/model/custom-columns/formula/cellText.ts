@@ -1,3 +1,4 @@
+import { toMillionths } from "@quorvel/annotations/model/data-records/countStyle";
 import { columnNumberText, formatIsoDate, parseIsoDate } from "../columnText";
 import type { CustomColumn, FormulaConstant } from "../columnTypes";
 import { columnValueIn } from "../columnValues";
@@ -25,7 +26,8 @@ export function columnCellText(
   if (column.type === "checkmark") return value === true ? "Yes" : "No";
   if (value === undefined) return "";
   if (column.type === "date") return csv ? (parseIsoDate(value) ?? "") : formatIsoDate(value, locale);
-  return typeof value === "number" ? columnNumberText(value) : String(value);
+  // As it was typed: a rate of 0.125 isn't 0.13. What formulas make of it has two places.
+  return String(typeof value === "number" ? toMillionths(value) : value);
 }
 
 function formulaValue(

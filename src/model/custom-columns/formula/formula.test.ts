@@ -1,4 +1,5 @@
 import { describe, expect, test } from "vitest";
+import { columnNumberText } from "../columnText";
 import type { ColumnValues, CustomColumn } from "../columnTypes";
 import { columnCellText } from "./cellText";
 import { checkFormula } from "./check";
@@ -60,7 +61,7 @@ test.each([
   expect(evaluateFormula({ formula }, row(values, 4), columns, constants)).toBe(value);
   const column = formulaColumn("Result", formula);
   const shown = columnCellText(row(values, 4), column, [...columns, column], { constants });
-  expect(shown).toBe(columnCellText(row({ n: value ?? "" }), { id: "n", name: "n", type: "number" }, []));
+  expect(shown).toBe(columnNumberText(value ?? Number.NaN));
 });
 
 test.each([
@@ -110,6 +111,11 @@ describe("formula columns that use each other", () => {
     expect(refusals).toEqual([null, { ok: false, reason: "Too many chained columns." }]);
     expect([8, 9].map((place) => evaluateFormula(chain[place], row(), chain))).toEqual([9, null]);
   });
+});
+
+test("a number stays as it was typed, a formula has two places", () => {
+  const cells = columns.map((column) => columnCellText(row({ rate: 0.0045 }, 3), column, columns));
+  expect([cells[0], cells.at(-1)]).toEqual(["0.0045", "0.01"]);
 });
 
 test("a cell follows its row, the constants and the columns", () => {

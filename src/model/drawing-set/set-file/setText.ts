@@ -5,6 +5,8 @@ const UNWANTED = /[\u0000-\u001f\u007f<>]/g;
 /** One line of plain text; anything but text gives "". */
 export function cleanSetText(value: unknown, maxLength = MAX_TEXT): string {
   if (typeof value !== "string") return "";
+  // Bookmarks may have a line break between number and name. A line break is a blank, too, before control characters go.
+  const line = value.replace(/\s/g, " ").replace(UNWANTED, "").replace(/ +/g, " ");
   // A cut may end in a blank, and cleaning a cleaned text must not change it.
-  return value.replace(UNWANTED, "").replace(/\s+/g, " ").trim().slice(0, maxLength).trimEnd();
+  return line.trim().slice(0, maxLength).trimEnd();
 }

@@ -5,7 +5,6 @@ import { cleanSetText } from "../set-file/setText";
 const MAX_LIST_TEXT = 10000;
 const MAX_PREFIXES = 60;
 const MAX_NAME = 40;
-const MAX_SHEETS = 5000;
 
 /** Letters, one separator, the name: "A = Architectural", "FP: Fire protection", "m mechanical". */
 const PREFIX_LINE = /^([a-z]{1,3})\s*[=:\-\s]\s*(.*)$/is;
@@ -65,7 +64,7 @@ export function groupByDiscipline(
 ): DisciplineGroup[] {
   const groups = [...prefixes.map(({ prefix, name }) => ({ key: prefix, name })), UNSORTED];
   const pages = new Map(groups.map(({ key }) => [key, [] as PageNumber[]]));
-  for (const { page, number } of sheets.slice(0, MAX_SHEETS)) {
+  for (const { page, number } of sheets) {
     const chosen = pages.get(moves.get(page) ?? "");
     const own = pages.get(disciplineOf(number, prefixes)?.prefix ?? UNSORTED.key);
     (chosen ?? own)?.push(page);

@@ -4,7 +4,7 @@ import { disciplineFileNames, safeFileName } from "./disciplineFileNames";
 import { disciplineOf, groupByDiscipline, parseDisciplinePrefixes } from "./disciplines";
 import { readTitleBlock } from "./readTitleBlock";
 import { sheetIndexCsv, sheetIndexRows } from "./sheetIndex";
-import { sheetIndexPdf } from "./sheetIndexPdf";
+import { sheetIndexInFront, sheetIndexPdf } from "./sheetIndexPdf";
 
 const BLOCK = "PROJECT TOWER DRAWING TITLE GROUND FLOOR PLAN SCALE 1:100 DWG NO A-101 REV C";
 
@@ -80,6 +80,8 @@ test("groups sheets, gives every group a file and lists where each sheet went", 
     { key: "M", name: "mechanical", pages: [6] },
     { key: "?", name: "Unsorted", pages: [2, 3] },
   ]);
+  const many = Array.from({ length: 6000 }, (_, place) => sheet(place + 1, "A-1"));
+  expect(groupByDiscipline(many, DISCIPLINES)[0]?.pages).toHaveLength(6000); // a sheet without a group is in no file
   const files = disciplineFileNames(
     "Tower.PDF",
     GROUPS,
@@ -140,4 +142,6 @@ test("draws the index 36 rows a page, cut to its columns", async () => {
   expect(first).toMatch(/A-36\s+Plan \(north\) \\ Größe \?\?\s+A\s+f{20,80}~\s+1\s+2\s+B\n/);
   expect(second).toMatch(/Page 2 of 2[\s\S]*Sheet\s+Title\s+Discipline\s+File\s+In file\s+Original\s+Rev\s+A-37/);
   expect(pagesOf(await sheetIndexPdf([], "Tower.pdf"))).toHaveLength(1);
+  // Two pages in front of the drawing move its second sheet to the fourth page.
+  expect(pagesOf(await sheetIndexInFront(rows, "Tower.pdf"))[0]).toMatch(/~\s+1\s+4\s+B\n/);
 });

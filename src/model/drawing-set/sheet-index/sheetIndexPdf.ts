@@ -21,12 +21,24 @@ const COLUMNS: readonly { head: string; x: number; width: number; cell: (row: Sh
   { head: "Rev", x: 770, width: 40, cell: (row) => row.revision },
 ];
 
-/** The index as pages to print or to put in front of a drawing. */
+/** How many pages the index takes up. */
+function indexPageCount({ length }: readonly SheetIndexRow[]): number {
+  return Math.max(1, Math.ceil(length / ROWS_PER_PAGE));
+}
+
+/** The index to be put in front of the drawing itself, whose sheets it moves back. */
+export function sheetIndexInFront(rows: readonly SheetIndexRow[], drawingName: string): Promise<Uint8Array> {
+  const added = indexPageCount(rows);
+  const moved = rows.map((row) => ({ ...row, pageInOriginal: row.pageInOriginal + added }));
+  return sheetIndexPdf(moved, drawingName);
+}
+
+/** The index as pages to print. */
 export async function sheetIndexPdf(rows: readonly SheetIndexRow[], drawingName: string): Promise<Uint8Array> {
   const document = await PDFDocument.create({ updateMetadata: false });
   const name = `Sheet index - ${drawingName}`;
   const fonts = await ReportFonts.for(document, [name, ...rows.flatMap((row) => COLUMNS.map(({ cell }) => cell(row)))]);
-  const pageCount = Math.max(1, Math.ceil(rows.length / ROWS_PER_PAGE));
+  const pageCount = indexPageCount(rows);
   const heading = fitText(fonts.drawable(name), fonts.widths(14, true), 700);
   const widthOf = fonts.widths(CELL_SIZE);
 

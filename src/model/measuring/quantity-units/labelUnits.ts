@@ -20,10 +20,14 @@ export function chosenLabelUnits(
   return unitsChosen || !worldUnit ? units : labelUnitsFor(worldUnit);
 }
 
+/** What measurements that are labelled so are told in; where the choice says neither, their scale decides. */
+export function systemOfLabels(choice: LabelUnitChoice, worldUnit: LengthUnit | undefined): "imperial" | "metric" {
+  return labelUnitSystem(choice) ?? (isImperialUnit(worldUnit) ? "imperial" : "metric");
+}
+
 /** The units of lengths, areas and volumes in lists of measurements that are labelled so. */
 export function listedUnits(choice: LabelUnitChoice, worldUnit?: LengthUnit): readonly string[] {
-  const system = labelUnitSystem(choice) ?? (isImperialUnit(worldUnit) ? "imperial" : "metric");
-  const length = system === "imperial" ? "ft" : "m";
+  const length = systemOfLabels(choice, worldUnit) === "imperial" ? "ft" : "m";
   return unitsFrom(length, isLandAreaUnit(choice) ? choice : length);
 }
 

@@ -1,5 +1,6 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
 
 /** Markups that are hidden in the view stay out of what leaves the drawing, together with the answers to them. */
 
@@ -44,7 +45,8 @@ const NONE: ReadonlySet<string> = new Set();
  * other layers than its first: each is hidden by itself.
  */
 function hiddenIds(markups: readonly HidableMarkup[], unseen: ReadonlySet<string>): Set<string> {
-  const isUnseen = ({ id, flags }: HidableMarkup) => flags.hidden || unseen.has(id);
+  // Answers aren't drawn on the sheet, and other programs call each of them hidden.
+  const isUnseen = (markup: HidableMarkup) => (markup.flags.hidden && !isCommentReply(markup)) || unseen.has(markup.id);
   const byId = new Map(markups.map((markup) => [markup.id, markup]));
   const known = new Map<string, boolean>();
   for (const { id } of markups) {

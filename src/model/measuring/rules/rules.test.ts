@@ -201,14 +201,21 @@ test("answers to hidden markups stay out with them, also where answers go round 
     markup("reply", "hidden"),
     markup("hidden", null, true),
     markup("shown", null),
+    markup("flagged as others do", "shown", true),
     markup("a", "b"),
     markup("b", "a"),
     markup("orphan", "gone"),
   ];
-  expect(markupsKept(markups, "leave-out").map(({ id }) => id)).toEqual(["shown", "a", "b", "orphan"]);
+  expect(markupsKept(markups, "leave-out").map(({ id }) => id)).toEqual([
+    "shown",
+    "flagged as others do",
+    "a",
+    "b",
+    "orphan",
+  ]);
   expect(markupsKept(markups, "leave-out-all")).toEqual([]);
   expect([countLeftOut(markups, false), countLeftOut(markups, true), countLeftOut(markups, true, [1])]).toEqual([
-    3, 7, 0,
+    3, 8, 0,
   ]);
   const rows = [
     { id: "shown", replies: [{ id: "answer" }, { id: "b" }] },

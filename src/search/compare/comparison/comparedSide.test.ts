@@ -4,7 +4,7 @@ import { inTurn } from "@app/state/drawing/turns";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { expect, test, vi } from "vitest";
-import { type ComparedSide, withFilledFields } from "./comparedSide";
+import { type ComparedSide, withSeenContent } from "./comparedSide";
 
 test("the fields of another drawing that came to the front meanwhile are not compared", async () => {
   const show = async (name: string) => {
@@ -15,6 +15,7 @@ test("the fields of another drawing that came to the front meanwhile are not com
   setCurrentAdapter(fakeAdapter({ readDocumentBytes }));
   await show("form.pdf");
   const backend = {
+    optionalContentConfig: Promise.resolve([]),
     async fieldPages() {
       await show("other.pdf");
       return [0];
@@ -22,7 +23,7 @@ test("the fields of another drawing that came to the front meanwhile are not com
   };
   const side = { backend, content: new Uint8Array([1]), current: true, name: "form.pdf" } as unknown as ComparedSide;
   const quiet = vi.spyOn(console, "warn").mockImplementation(() => {});
-  expect(await withFilledFields(side)).toBe(side);
+  expect(await withSeenContent(side)).toBe(side);
   expect(readDocumentBytes).not.toHaveBeenCalled();
   quiet.mockRestore();
 });

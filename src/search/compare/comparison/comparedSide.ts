@@ -1,9 +1,10 @@
 import { readableBytes } from "@app/adapter/documents/lifecycle/fileBytes";
 import { openShownFile } from "@app/adapter/documents/lifecycle/shownFile";
+import { withoutLayers } from "@app/drawings/exporting/pdfCopies";
 import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { assertInFront, frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter, engineFor } from "@app/state/engine-access/adapterAccess";
+import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { needsFormValues, withFormValues } from "@app/state/engine-access/hooks/adapterHooks";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
@@ -28,7 +29,7 @@ export interface ComparedSide {
 /** The drawing in front; null when none is ready. */
 export function frontSide(): ComparedSide | null {
   const drawing = frontDrawing();
-  const handles = currentAdapter().engineHandles();
+  const handles = engineFor(drawing).engineHandles();
   const content = drawing?.bytes ?? drawing?.file;
   if (!drawing || !handles || !content) return null;
   const { backend } = handles;
@@ -65,26 +66,45 @@ async function withAnswers(drawing: Drawing, content: Uint8Array): Promise<Uint8
   return withFormValues(bytes ?? content);
 }
 
-/** What is filled into a form counts as much as what is printed: such a side is opened anew, with its fields drawn on its pages. */
-export async function withFilledFields(side: ComparedSide, signal?: AbortSignal): Promise<ComparedSide> {
+/** More than this isn't written anew: words on its hidden layers are compared, too. */
+const MAX_REWRITTEN_BYTES = 64 * 1024 * 1024;
+
+/**
+ * What is filled into a form counts as much as what is printed, and what lies on hidden layers doesn't: such a side is opened
+ * anew, with its fields drawn on its pages and without these layers.
+ */
+export async function withSeenContent(side: ComparedSide, signal?: AbortSignal): Promise<ComparedSide> {
   const { backend, content, current, name, lock } = side;
   if (!(content instanceof Uint8Array)) return side;
   const front = current ? frontDrawing() : null;
   const isAnswered = current && needsFormValues();
   try {
     const hasFields = (await backend.fieldPages())?.length || isAnswered;
-    if (!hasFields) return side;
-    const { flattenPdf } = await import("@quorvel/editing/pages/output/flatten/flatten");
+    const hidden = content.length <= MAX_REWRITTEN_BYTES ? await hiddenLayersOf(backend) : new Set<string>();
+    if (!hasFields && hidden.size === 0) return side;
     const file = front ? await withAnswers(front, content) : content;
-    const { bytes } = await flattenPdf(file, { markups: false, allowSigned: true });
-    const filled = await openSide(bytes, name, signal);
-    if (current) filled.backend.optionalContentConfig = backend.optionalContentConfig;
+    const seen = await openSide(
+      await withoutLayers(hasFields ? await withDrawnFields(file) : file, hidden),
+      name,
+      signal,
+    );
+    if (current) seen.backend.optionalContentConfig = backend.optionalContentConfig;
     side.close();
-    return { ...filled, drawing: side.drawing, current, content, lock };
+    return { ...seen, drawing: side.drawing, current, content, lock };
   } catch (error) {
     signal?.throwIfAborted();
-    console.warn(`The fields of ${name} could not be drawn:`, error);
+    console.warn(`The fields and layers of ${name} could not be read:`, error);
     showToast(`What is filled into the form of ${name} is not compared.`, "error");
     return side;
   }
+}
+
+async function withDrawnFields(file: Uint8Array): Promise<Uint8Array> {
+  const { flattenPdf } = await import("@quorvel/editing/pages/output/flatten/flatten");
+  return (await flattenPdf(file, { markups: false, allowSigned: true })).bytes;
+}
+
+async function hiddenLayersOf({ optionalContentConfig, rendererDocument }: PdfDocument): Promise<ReadonlySet<string>> {
+  const layers = await (optionalContentConfig ?? rendererDocument.getOptionalContentConfig());
+  return new Set([...layers].flatMap(([id, { visible }]) => (visible ? [] : [id])));
 }

@@ -9,7 +9,7 @@ import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import type { SheetOverlay } from "../raster/sheetOverlay";
 import { type PagePair, type SheetNames, sheetInfoOf } from "./changeList";
 import { closeCompare } from "./closeCompare";
-import { type ComparedSide, frontSide, openSide, withFilledFields } from "./comparedSide";
+import { type ComparedSide, frontSide, openSide, withSeenContent } from "./comparedSide";
 import { ComparePanes } from "./comparePanes";
 import { Comparison, type ComparisonParts, changeCompare, type SideName } from "./comparison";
 
@@ -55,9 +55,9 @@ export async function startComparison(
   let front: ComparedSide | null = null;
   try {
     chosen = await openSide(content, name, signal, options.chosenDrawing);
-    chosen = await withFilledFields(chosen, signal);
+    chosen = await withSeenContent(chosen, signal);
     front = frontSide();
-    if (front) front = await withFilledFields(front, signal);
+    if (front) front = await withSeenContent(front, signal);
     signal.throwIfAborted();
     if (!front || frontDrawing() !== drawing) throw new Error("Another drawing was opened meanwhile.");
     const { chosenRevised, names, markedOnly = false } = options;

@@ -1,6 +1,6 @@
 import { keepCsv, keepFile, PDF_TYPE } from "@app/drawings/exporting/downloads";
 import { countHiddenMarkups } from "@app/drawings/exporting/hiddenMarkups";
-import { copyOfOpenPdf } from "@app/drawings/exporting/pdfCopies";
+import { copyOfOpenPdf, hiddenPdfLayers } from "@app/drawings/exporting/pdfCopies";
 import { readFileBytes } from "@app/state/app-store/fileReading";
 import { showToast } from "@app/state/app-store/toasts";
 import { isUnsaved } from "@app/state/drawing/changes";
@@ -101,7 +101,7 @@ async function openDrawingAsShown(): Promise<SourceFile | null> {
   const drawing = frontDrawing();
   const bytes = await engineFor(drawing).readDocumentBytes();
   if (!drawing || !bytes) return null;
-  const isAsOpened = drawing.changes === 0 && countHiddenMarkups() === 0;
+  const isAsOpened = drawing.changes === 0 && countHiddenMarkups() === 0 && hiddenPdfLayers().size === 0;
   if (isAsOpened || bytes.length >= MAX_COPIED_BYTES) return { bytes, unsavedPages: [] };
   try {
     const copy = (await copyOfOpenPdf({ drawing })).bytes;

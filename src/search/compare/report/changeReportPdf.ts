@@ -5,15 +5,12 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import { contentNumbers } from "@quorvel/editing/pages/output/pageDrawing";
 import { PDFDocument, type PDFPage, type PDFRef, savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import { type ChangeReport, type ReportLine, reportLines, sheetHeading } from "./changeLines";
-import { SheetSource } from "./sheetSource";
+import { type SheetFile, SheetSource } from "./sheetSource";
 
-export interface ReportSide {
-  readonly bytes: Uint8Array;
+export interface ReportSide extends SheetFile {
   readonly page: PageIndex;
-  readonly name: string;
   /** Its markups were changed since the drawing was saved. */
   readonly unsaved?: boolean;
-  readonly noMarkups?: boolean;
 }
 
 /** The two issues of a sheet that changed; null where one of them lacks it. */
@@ -163,7 +160,8 @@ class SourceFiles {
     private readonly sheets: readonly ReportSheet[],
   ) {}
 
-  of({ bytes, noMarkups = false }: ReportSide): Promise<SheetSource> {
+  of(file: SheetFile): Promise<SheetSource> {
+    const { bytes, noMarkups = false } = file;
     const number = this.#numbers.get(bytes) ?? this.#numbers.size;
     this.#numbers.set(bytes, number);
     const key = `${number}:${noMarkups}`;
@@ -171,7 +169,7 @@ class SourceFiles {
     if (known) return known;
     const sides = this.sheets.slice(0, MAX_SHEET_PAGES).flatMap((sheet) => [sheet.old, sheet.new]);
     const pages = sides.flatMap((side) => (side?.bytes === bytes ? [side.page] : []));
-    const opened = SheetSource.open(bytes, [...new Set(pages)], !noMarkups, this.target);
+    const opened = SheetSource.open(file, [...new Set(pages)], this.target);
     this.#opened.set(key, opened);
     return opened;
   }

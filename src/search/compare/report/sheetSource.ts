@@ -6,6 +6,7 @@ import { ObjectCopier } from "@quorvel/editing/pages/frame/objectCopier";
 import { flattenDoc } from "@quorvel/editing/pages/output/flatten/flatten";
 import { pageForm } from "@quorvel/editing/pages/output/imposition";
 import { uprightMatrix } from "@quorvel/editing/pages/output/pageDrawing";
+import { carryOptionalContent } from "@quorvel/editing/pages/sequence/apply-plan/carriedLayers";
 import { type PageInfo, pageInfoOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 import type { PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 
@@ -16,7 +17,14 @@ export interface SheetForm extends Size {
   readonly matrix: Matrix;
 }
 
-/** A file whose sheets come into a report, with their markups drawn onto them. */
+/** A file whose sheets come into a report. */
+export interface SheetFile {
+  readonly bytes: Uint8Array;
+  readonly name: string;
+  readonly noMarkups?: boolean;
+}
+
+/** Its sheets as they are seen: with their markups drawn onto them, and with its layers. */
 export class SheetSource {
   private constructor(
     private readonly document: PDFDocument,
@@ -26,18 +34,20 @@ export class SheetSource {
   ) {}
 
   static async open(
-    bytes: Uint8Array,
+    { bytes, name, noMarkups = false }: SheetFile,
     pages: readonly PageIndex[],
-    markups: boolean,
     target: PDFDocument,
   ): Promise<SheetSource> {
+    const markups = !noMarkups;
     const read = await loadPdf(bytes);
     const document = (markups && (await withMissingLooks(bytes, read, new Set(pages)))) || read;
     const there = pages.filter((page) => page < document.getPageCount());
     await flattenDoc(document, { pages: there, markups }); // what is filled in counts as printed
     await document.flush();
     // No page comes along as such: what leads to one ends there.
-    return new SheetSource(document, new ObjectCopier(document, target, []), target, pageInfoOf(document));
+    const copier = new ObjectCopier(document, target, []);
+    carryOptionalContent(target, document, copier, name);
+    return new SheetSource(document, copier, target, pageInfoOf(document));
   }
 
   sheet(page: PageIndex): SheetForm {

@@ -1,4 +1,4 @@
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { askOnSheet } from "@app/state/sheetAsk";
 import { useStore } from "@app/state/useStore";
 import { useEscape } from "@app/widgets/popup/escape";
@@ -98,7 +98,7 @@ function HitBoxes({ found }: { readonly found: FoundHits }) {
 }
 
 function placeOnScreen({ page, rect }: FoundHits["hits"][number], origin: Point): Rect | null {
-  const span = currentAdapter().pdfSpanClientRect(page, { x: rect.x1, y: rect.y1 }, { x: rect.x2, y: rect.y2 });
+  const span = engineInFront().pdfSpanClientRect(page, { x: rect.x1, y: rect.y1 }, { x: rect.x2, y: rect.y2 });
   if (!span) return null;
   const [x1, y1] = [span.x - origin.x, span.y - origin.y];
   return { x1, y1, x2: x1 + span.width, y2: y1 + span.height };

@@ -144,5 +144,6 @@ test("the scale of a measuring tool stands in it or in a resource", () => {
   const resources = [{ id: "M1", data: new TextEncoder().encode("<</R(1 in = 20 ft)>>") }];
   expect(btxMeasureOf(toolOf("", "<</Measure/BBObjPtr_M1>>", { resources }))).toBe("1 in = 20 ft");
   expect(btxMeasureOf(toolOf("", "<</BBMeasure<</R( 1:50\\n)>>>>"))).toBe("1:50");
+  expect(btxMeasureOf(toolOf("", "<</Measure<</R<FEFF0031003A00350030>>>>>"))).toBe("1:50");
   expect(btxMeasureOf(toolOf("", `<</Measure<</R(${"1".repeat(65)})>>>>`))).toBeNull();
 });

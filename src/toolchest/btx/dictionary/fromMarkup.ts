@@ -15,6 +15,7 @@ import { FILL_OPACITY_KEY } from "./btxStyle";
 import { colourComponents, fontEntries } from "./fonts";
 import { stringOfText } from "./markupDictionary";
 import type { MarkupDictValue } from "./markupDictValue";
+import { measureEntry } from "./measureText";
 import { writeMarkupDictionary } from "./syntax";
 import { foldedDegrees } from "./toMarkup";
 
@@ -44,25 +45,29 @@ interface Form {
 /** Null for a markup that has no place in a .btx file. */
 export function markupToBtxAnnotation(
   markup: Annotation,
-  options: { readonly name?: string; readonly mode?: BtxItem["mode"] } = {},
+  options: { readonly name?: string; readonly mode?: BtxItem["mode"]; readonly scale?: string } = {},
 ): BtxItem | null {
   const form = formOf(markup);
   if (!form) return null;
   const isCount = markup.type === "text";
   const name = options.name || markup.subject || (isCount && markup.count?.group) || "";
+  // Quantities are summed up by it: a second "Door" tool, called "Door (2)", still counts doors.
+  const subject = markup.subject || name;
   const rect = writtenRect(markup);
   const intent = intentOf(markup);
+  const measure = options.scale ? measureEntry(options.scale) : null;
   const dictionary = new Map<string, MarkupDictValue>([
     ["Subtype", nameValue(form.subtype)],
     ["Rect", [rect.x1, rect.y1, rect.x2, rect.y2]],
     ["F", PRINTED],
     ...lookEntries(markup),
-    ...optional(name !== "", ["Subj", stringOfText(name)]),
+    ...optional(subject !== "", ["Subj", stringOfText(subject)]),
     ...optional(markup.contents !== "" && !isCount, ["Contents", stringOfText(markup.contents)]),
     ...optional(intent !== null, ["IT", nameValue(intent ?? "")]),
     ...rotationEntries(markup),
     ...(form.entries ?? []),
     ...borderEntries(markup),
+    ...optional(measure !== null, ["Measure", measure]),
   ]);
   return {
     ...{ id: newId(), name, type: BTX_TYPE_PREFIX + form.type, raw: writeMarkupDictionary(dictionary) },

@@ -75,6 +75,8 @@ const MAKERS = {
   ink: inkMarkup,
   line: lineMarkup,
   polyline(tool: Tool): Annotation | null {
+    // A perimeter may be closed.
+    if (entryName(tool.dictionary.get("Subtype")) === "Polygon") return MAKERS.polygon(tool);
     const points = verticesOf(tool, 2);
     return points && createAnnotation("polyline", { ...commonFields(tool), ...endingsOf(tool), points });
   },

@@ -30,8 +30,9 @@ export function CustomToolsDialog() {
 
   const run = async ({ id }: BatchAction) => {
     const drawing = frontDrawing();
+    close(); // nobody could reach the button of its message that cancels it
     const { runActionOnOpenDrawing } = await import("@app/commands/document-tools/batch-runner/runOnOpenDrawing");
-    if (await runActionOnOpenDrawing(id, drawing)) close();
+    await runActionOnOpenDrawing(id, drawing);
   };
   return (
     <DialogShell

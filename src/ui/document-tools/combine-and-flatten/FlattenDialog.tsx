@@ -1,6 +1,7 @@
 import "../documentTools.css";
 import { flattenOpenDrawing } from "@app/commands/document-tools/commands/flattening";
 import { openFileToolDialog } from "@app/commands/document-tools/commands/toolDialogs";
+import { recordsForExport } from "@app/drawings/exporting/hiddenMarkups";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
@@ -14,7 +15,7 @@ const close = () => openFileToolDialog(null);
 
 export function FlattenDialog() {
   const pageCount = useAppStore(({ doc }) => doc.pages.length);
-  const markupCount = useAppStore(({ markups }) => markups.length);
+  const markupCount = useAppStore(() => recordsForExport().records.length); // hidden ones stay as they are
   const isBusy = usePagePanelStore(({ busy }) => busy !== null);
   const guard = useSignedChangeGuard();
   const [scope, setScope] = useState<"all" | "current">("all");

@@ -9,7 +9,7 @@ import {
 } from "@app/model/drawing-set/sheet-index/disciplines";
 import { defaultDisciplines, disciplineTableText } from "@app/model/sheets/sheetNumbers";
 import { countText } from "@app/model/wording";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { CheckRow, Choice } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
 import { Notice, Progress } from "@app/widgets/notices";
@@ -47,9 +47,9 @@ export function DisciplinePanel({ onPlan }: DisciplinePanelProps) {
     if (reading !== "reading") return;
     let isWanted = true;
     const read = async () => {
-      const adapter = currentAdapter();
-      const found = await readSheets(await adapter.savePlainPdf(), adapter, {
-        isWanted: () => isWanted && currentAdapter() === adapter,
+      const engine = engineInFront();
+      const found = await readSheets(await engine.savePlainPdf(), engine, {
+        isWanted: () => isWanted,
         onProgress: (done, total) => isWanted && setProgress({ done, total }),
       });
       if (!isWanted || !found) return;
@@ -143,10 +143,12 @@ interface DisciplineFileProps {
 }
 
 function DisciplineFile({ group, sheets, name, choices, onRename, onMove }: DisciplineFileProps) {
+  const pages = formatPageRange(group.pages.map((page) => page - 1));
+  const where = `${group.pages.length === 1 ? "page" : "pages"} ${pages}`;
   return (
     <section aria-label={group.name}>
       <h3>{group.name}</h3>
-      <span className="quiet">{`${countText(group.pages.length, "sheet")}, pages ${formatPageRange(group.pages.map((page) => page - 1))}`}</span>
+      <span className="quiet">{`${countText(group.pages.length, "sheet")}, ${where}`}</span>
       <div className="line">
         <input
           className="input fill"

@@ -6,7 +6,7 @@ import { isSheetNumber, titleBlockCorner, withoutPunctuation } from "@app/model/
 import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 
-const MOST_PAGES = 5000;
+const MOST_READ_PAGES = 5000;
 
 /** The first word of a page label, if that is a sheet number; else nothing. */
 function sheetNumberOfLabel(label: string): string {
@@ -29,7 +29,7 @@ export async function readSheets(
 ): Promise<Sheet[] | null> {
   const { readDocumentFacts } = await import("@quorvel/editing/pages/files/document-facts/documentFacts");
   const { pages, labels, outline } = await readDocumentFacts(bytes);
-  const total = Math.min(pages.length, MOST_PAGES);
+  const total = Math.min(pages.length, MOST_READ_PAGES);
   const guesses = new Map(sheetsFromPageLabels(total, labels, outline).map((sheet) => [sheet.page, sheet]));
   const sheets: Sheet[] = [];
   for (let page = 1; page <= total; page++) {
@@ -54,6 +54,8 @@ export async function readSheets(
   }
   if (!isWanted()) return null;
   onProgress(total, total);
+  // All pages go into one of the files, also those that would take too long to read.
+  for (let page = total + 1; page <= pages.length; page++) sheets.push({ page, number: "", title: "", revision: "" });
   return sheets;
 }
 

@@ -5,7 +5,7 @@ import { copyOfOpenPdf, notInCopyText } from "@app/drawings/exporting/pdfCopies"
 import { disciplineFileNames } from "@app/model/drawing-set/sheet-index/disciplineFileNames";
 import { groupByDiscipline, type Sheet } from "@app/model/drawing-set/sheet-index/disciplines";
 import { sheetIndexCsv, sheetIndexRows } from "@app/model/drawing-set/sheet-index/sheetIndex";
-import { sheetIndexPdf } from "@app/model/drawing-set/sheet-index/sheetIndexPdf";
+import { sheetIndexInFront, sheetIndexPdf } from "@app/model/drawing-set/sheet-index/sheetIndexPdf";
 import { type Refusal, refuse } from "@app/model/refusal";
 import type { DisciplinePrefix } from "@app/model/sheets/sheetNumbers";
 import { showToast } from "@app/state/app-store/toasts";
@@ -41,6 +41,7 @@ export interface SavedDisciplines {
 export async function saveSplitByDiscipline(
   plan: DisciplinePlan,
   allowSigned: boolean,
+  signal?: AbortSignal,
 ): Promise<SavedDisciplines | Refusal> {
   const drawing = frontDrawing();
   if (!drawing) return refuse("Open a drawing first.");
@@ -64,20 +65,22 @@ export async function saveSplitByDiscipline(
         remoteLinks: true,
       },
       base,
+      { signal, finish: (part) => finishedPart(part, drawing) },
     );
-    const files = [];
-    for (const part of parts) files.push({ name: part.name, bytes: await finishedPart(part, drawing) });
+    const files = parts.map((part) => ({ name: part.name, bytes: part.bytes }));
     const partNames = parts.map(({ name }) => name);
     const rows = sheetIndexRows(plan.sheets, groups, partNames);
     files.push({ name: "Sheet index.csv", bytes: new TextEncoder().encode(`\uFEFF${sheetIndexCsv(rows)}`) });
-    const index = plan.indexPage || plan.insertInSet ? await sheetIndexPdf(rows, base) : null;
-    if (index && plan.indexPage)
+    if (plan.indexPage) {
+      const index = await sheetIndexPdf(rows, base);
       files.push({ name: "Sheet index.pdf", bytes: await engineFor(drawing).lockBytes(index) });
+    }
+    const inFront = plan.insertInSet ? await sheetIndexInFront(rows, base) : null;
     const saved = await writeFilesOut(drawing, files, `${base} (by discipline)`);
     if (!saved.ok) return saved;
     const note = notInCopyText(left);
     if (note) showToast(note);
-    if (index && plan.insertInSet) await insertSheetIndex(index, drawing);
+    if (inFront) await insertSheetIndex(inFront, drawing);
     const sum = (key: "remote" | "dropped") => parts.reduce((total, { links }) => total + (links?.[key] ?? 0), 0);
     return {
       ok: true,

@@ -9,6 +9,7 @@ import { Field } from "@app/widgets/field/Field";
 import { Notice, Progress } from "@app/widgets/notices";
 import { useEffect, useState } from "react";
 import { saveSplitCopy } from "../split/splitCopies";
+import { useSplitRun } from "../split/useSplitRun";
 import { cancelReduce, forgetOtherDrawing, reduceFileSizeCommand, resetReduce, useReduce } from "./reducing";
 import { BYTES_PER_MB, loweredPicturesText } from "./sizeTexts";
 
@@ -25,32 +26,33 @@ export function ReduceDialog() {
   const isBusy = usePagePanelStore(({ busy }) => busy !== null);
   const { running, step, index, total, result, error } = useReduce();
   const [typed, setTyped] = useState("25");
-  const [split, setSplit] = useState<{ readonly ok: boolean; readonly text: string } | null>(null);
-  const [isSplitting, setIsSplitting] = useState(false);
+  const { isSplitting, message: split, run } = useSplitRun();
   useEffect(forgetOtherDrawing, []);
   const target = Number(typed);
   const lowered = result && loweredPicturesText(result);
   const isValid = typed.trim() !== "" && target >= LEAST_TARGET && Number.isFinite(target);
 
-  const splitBySize = async () => {
-    setIsSplitting(true);
-    const saved = await saveSplitCopy({ kind: "size", maxBytes: Math.round(target * BYTES_PER_MB) });
-    setIsSplitting(false);
-    if (!saved.ok) return setSplit({ ok: false, text: saved.reason });
-    const over = saved.oversize > 0 ? `, ${saved.oversize} still over the size (one page alone)` : "";
-    setSplit({ ok: true, text: `Saved ${countText(saved.parts, "part")}${over}.` });
+  const splitBySize = () => {
+    const maxBytes = Math.round(target * BYTES_PER_MB);
+    return run(
+      (signal) => saveSplitCopy({ kind: "size", maxBytes }, { signal }),
+      ({ parts, oversize }) => {
+        const over = oversize > 0 ? `, ${oversize} still over the size (one page alone)` : "";
+        return `Saved ${countText(parts, "part")}${over}.`;
+      },
+    );
   };
   return (
     <DialogShell
       title="Reduce file size"
       onClose={close}
-      holdsBackdrop={running}
+      holdsBackdrop={running || isSplitting}
       footer={
         <>
           <span className="fill" />
           <Button onClick={running ? cancelReduce : close}>{result || error ? "Close" : "Cancel"}</Button>
           {result?.splitParts && (
-            <Button busy={isSplitting} disabled={isBusy} onClick={() => void splitBySize()}>
+            <Button busy={isSplitting} disabled={isBusy} onClick={splitBySize}>
               {`Split so each part is under ${typed} MB`}
             </Button>
           )}

@@ -69,6 +69,10 @@ export function PdfADialog() {
     if (!converted || question !== asked.current) return;
     setOutcome(converted);
     setReport(converted.report);
+    if (!converted.ok || !print) return;
+    setPrint(null); // it told of the drawing as it was
+    const printing = await printCheckOfDrawing().catch(() => null);
+    if (question === asked.current) setPrint(printing);
   };
   const isDone = outcome?.ok === true && outcome.report.pass;
   // What a conversion had mended when it was given up, the drawing still breaks.

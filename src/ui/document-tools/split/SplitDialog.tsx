@@ -19,7 +19,8 @@ import { type DisciplinePlan, type SavedDisciplines, saveSplitByDiscipline } fro
 import { BYTES_PER_MB } from "../file-size/sizeTexts";
 import { NumberInput } from "../NumberInput";
 import { SignedCheck, useSignedChangeGuard } from "../stamps/signedChangeGuard";
-import { saveSplitCopy } from "./splitCopies";
+import { type SavedParts, saveSplitCopy } from "./splitCopies";
+import { useSplitRun } from "./useSplitRun";
 
 type Rule = "pages" | "ranges" | "size" | "bookmarks" | "discipline";
 
@@ -30,6 +31,7 @@ export function SplitDialog() {
   const isReady = useAppStore(({ doc }) => doc.phase === "ready");
   const isBusy = usePagePanelStore(({ busy }) => busy !== null);
   const facts = usePagePanelStore((state) => state.facts);
+  const version = usePagePanelStore((state) => state.version);
   const labels = facts && hasCustomLabels(facts.labels) ? facts.labels : [];
   const guard = useSignedChangeGuard();
   const group = useId();
@@ -40,31 +42,19 @@ export function SplitDialog() {
   const [naming, setNaming] = useState<"parts" | "bates">("parts");
   const [bates, setBates] = useState(FIRST_NUMBERING);
   const [plan, setPlan] = useState<DisciplinePlan | null>(null);
-  const [isSplitting, setIsSplitting] = useState(false);
-  const [message, setMessage] = useState<{ readonly ok: boolean; readonly text: string } | null>(null);
+  const { isSplitting, message, run, forget } = useSplitRun();
 
   const request = (): SplitRequest => {
     if (rule === "pages") return { kind: "pages", every: Math.trunc(every) };
     if (rule === "ranges") return { kind: "ranges", text: ranges };
     return rule === "size" ? { kind: "size", maxBytes: Math.round(megabytes * BYTES_PER_MB) } : { kind: "bookmarks" };
   };
-  const split = async () => {
-    setIsSplitting(true);
-    setMessage(null);
+  const split = () => {
     if (rule === "discipline") {
-      const saved = plan && (await saveSplitByDiscipline(plan, guard.allow));
-      setIsSplitting(false);
-      if (saved) setMessage({ ok: saved.ok, text: saved.ok ? savedText(saved) : saved.reason });
-      return;
+      return plan && run((signal) => saveSplitByDiscipline(plan, guard.allow, signal), disciplinesText);
     }
     const options = { allowSigned: guard.allow, bates: naming === "bates" ? bates : null, labels };
-    const saved = await saveSplitCopy(request(), options);
-    setIsSplitting(false);
-    if (!saved.ok) return setMessage({ ok: false, text: saved.reason });
-    const { parts, oversize } = saved;
-    const one = oversize === 1 ? " 1 page is larger than the size on its own." : "";
-    const more = oversize > 1 ? ` ${oversize} pages are larger than the size on their own.` : "";
-    setMessage({ ok: true, text: `Saved ${countText(parts, "file")} in one zip.${one}${more}` });
+    return run((signal) => saveSplitCopy(request(), { ...options, signal }), partsText);
   };
   const ruleRow = (value: Rule, label: string, field?: ReactNode) => (
     <div className="line">
@@ -74,7 +64,7 @@ export function SplitDialog() {
         value={rule === value}
         onChoose={() => {
           setRule(value);
-          setMessage(null);
+          forget();
         }}
       />
       {rule === value && field}
@@ -96,7 +86,7 @@ export function SplitDialog() {
             kind="primary"
             busy={isSplitting}
             disabled={!isReady || isBusy || guard.blocked || (rule === "discipline" && !plan)}
-            onClick={() => void split()}
+            onClick={split}
           >
             Split
           </Button>
@@ -145,7 +135,8 @@ export function SplitDialog() {
           {ruleRow("bookmarks", "Top-level bookmarks")}
           {ruleRow("discipline", "Discipline (from the title block)")}
         </fieldset>
-        {rule === "discipline" && isReady && <DisciplinePanel onPlan={setPlan} />}
+        {/* Its own index may move the sheets: another split would leave out the last ones. */}
+        {rule === "discipline" && isReady && <DisciplinePanel key={version} onPlan={setPlan} />}
         {rule === "ranges" && <ChosenSheets pages={typed.pages.map((page) => page + 1)} />}
         {ambiguous.length > 0 && <Notice tone="info" text={ambiguousText(ambiguous)} />}
         {rule !== "discipline" && (
@@ -178,7 +169,13 @@ export function SplitDialog() {
   );
 }
 
-function savedText({ files, where, links: { remote, dropped } }: SavedDisciplines): string {
+function partsText({ parts, oversize }: SavedParts): string {
+  const one = oversize === 1 ? " 1 page is larger than the size on its own." : "";
+  const more = oversize > 1 ? ` ${oversize} pages are larger than the size on their own.` : "";
+  return `Saved ${countText(parts, "file")} in one zip.${one}${more}`;
+}
+
+function disciplinesText({ files, where, links: { remote, dropped } }: SavedDisciplines): string {
   const linkText = (count: number) => (count === 1 ? "1 link" : `${count} links`);
   const kept =
     remote > 0 ? ` ${linkText(remote)} to another file ${remote === 1 ? "is" : "are"} kept by file name.` : "";

@@ -14,7 +14,7 @@ import { storedZip } from "@quorvel/core/zip/storedZip";
 import { type SplitPart, type SplitRequest, splitPdf } from "@quorvel/editing/pages/files/splitFiles";
 import type { BatesNumbering } from "@quorvel/editing/pages/output/stamps/stampSpec";
 
-interface SavedParts {
+export interface SavedParts {
   readonly ok: true;
   readonly parts: number;
   /** Parts of one page that is larger than a part should be. */
@@ -27,12 +27,13 @@ interface SplitCopyOptions {
   readonly bates?: BatesNumbering | null;
   /** The pages' labels, which typed ranges may name. */
   readonly labels?: readonly string[];
+  readonly signal?: AbortSignal;
 }
 
 /** Saves the drawing in front as several files in one zip. The drawing stays as it is. */
 export async function saveSplitCopy(
   rule: SplitRequest,
-  { allowSigned = false, bates = null, labels = [] }: SplitCopyOptions = {},
+  { allowSigned = false, bates = null, labels = [], signal }: SplitCopyOptions = {},
 ): Promise<SavedParts | Refusal> {
   const drawing = frontDrawing();
   if (!drawing) return refuse("Open a drawing first.");
@@ -41,11 +42,13 @@ export async function saveSplitCopy(
   try {
     const { bytes, left } = await copyOfOpenPdf({ drawing });
     const base = drawingBaseName(drawing.name);
-    const parts = await splitPdf(bytes, rule, base, labels);
+    const parts = await splitPdf(bytes, rule, base, {
+      labels,
+      signal,
+      finish: (part) => finishedPart(part, drawing),
+    });
     const names = bates ? batesPartNames(bates, parts) : parts.map(({ name }) => name);
-    const files = [];
-    for (const [index, part] of parts.entries())
-      files.push({ name: names[index], bytes: await finishedPart(part, drawing) });
+    const files = parts.map(({ bytes: part }, index) => ({ name: names[index], bytes: part }));
     if (!(await keepCopy(drawing, storedZip(files), `${base} (split).zip`, "zip"))) {
       return refuse("The parts were not saved.");
     }
@@ -57,7 +60,10 @@ export async function saveSplitCopy(
 }
 
 /** A part with the scales of its own pages, protected as its drawing is. */
-export async function finishedPart({ bytes, pages }: SplitPart, drawing: Drawing): Promise<Uint8Array> {
+export async function finishedPart(
+  { bytes, pages }: Pick<SplitPart, "pages" | "bytes">,
+  drawing: Drawing,
+): Promise<Uint8Array> {
   const { withBeside } = await import("@quorvel/annotations/pdf/writing/travellingPages");
   const whole = await withBeside(bytes, (elements) => movedBeside(elements, (page) => pages.indexOf(page)));
   return engineFor(drawing).lockBytes(whole);

@@ -2,7 +2,7 @@ import { openForCommands } from "@app/commands/pages/testCommands";
 import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { setSessionPermissions } from "@app/state/engine-access/sessionPermissions";
 import type { WebPageRequest, WebPageResult } from "@quorvel/core/bridge/shell";
 import { joinBytes } from "@quorvel/core/bytes";
@@ -56,7 +56,7 @@ test("a light copy has its small detail in a picture that covers nothing else", 
 
 test("a light copy is as protected as its drawing, and says that it isn't signed", async () => {
   const locked = new Uint8Array([1]);
-  const lock = vi.spyOn(currentAdapter(), "lockBytes").mockResolvedValue(locked);
+  const lock = vi.spyOn(engineInFront(), "lockBytes").mockResolvedValue(locked);
   expect((await makeLightCopy({ outside: true, flatten: null }))?.bytes).toBe(locked);
   lock.mockRestore();
   await end();

@@ -92,7 +92,8 @@ export const pageCommands = {
   labels: {
     insert: { label: "Page labels", icon: "labels" },
     thumbnails: { label: "Page labels", icon: "labels" },
-    run: open("labels"),
+    // A single page is only the one in view.
+    run: (pages) => open("labels")(pages.length > 1 ? pages : appStore.get().doc.pages.map(({ number }) => number)),
   },
   delete: {
     insert: { label: "Delete pages", icon: "trash" },

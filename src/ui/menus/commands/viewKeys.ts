@@ -24,12 +24,13 @@ export function handleViewKey(event: KeyboardEvent): boolean {
   const { readMode, presentation } = viewerStore.get();
   const isTyping = isTextEntryTarget(event.target);
   if (isAutoScrolling() && steersScrolling(event, isTyping)) return take(event);
-  if (isReadingArticle() && !isTyping && stepsThroughArticle(event)) return take(event);
+  const turnsPages = !isTyping && !isModalOpen(); // texts and a dialog's buttons need the same keys
+  if (isReadingArticle() && turnsPages && stepsThroughArticle(event)) return take(event);
   if (readMode && !isTyping) {
     if (event.key === "Escape") setReadMode(false);
     if (event.key === "Escape" || readModeBlocksKey(event)) return take(event);
   }
-  if (presentation) return presents(event) && take(event);
+  if (presentation) return turnsPages && presents(event) && take(event);
   if (event.key === "Escape" && closesOverlay(event)) return true;
   if (isTyping) return !canMeanText(event) && (helpsWithField(event) || runsCommand(event));
   return opensMenu(event) || runsCommand(event);

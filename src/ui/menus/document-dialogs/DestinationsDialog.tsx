@@ -3,7 +3,7 @@ import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { requireDocumentBytes } from "@app/state/app-store/documentBytes";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { Button } from "@app/widgets/button/Button";
 import { onFirstClick } from "@app/widgets/button/onFirstClick";
@@ -142,7 +142,7 @@ function useDestinations() {
 
 async function readDestinations(): Promise<Destinations> {
   try {
-    const bytes = await requireDocumentBytes(currentAdapter());
+    const bytes = await requireDocumentBytes(engineInFront());
     return { rows: await listDestinations(bytes, { thisFile: appStore.get().doc.name }), failure: null };
   } catch (error) {
     return { rows: [], failure: messageOf(error) };
@@ -295,7 +295,7 @@ function NewNameField({ name, typed, onType, onEnter, onCancel }: NewNameFieldPr
       autoComplete="off"
       onChange={(event) => onType(event.target.value)}
       onKeyDown={(event) => {
-        if (event.key !== "Enter") return;
+        if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
         event.preventDefault();
         onEnter();
       }}

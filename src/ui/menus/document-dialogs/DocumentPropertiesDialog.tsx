@@ -5,7 +5,7 @@ import { reopenWith } from "@app/commands/pages/command-frame/reopening";
 import { requireDocumentBytes } from "@app/state/app-store/documentBytes";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { Button } from "@app/widgets/button/Button";
@@ -64,7 +64,7 @@ export function DocumentPropertiesDialog({ onClose }: { readonly onClose: () => 
 async function readFacts(): Promise<Reading> {
   try {
     const isLocked = frontDrawing()?.lock != null; // the bytes of a protected drawing are held unlocked
-    const bytes = await requireDocumentBytes(currentAdapter());
+    const bytes = await requireDocumentBytes(engineInFront());
     const props = await readDocProps(bytes);
     return { kind: "read", facts: { ...props, encrypted: props.encrypted || isLocked, fileSize: bytes.length } };
   } catch (error) {

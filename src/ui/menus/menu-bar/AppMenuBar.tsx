@@ -1,6 +1,5 @@
 import "./menuBar.css";
 import { navigateHub, useHubStore } from "@app/adapter/models/hubStore";
-import { loadXfdfFile } from "@app/drawings/exporting/saveMarkups";
 import { showsDrawing } from "@app/model/hub/routes";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useOpenDialog } from "@app/state/useOpenDialog";
@@ -9,10 +8,9 @@ import { onFirstClick } from "@app/widgets/button/onFirstClick";
 import { type KeyboardEvent, useEffect, useLayoutEffect, useRef } from "react";
 import { createPortal } from "react-dom";
 import { later } from "../../shell/frame/later";
-import { attempt } from "../attempt";
 import { CommandSearch } from "../command-search/CommandSearch";
 import { MarkedLabel } from "./AppMenuRow";
-import { barDialog, openSettings, settingsDialog, XFDF_PICKER } from "./barDialogs";
+import { barDialog, openSettings, settingsDialog } from "./barDialogs";
 import type { AppMenu } from "./menuEntry";
 import { OpenMenu } from "./OpenMenu";
 import { useAppMenus } from "./useAppMenus";
@@ -50,13 +48,6 @@ export function AppMenuBar() {
       <HomeButton />
       <MenuBar menus={menus} />
       <DrawingName />
-      <input
-        type="file"
-        id={XFDF_PICKER}
-        accept=".xfdf,application/vnd.adobe.xfdf,application/xml,text/xml"
-        hidden
-        onChange={({ currentTarget }) => loadPickedXfdf(currentTarget)}
-      />
       {createPortal(
         <>
           {settings && <SettingsDialog {...settings} onClose={() => settingsDialog.show(null)} />}
@@ -69,12 +60,6 @@ export function AppMenuBar() {
       )}
     </header>
   );
-}
-
-function loadPickedXfdf(picker: HTMLInputElement): void {
-  const [file] = picker.files ?? [];
-  picker.value = ""; // so that the same file can be picked again
-  if (file) attempt("Loading markups", () => loadXfdfFile(file));
 }
 
 function HomeButton() {

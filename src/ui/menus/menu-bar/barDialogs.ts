@@ -1,4 +1,7 @@
+import { pickFiles } from "@app/commands/drawing-set/pickFiles";
+import { loadXfdfFile } from "@app/drawings/exporting/saveMarkups";
 import { DialogSwitch } from "@app/state/dialogSwitch";
+import { frontDrawing } from "@app/state/drawing/front";
 
 /** The dialogs about the drawing in front that the menus open. */
 export const barDialog = new DialogSwitch<"docProps" | "destinations" | "importTakeoff">();
@@ -15,9 +18,9 @@ export function openSettings(tab: string, focus?: string): void {
   settingsDialog.show({ tab, focus });
 }
 
-/** The bar's own field for files of markups. */
-export const XFDF_PICKER = "load-xfdf";
+const XFDF_TYPES = ".xfdf,application/vnd.adobe.xfdf,application/xml,text/xml";
 
 export function pickXfdf(): void {
-  document.getElementById(XFDF_PICKER)?.click();
+  const drawing = frontDrawing(); // another one may come while the person looks for the file
+  pickFiles({ accept: XFDF_TYPES }, ([file]) => void loadXfdfFile(file!, drawing));
 }

@@ -5,7 +5,7 @@ import { commitTextEdit } from "@app/commands/content/edit-commands/typedText";
 import { editorColumnHeight, verticalColumnCount } from "@app/commands/content/edit-commands/verticalBoxes";
 import type { TextEditorState } from "@app/commands/content/redaction-marks/pageEditStore";
 import { canMeanText, isMacPlatform } from "@app/model/shortcuts/shortcutKeys";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { useKeepWhenTypingEnds } from "@app/state/textEditing";
 import { formatKeyFlag } from "@app/ui/sheet/text-editor/model/editorText";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
@@ -246,7 +246,7 @@ function useEditorPlace(
 /** Where the first line of a text stands in the window, if it is level there. */
 function levelBaseline(page: number, { origin, angle }: NonNullable<TextEditorState["block"]>): number | null {
   const turn = degToRad(angle);
-  const adapter = currentAdapter();
+  const adapter = engineInFront();
   const start = adapter.pdfToClient(page, origin.x, origin.y);
   const ahead = adapter.pdfToClient(page, origin.x + 100 * Math.cos(turn), origin.y + 100 * Math.sin(turn));
   return start && ahead && ahead.x > start.x && Math.abs(ahead.y - start.y) < 1 ? start.y : null;

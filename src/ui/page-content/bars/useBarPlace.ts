@@ -1,5 +1,5 @@
 import { clientBoxOnPage } from "@app/commands/content/contentCommands";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { halfPixels, useOnSheet } from "@app/widgets/view-aids/useOnSheet";
 import type { Point, Rect, Size } from "@quorvel/core/geometry/geometry";
 import { moveRect, rectsIntersect } from "@quorvel/core/geometry/rect";
@@ -76,5 +76,5 @@ function useKeyboard(bar: RefObject<HTMLDivElement | null>): void {
 
 /** The tools hear the keys that the viewer hears. */
 export function focusSheet(): void {
-  currentAdapter().engineHandles()?.viewer.element.focus({ preventScroll: true });
+  engineInFront().engineHandles()?.viewer.element.focus({ preventScroll: true });
 }

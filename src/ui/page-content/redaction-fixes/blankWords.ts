@@ -2,6 +2,7 @@ import { joinGlyphs } from "@app/commands/content/redaction-check/checkedGlyphs"
 import { readGlyph } from "@app/commands/content/redaction-check/contentTexts";
 import {
   isPackedFile,
+  photoNotes,
   type StoredText,
   scriptsWithin,
   storedTextsOf,
@@ -43,6 +44,7 @@ import {
   PDFHexString,
   PDFName,
   type PDFObject,
+  PDFRawStream,
   PDFRef,
   PDFStream,
   PDFString,
@@ -171,11 +173,26 @@ class FileWords {
   /** XML, scripts and the like: every character keeps its place. */
   #blankText(ref: PDFRef, stream: PDFStream, terms: readonly string[]): boolean {
     const isChanged = scrubPdfStrings(stream.dict, terms) !== null;
+    if (photoNotes(stream).length > 0) return this.#blankPhotoNotes(ref, stream, terms) || isChanged;
     const bytes = readStreamBytes(stream);
     const blanked = bytes && textWithoutWords(bytes, terms);
     if (!blanked) return isChanged;
     this.document.context.assign(ref, withContent(this.document, stream, blanked));
     return true;
+  }
+
+  #blankPhotoNotes(ref: PDFRef, stream: PDFStream, terms: readonly string[]): boolean {
+    const copy = PDFRawStream.of(stream.dict, stream.getContents().slice());
+    let isChanged = false;
+    for (const note of photoNotes(copy)) {
+      // Other bytes are no letters, as far as anybody knows.
+      const text = Array.from(note, (byte) => (byte < 128 ? String.fromCharCode(byte) : "\ufffd")).join("");
+      const blanked = blankWholeWords(text, terms);
+      for (const [at, byte] of note.entries()) if (blanked[at] !== text[at]) note[at] = blanked.charCodeAt(at) || byte;
+      isChanged ||= blanked !== text;
+    }
+    if (isChanged) this.document.context.assign(ref, copy);
+    return isChanged;
   }
 }
 

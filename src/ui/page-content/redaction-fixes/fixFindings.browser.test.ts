@@ -15,6 +15,11 @@ import { expect, test } from "vitest";
 import { fixFindings } from "./fixFindings";
 import { fixTitle } from "./RedactionCheckDialog";
 
+function withoutName() {
+  const drawing = frontDrawing()!;
+  return { drawing, pageIds: drawing.pageIds, areas: [], areaTexts: ["Sommerfeld"] };
+}
+
 test("forms and attached files lose the redacted words, and nothing else", async () => {
   const form = testForm({
     client: { entries: "/FT /Tx /V (Sommerfeld Works)" },
@@ -23,11 +28,7 @@ test("forms and attached files lose the redacted words, and nothing else", async
   const files = { "a.txt": "Paid by Sommerfeld, 5 March", "b.txt": "Annex" };
   const attached = Object.entries(files).map(([name, text]) => ({ name, data: new TextEncoder().encode(text) }));
   const { end } = await openForCommands((await addAttachmentsToFile(form, attached)).bytes);
-  await runRedactionCheck(
-    async () => frontDrawing()!.bytes!,
-    { drawing: frontDrawing()!, areas: [], areaTexts: ["Sommerfeld"] },
-    "form.pdf",
-  );
+  await runRedactionCheck(async () => frontDrawing()!.bytes!, withoutName(), "form.pdf");
   await fixFindings(redactionCheckStore.get().result!.findings);
   expect(redactionCheckStore.get().result).toMatchObject({ passed: true, findings: [] });
   const document = await loadPdfAsIs(frontDrawing()!.bytes!);
@@ -58,11 +59,7 @@ test("a script or a packed file that holds a redacted word goes as a whole, and 
     { name: "wide.txt", data: wideText("by Sommerfeld, paid") },
   ];
   const { end } = await openForCommands((await addAttachmentsToFile(form, attached)).bytes);
-  await runRedactionCheck(
-    async () => frontDrawing()!.bytes!,
-    { drawing: frontDrawing()!, areas: [], areaTexts: ["Sommerfeld"] },
-    "form.pdf",
-  );
+  await runRedactionCheck(async () => frontDrawing()!.bytes!, withoutName(), "form.pdf");
   const { findings } = redactionCheckStore.get().result!;
   expect(findings.map(fixTitle).sort()).toEqual([
     "Blanks the redacted words in this part of the file",
@@ -93,7 +90,7 @@ test("what is taken out of markups is in no earlier state of the saved file eith
   const marked = await first.adapter.savePdf();
   await first.end();
   const { adapter, end } = await openForCommands(marked);
-  await runRedactionCheck(bytesToCheck, { drawing: frontDrawing()!, areas: [], areaTexts: ["Sommerfeld"] }, "form.pdf");
+  await runRedactionCheck(bytesToCheck, withoutName(), "form.pdf");
   expect(redactionCheckStore.get().result!.findings).toHaveLength(2);
   await fixFindings(redactionCheckStore.get().result!.findings);
   expect(redactionCheckStore.get().result).toMatchObject({ passed: true });
@@ -104,11 +101,7 @@ test("what is taken out of markups is in no earlier state of the saved file eith
 test("words in a name go with what holds them", async () => {
   const form = testForm({ price: { entries: "/FT /Tx /V (100) /A << /S /GoTo /D /Sommerfeld >>" } });
   const { end } = await openForCommands(form);
-  await runRedactionCheck(
-    async () => frontDrawing()!.bytes!,
-    { drawing: frontDrawing()!, areas: [], areaTexts: ["Sommerfeld"] },
-    "form.pdf",
-  );
+  await runRedactionCheck(async () => frontDrawing()!.bytes!, withoutName(), "form.pdf");
   expect(redactionCheckStore.get().result!.findings).toHaveLength(1);
   await fixFindings(redactionCheckStore.get().result!.findings);
   expect(redactionCheckStore.get().result).toMatchObject({ passed: true, findings: [] });

@@ -1,5 +1,6 @@
 import type { CheckArea, RedactionFinding } from "@app/commands/content/redaction-check/redactionFindings";
 import {
+  arePagesMoved,
   bytesToCheck,
   lastCheckInputs,
   redactionCheckStore,
@@ -11,7 +12,7 @@ import { bytesForEdit } from "@app/commands/pages/command-frame/drawingBytes";
 import { reopenWith } from "@app/commands/pages/command-frame/reopening";
 import { workOn } from "@app/drawings/tabs/showing";
 import type { Turn } from "@app/state/drawing/turns";
-import { callEngine, currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { callEngine, reportEngineFailure, storeInFront } from "@app/state/engine-access/adapterAccess";
 import { type FixArea, isEmptyFixBatch, type MergedFixes, mergeFindingFixes } from "@app/ui/panels/findingPopover";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { PageNumber } from "@quorvel/core/pageCounting";
@@ -28,11 +29,17 @@ export async function fixFindings(findings: readonly RedactionFinding[]): Promis
   try {
     const { drawing, areas } = inputs;
     // One turn for all of it: the person may want another drawing meanwhile, and gets it afterwards.
-    const done = await workOn(drawing, (turn) => repair(fixes, areas, turn));
+    let isOutdated = false;
+    const done = await workOn(drawing, async (turn) => {
+      isOutdated = arePagesMoved(inputs);
+      return isOutdated ? [] : repair(fixes, areas, turn);
+    });
     if (!done) return;
     await runRedactionCheck(bytesToCheck, inputs, name);
-    if (lastCheckInputs() !== inputs) return; // another drawing's check is shown by now
-    const sentence = `${done.join(", ") || "nothing could be fixed"}, and checked the file again.`;
+    if (lastCheckInputs()?.drawing !== drawing) return; // another drawing's check is shown by now
+    const sentence = isOutdated
+      ? "pages were moved meanwhile, so nothing was fixed yet. The file was checked again."
+      : `${done.join(", ") || "nothing could be fixed"}, and checked the file again.`;
     redactionCheckStore.set({ fixed: sentence[0].toUpperCase() + sentence.slice(1) });
   } catch (error) {
     reportEngineFailure("Fixing what was found", error);
@@ -107,7 +114,7 @@ async function removeHidden(categories: readonly string[], within: Turn): Promis
 
 /** The markup may have another id in the file: then it is the first one of the page that holds the words. */
 function removeWordsFromMarkup(id: string, page: PageNumber, terms: readonly string[]): boolean {
-  const store = currentAdapter().annotationStore();
+  const store = storeInFront();
   if (!store) return false;
   const hasWords = (text: string | null) => text !== null && removeWholeWords(text, terms) !== text;
   const holdsWords = ({ contents, subject, author }: Annotation) => [contents, subject, author].some(hasWords);

@@ -1,10 +1,14 @@
 import {
   bytesToCheck,
+  closeRedactionCheck,
+  lastCheckInputs,
   redactionCheckStore,
   runRedactionCheck,
 } from "@app/commands/content/redaction-check/runRedactionCheck";
+import { insertBlank } from "@app/commands/pages/pageOrder";
 import { openForCommands } from "@app/commands/pages/testCommands";
 import { activate } from "@app/drawings/tabs/drawingTabs";
+import type { ToastChoice } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { tabOf } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
@@ -19,6 +23,7 @@ import { expect, test, vi } from "vitest";
 import { fixFindings } from "./fixFindings";
 
 const SECRET = "Sommerfeld";
+const A4 = { width: 595, height: 842 };
 const addTab = (added: Drawing) => viewerStore.set({ tabs: insertTab(viewerStore.get().tabs, tabOf(added)) });
 const note = (id: string) =>
   createAnnotation("square", {
@@ -43,7 +48,7 @@ test.each([
   await activate(checked.id);
   const before = { bytes: other.bytes, changes: other.changes, markups: other.store.all() };
 
-  const inputs = { drawing: checked, areas: [], areaTexts: [SECRET] };
+  const inputs = { drawing: checked, pageIds: checked.pageIds, areas: [], areaTexts: [SECRET] };
   await runRedactionCheck(bytesToCheck, inputs, "plan.pdf");
   const { findings } = redactionCheckStore.get().result!;
   if (isBefore) await activate(other.id);
@@ -64,12 +69,49 @@ test("a check is told although another drawing's has begun meanwhile", async () 
   const form = testForm({ client: { entries: `/FT /Tx /V (${SECRET} Works)` } });
   const { adapter, drawing: first, end } = await openForCommands(form);
   const second = await inTurn((turn) => adapter.open(form.slice(), "second.pdf", turn));
-  const inputs = { areas: [], areaTexts: [SECRET] };
+  const inputsOf = (drawing: Drawing) => ({ drawing, pageIds: drawing.pageIds, areas: [], areaTexts: [SECRET] });
   await Promise.all([
-    runRedactionCheck(async () => form, { ...inputs, drawing: first }, "first.pdf"),
-    runRedactionCheck(async () => form, { ...inputs, drawing: second }, "second.pdf"),
+    runRedactionCheck(async () => form, inputsOf(first), "first.pdf"),
+    runRedactionCheck(async () => form, inputsOf(second), "second.pdf"),
   ]);
   expect(redactionCheckStore.get()).toMatchObject({ open: true, running: false, name: "second.pdf" });
   expect(appStore.get().toast).toMatchObject({ text: "first.pdf: 1 thing left in the file" });
+  await end();
+});
+
+test("what was found is shown and redacted where its page stands by now", async () => {
+  const form = testForm({ client: { entries: "/FT /Tx /V (100)" } });
+  const { drawing, end } = await openForCommands(form);
+  addTab(drawing);
+  const box = { x1: 20, y1: 20, x2: 60, y2: 60 };
+  drawing.store.add([createAnnotation("square", { page: 0, box, rotation: 0, contents: `For ${SECRET}` })]);
+  const { pageIds } = drawing;
+  const checking = runRedactionCheck(
+    bytesToCheck,
+    { drawing, pageIds, areas: [{ ...box, page: 0 }], areaTexts: [SECRET] },
+    "plan.pdf",
+  );
+  closeRedactionCheck();
+  const addPage = () => insertBlank([1], "before", 1, A4);
+  await addPage();
+  await checking;
+  expect(redactionCheckStore.get().open).toBe(false);
+  const { toast } = appStore.get();
+  const pagesFound = () => redactionCheckStore.get().result?.findings.map(({ page }) => page);
+
+  await addPage();
+  (toast!.action as ToastChoice).run();
+  await vi.waitFor(() => expect(pagesFound()).toEqual([3]));
+  expect(lastCheckInputs()?.areas).toMatchObject([{ page: 2 }]);
+
+  const { findings } = redactionCheckStore.get().result!;
+  await addPage();
+  const before = drawing.bytes;
+  await fixFindings(findings);
+  expect(drawing.bytes).toBe(before);
+  expect(pagesFound()).toEqual([4]);
+  expect(redactionCheckStore.get().fixed).toMatch(/^Pages were moved .* nothing was fixed/);
+  await fixFindings(redactionCheckStore.get().result!.findings);
+  expect(redactionCheckStore.get().result).toMatchObject({ passed: true });
   await end();
 });

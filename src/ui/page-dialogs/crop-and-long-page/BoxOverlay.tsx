@@ -1,6 +1,6 @@
 import "./boxes.css";
 import { endBox } from "@app/commands/pages/cropLabelsSelection";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { type BoxRequest, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { Button } from "@app/widgets/button/Button";
@@ -59,7 +59,7 @@ function OpenBoxOverlay({ purpose }: Pick<BoxRequest, "purpose">) {
 }
 
 function sheetsElement(): HTMLElement | null {
-  return currentAdapter().engineHandles()?.viewer.element ?? null;
+  return engineInFront().engineHandles()?.viewer.element ?? null;
 }
 
 /** Both in the browser's window; no box until one is drawn. */
@@ -74,8 +74,8 @@ function keptBox(): Rect | null {
   const { page, rect } = pagePanelStore.get().box ?? {};
   if (!page || !rect) return null;
   const [from, to] = [
-    currentAdapter().pdfToClient(page - 1, rect.x1, rect.y1),
-    currentAdapter().pdfToClient(page - 1, rect.x2, rect.y2),
+    engineInFront().pdfToClient(page - 1, rect.x1, rect.y1),
+    engineInFront().pdfToClient(page - 1, rect.x2, rect.y2),
   ];
   return from && to && rectFromTwoPoints(from, to);
 }

@@ -2,7 +2,7 @@ import { cropPages, endBox } from "@app/commands/pages/cropLabelsSelection";
 import { trimToContent } from "@app/commands/pages/trimToContent";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { pageLabelsOrNumbers } from "@app/state/panel-stores/pagePanelStore";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
@@ -47,8 +47,8 @@ export function CropBar({ place }: { readonly place?: CSSProperties }) {
   const [isAsked, setIsAsked] = useState(false);
   const [drawn, setDrawn] = useState(box?.rect ?? null);
 
-  const boxes = currentAdapter().pageBoxes(page);
-  const sheet = currentAdapter().readerSpace(page);
+  const boxes = engineInFront().pageBoxes(page);
+  const sheet = engineInFront().readerSpace(page);
   const rect = box?.rect ?? null;
   if (rect !== drawn) {
     setDrawn(rect);
@@ -160,7 +160,7 @@ export function CropBar({ place }: { readonly place?: CSSProperties }) {
 }
 
 function isCropped(page: PageNumber): boolean {
-  const geometry = currentAdapter()
+  const geometry = engineInFront()
     .engineHandles()
     ?.backend.geometry(page - 1);
   return geometry !== undefined && !rectsEqual(geometry.cropBox, geometry.mediaBox, 0.01);

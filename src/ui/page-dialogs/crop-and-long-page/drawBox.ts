@@ -1,5 +1,6 @@
 import { showToast } from "@app/state/app-store/toasts";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
+import type { DrawingEngine } from "@app/state/engine-access/markupAdapter";
 import { type BoxRequest, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { askOnSheet } from "@app/state/sheetAsk";
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
@@ -14,7 +15,7 @@ interface Drag {
   readonly pointerId: number;
   readonly start: Point;
   end: Point;
-  readonly edge: ReturnType<ReturnType<typeof currentAdapter>["edgeScrollDrag"]>;
+  readonly edge: ReturnType<DrawingEngine["edgeScrollDrag"]>;
 }
 
 /** The box that is being drawn over the sheets. In the browser's window. */
@@ -40,7 +41,7 @@ export function followBoxDrawing(sheets: HTMLElement): () => void {
     if (event.button !== 0 || !(event.target instanceof Node) || !sheets.contains(event.target)) return;
     take(event);
     const start = { x: event.clientX, y: event.clientY };
-    drag = { pointerId: event.pointerId, start, end: start, edge: currentAdapter().edgeScrollDrag(start.x, start.y) };
+    drag = { pointerId: event.pointerId, start, end: start, edge: engineInFront().edgeScrollDrag(start.x, start.y) };
   };
   const move = (event: PointerEvent) => {
     if (drag?.pointerId !== event.pointerId) return;
@@ -79,9 +80,9 @@ export function followBoxDrawing(sheets: HTMLElement): () => void {
 function finish(start: Point, end: Point): void {
   const drawn = rectFromTwoPoints(start, end);
   if (rectWidth(drawn) < LEAST_SIDE || rectHeight(drawn) < LEAST_SIDE) return;
-  const from = currentAdapter().clientToPdf(start.x, start.y);
+  const from = engineInFront().clientToPdf(start.x, start.y);
   const last = from && nearestOnPage(from.page, end);
-  const to = last && currentAdapter().clientToPdf(last.x, last.y);
+  const to = last && engineInFront().clientToPdf(last.x, last.y);
   if (!from || !to || from.page !== to.page) {
     showToast("Draw the box inside one page.", "error");
     return;
@@ -91,10 +92,10 @@ function finish(start: Point, end: Point): void {
 
 /** Near the edge of the window the sheets scroll under the pointer, which then leaves the page that it was on. */
 function nearestOnPage(page: PageNumber, { x, y }: Point): Point | null {
-  const crop = currentAdapter().pageBoxes(page)?.crop;
+  const crop = engineInFront().pageBoxes(page)?.crop;
   const corners = crop && [
-    currentAdapter().pdfToClient(page - 1, crop.x1, crop.y1),
-    currentAdapter().pdfToClient(page - 1, crop.x2, crop.y2),
+    engineInFront().pdfToClient(page - 1, crop.x1, crop.y1),
+    engineInFront().pdfToClient(page - 1, crop.x2, crop.y2),
   ];
   if (!corners?.[0] || !corners[1]) return null;
   const sheet = rectFromTwoPoints(corners[0], corners[1]);

@@ -25,10 +25,7 @@ interface PageLabelsDialogProps {
 /** Numbers pages anew, or names them by what is written at one place of each. */
 export function PageLabelsDialog({ pages: firstPages, box }: PageLabelsDialogProps) {
   const count = useAppStore(({ doc }) => doc.pages.length);
-  const [initial] = useState(() =>
-    firstPages.length > 1 ? firstPages : Array.from({ length: count }, (_, index) => index + 1),
-  );
-  const range = usePageRangeText(initial);
+  const range = usePageRangeText(firstPages);
   const { pages } = range;
   const isBusy = usePagePanelStore(({ busy }) => busy !== null);
   const ranges = usePagePanelStore(({ facts }) => facts?.labelRanges);
@@ -74,7 +71,9 @@ export function PageLabelsDialog({ pages: firstPages, box }: PageLabelsDialogPro
       {box ? (
         <div className="read-labels">
           <ReadingState isRead={texts !== null} />
-          <Button onClick={() => startBox("labels", pages)}>Draw again</Button>
+          <Button disabled={pages.length === 0} onClick={() => startBox("labels", pages)}>
+            Draw again
+          </Button>
           <Button onClick={() => pagePanelStore.set({ dialog: { kind: "labels", pages } })}>Number instead</Button>
         </div>
       ) : (

@@ -2,14 +2,14 @@ import "./paperclips.css";
 import { deletePageAttachment, downloadPageAttachment, movePageAttachment } from "@app/commands/pages/attachments";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { EngineHandles } from "@app/state/engine-access/operations/engine";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { Icon } from "@app/widgets/Icon";
 import { useEscape } from "@app/widgets/popup/escape";
 import { halfPixels, useOnSheet } from "@app/widgets/view-aids/useOnSheet";
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
-import { rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { moveRect, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { type KeyboardEvent, type PointerEvent, useState } from "react";
 import { type PagePin, PagePins } from "./pagePins";
 
@@ -42,7 +42,7 @@ interface PinsOfDocument {
 const pinsOfDocuments = new WeakMap<EngineHandles["backend"], PinsOfDocument>();
 
 function pinsInFront(): PagePins | null {
-  const backend = currentAdapter().engineHandles()?.backend;
+  const backend = engineInFront().engineHandles()?.backend;
   const pageIds = frontDrawing()?.pageIds;
   if (!backend || !pageIds) return null;
   const known = pinsOfDocuments.get(backend);
@@ -89,7 +89,7 @@ export function Paperclips() {
 }
 
 function pinsInView(): PinsInView | null {
-  const viewer = currentAdapter().engineHandles()?.viewer;
+  const viewer = engineInFront().engineHandles()?.viewer;
   const pins = pinsInFront();
   if (!viewer || !pins) return null;
   const { left, top, right, bottom } = viewer.element.getBoundingClientRect();
@@ -109,12 +109,16 @@ function pinsInView(): PinsInView | null {
   return { view: { x1: left, y1: top, x2: right, y2: bottom }, pins: placed };
 }
 
-function squareOf({ page, rect }: PagePin): Square | null {
-  const adapter = currentAdapter();
+function squareOf(pin: PagePin): Square | null {
+  const box = boxInView(pin);
+  return box && { x: box.x1, y: box.y1, size: Math.max(LEAST_SIZE, rectWidth(box), rectHeight(box)) };
+}
+
+/** The pin's true place in the browser's window. */
+function boxInView({ page, rect }: PagePin): Rect | null {
+  const adapter = engineInFront();
   const [from, to] = [adapter.pdfToClient(page, rect.x1, rect.y1), adapter.pdfToClient(page, rect.x2, rect.y2)];
-  if (!from || !to) return null;
-  const box = rectFromTwoPoints(from, to);
-  return { x: box.x1, y: box.y1, size: Math.max(LEAST_SIZE, rectWidth(box), rectHeight(box)) };
+  return from && to && rectFromTwoPoints(from, to);
 }
 
 function boxStyle(box: Rect) {
@@ -153,7 +157,7 @@ function Paperclip({ pin, square, corner, isChosen, onChoose }: PaperclipProps) 
   };
   const release = () => {
     if (!drag) return;
-    const rect = isFar(drag) ? rectOnPage(pin, dragged(square, drag)) : null;
+    const rect = isFar(drag) ? rectAfter(drag, pin, square) : null;
     if (!rect) setDrag(null);
     // It stays where it was put until its page is shown anew.
     else void movePageAttachment(pin.reference, Object.values(rect)).finally(() => setDrag(null));
@@ -199,9 +203,12 @@ function dragged({ x, y, size }: Square, drag: Drag): Square {
   return { x: x + way.x, y: y + way.y, size };
 }
 
-/** Null outside the pin's own page. */
-function rectOnPage({ page }: PagePin, { x, y, size }: Square): Rect | null {
-  const adapter = currentAdapter();
-  const [from, to] = [adapter.clientToPdf(x, y), adapter.clientToPdf(x + size, y + size)];
-  return from?.page === page + 1 && to?.page === page + 1 ? rectFromTwoPoints(from, to) : null;
+/** Null outside the pin's own page. A pin that is shown larger than it is keeps its size when it is moved. */
+function rectAfter(drag: Drag, pin: PagePin, square: Square): Rect | null {
+  const adapter = engineInFront();
+  const { x, y, size } = dragged(square, drag);
+  const own = drag.resizes ? null : boxInView(pin);
+  const box = own ? moveRect(own, drag.way.x, drag.way.y) : { x1: x, y1: y, x2: x + size, y2: y + size };
+  const [from, to] = [adapter.clientToPdf(box.x1, box.y1), adapter.clientToPdf(box.x2, box.y2)];
+  return from?.page === pin.page + 1 && to?.page === pin.page + 1 ? rectFromTwoPoints(from, to) : null;
 }

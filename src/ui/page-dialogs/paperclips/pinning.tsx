@@ -2,7 +2,7 @@ import { pinFiles } from "@app/commands/pages/attachments";
 import { endBox } from "@app/commands/pages/cropLabelsSelection";
 import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { askOnSheet } from "@app/state/sheetAsk";
 import { Button } from "@app/widgets/button/Button";
@@ -57,7 +57,7 @@ function take(event: Event): void {
 }
 
 async function pinAt(x: number, y: number): Promise<void> {
-  const place = currentAdapter().clientToPdf(x, y);
+  const place = engineInFront().clientToPdf(x, y);
   if (!place) showToast("Click inside a page.", "error");
   else if (await pinFiles(place.page, place)) endBox();
 }

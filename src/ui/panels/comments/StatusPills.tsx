@@ -9,7 +9,7 @@ import { menuStatusSets, NO_STATUS, reviewStatusSet } from "@app/model/review-st
 import { statusTone } from "@app/model/review-statuses/statusTone";
 import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { callEngine, storeInFront } from "@app/state/engine-access/adapterAccess";
 import { togglePopup } from "@app/state/namedPopup";
 import { useStore } from "@app/state/useStore";
 import { moveFocus } from "@app/widgets/arrowKeys";
@@ -21,7 +21,7 @@ import { statusRecordsKey } from "@quorvel/annotations/model/dataKeys";
 import { type RefObject, useEffect, useRef, useState } from "react";
 
 function recordsOf(id: string): StatusRecord[] {
-  return readStatusRecords(currentAdapter().annotationStore()?.get(id)?.data[statusRecordsKey]);
+  return readStatusRecords(storeInFront()?.get(id)?.data[statusRecordsKey]);
 }
 
 /** The statuses of a markup. Each opens the menu in which they are changed. */

@@ -1,6 +1,18 @@
 import "./stamps.css";
+import { pickFiles } from "@app/commands/drawing-set/pickFiles";
+import { frontDrawing } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
-import { FileButton } from "@app/widgets/button/FileButton";
+import { Button } from "@app/widgets/button/Button";
+import { onFirstClick } from "@app/widgets/button/onFirstClick";
+
+const PICTURES = "image/png,image/jpeg,image/gif,image/webp,image/bmp";
+
+function pickPicture(): void {
+  const drawing = frontDrawing(); // another one may come while the person looks for the picture
+  pickFiles({ accept: PICTURES }, ([picture]) => {
+    void callEngine("Placing the picture", (engine) => engine.placeImageAsStamp(picture!), drawing);
+  });
+}
 
 /** Makes a stamp of a picture, on the current page. */
 export function ImageStampForm() {
@@ -9,14 +21,9 @@ export function ImageStampForm() {
       <p className="hint">
         Make a stamp from a picture file: a logo, a signature or a mark. PNG and JPEG keep their pixels as they are.
       </p>
-      <FileButton
-        icon="addImage"
-        label="Image stamp file"
-        accept="image/png,image/jpeg,image/gif,image/webp,image/bmp"
-        onPick={([file]) => callEngine("Placing the picture", (adapter) => adapter.placeImageAsStamp(file))}
-      >
+      <Button icon="addImage" onClick={onFirstClick(pickPicture)}>
         Choose a picture
-      </FileButton>
+      </Button>
     </section>
   );
 }

@@ -12,7 +12,7 @@ import {
 } from "@app/measure/details/edits/takeoffInputs";
 import { parseOpenings, parseRise, parseSize } from "@app/measure/details/edits/typedInputs";
 import { isFixed, type MarkupRow } from "@app/model/markupRow";
-import { areaUnitText, twoPlaces, volumeText } from "@app/model/measuring/quantity-units/quantityTexts";
+import { areaUnitText, volumeText } from "@app/model/measuring/quantity-units/quantityTexts";
 import { parseWidthOrDepth, type TypedNumber } from "@app/model/measuring/quantity-units/typedNumbers";
 import { toMetres } from "@app/model/measuring/quantity-units/volumes";
 import { CheckRow } from "@app/widgets/field/choices";
@@ -37,13 +37,15 @@ export function MeasureEditFields({ record, where, skipThickness }: MeasureEditF
   if (!hasThickness && !details.kind) return null;
   const { thickness } = measurement;
   const { unit, openings, rise } = details;
+  // Lists tell lengths in the label's system, whatever the scale's is.
+  const lengthUnit = measurement.unit === "ft" ? "ft" : "m";
   const place = where === "panel" ? "properties" : "details";
   return (
     <>
       {hasThickness && !skipThickness && (
         <>
-          <ThicknessField id={id} side="width" value={thickness?.width} unit={unit} place={place} />
-          <ThicknessField id={id} side="depth" value={thickness?.depth} unit={unit} place={place} />
+          <ThicknessField id={id} side="width" value={thickness?.width} unit={lengthUnit} place={place} />
+          <ThicknessField id={id} side="depth" value={thickness?.depth} unit={lengthUnit} place={place} />
           {thickness?.volume !== undefined && (
             <FieldRow label="Volume">
               <output>{volumeText(thickness)}</output>
@@ -69,7 +71,7 @@ export function MeasureEditFields({ record, where, skipThickness }: MeasureEditF
         <MeasureNumberField
           label="Rise"
           place={place}
-          value={rise === null ? "" : twoPlaces(rise)}
+          value={sizeText(rise)}
           unit={unit}
           read={parseRise}
           apply={(typed) => typed !== null && setSlopeRise(id, typed)}
@@ -94,7 +96,7 @@ export function SizeField({ records, place }: SizeFieldProps) {
     <MeasureNumberField
       label={kind === "wall" ? "Height" : "Depth"}
       place={place}
-      value={size === null ? "" : String(roundTo(size, 4))}
+      value={sizeText(size)}
       placeholder="Varies"
       unit={unit}
       read={parseSize}
@@ -116,7 +118,7 @@ function ThicknessField({ id, side, value, unit, place }: ThicknessFieldProps) {
     <MeasureNumberField
       label={side === "width" ? "Width" : "Depth"}
       place={place}
-      value={value === undefined ? "" : twoPlaces(value)}
+      value={sizeText(value ?? null)}
       unit={unit}
       read={parseWidthOrDepth}
       apply={(typed) => setThickness(id, { [side]: toMetres(typed, unit === "ft") })}
@@ -141,6 +143,11 @@ function MeasureNumberField({ label, place, apply, ...field }: MeasureNumberFiel
       <CheckedField explains label={`${label} in ${place}`} onTake={apply} {...field} />
     </FieldRow>
   );
+}
+
+/** As it was typed, to the tenth of a millimetre: 125 mm are no 0.13 m. */
+function sizeText(size: number | null): string {
+  return size === null ? "" : String(roundTo(size, 4));
 }
 
 function openingsText(area: number | null): string {

@@ -4,9 +4,13 @@ import { appStore } from "@app/state/app-store/appStore";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import { makeScale } from "@quorvel/measure/scales/scale";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
+import { MeasureEditFields } from "./MeasureEditFields";
 import { StylePanelBody } from "./properties/StylePanelBody";
 import { refreshStyleContext, useStyleTarget } from "./properties/styleTarget";
 import { MarkupPropertyBar } from "./property-bar/MarkupPropertyBar";
@@ -71,6 +75,14 @@ test("a slider changes the markups once, when it is let go", async () => {
   expect(editMarkupStyles.mock.calls).toEqual([[["a"], { lineWidth: 5 }]]);
 });
 
+test("a font size may be typed with its unit", async () => {
+  select(row("a", { kind: "freeText" }));
+  root.render(<StylePanelBody />);
+  await page.getByLabelText("Font size").fill("14 pt");
+  await userEvent.keyboard("{Enter}");
+  expect(editMarkupStyles).toHaveBeenLastCalledWith(["a"], { fontSize: 14 });
+});
+
 test("line styles are chosen with the keyboard alone", async () => {
   select(row("a"));
   root.render(<StylePanelBody />);
@@ -102,4 +114,25 @@ test("there is something to style at once with a tool, and still for a moment af
   appStore.set({ selection: ["a"] });
   refreshStyleContext();
   await expect.element(shown, { timeout: 300 }).toHaveTextContent("true");
+});
+
+test("a width is told and taken in feet where the measurement is labelled so, whatever its scale", async () => {
+  const settings = { scale: makeScale(1, "in", 10, "m"), precision: { display: "decimal", places: 2 } } as const;
+  const line = { page: 0, start: { x: 0, y: 0 }, end: { x: 72, y: 0 }, leader: null, caption: null };
+  const store = new AnnotationStore();
+  store.add([
+    createAnnotation("line", {
+      ...{ ...line, id: "a", startEnding: "None", endEnding: "None" },
+      measure: { kind: "distance", label: "", settings },
+    }),
+  ]);
+  setCurrentAdapter(fakeAdapter({ annotationStore: () => store }));
+  const thickness = { unit: "ft", width: 0.125 } as const;
+  const measurement = { kind: "length", value: 32.8, unit: "ft", display: "", scale: "", thickness } as const;
+  root.render(<MeasureEditFields record={row("a", { kind: "length", measurement })} where="panel" />);
+  const field = page.getByLabelText("Width in properties");
+  await expect.element(field).toHaveValue("0.125");
+  await field.fill("10");
+  await userEvent.keyboard("{Enter}");
+  expect(store.get("a")?.data).toEqual({ "quorvel.width": expect.closeTo(3.048) });
 });

@@ -1,5 +1,5 @@
 import "./appearance.css";
-import { downloadBlob } from "@app/drawings/exporting/downloads";
+import { keepFile } from "@app/drawings/exporting/downloads";
 import { contrastWarnings, derivedTokens } from "@app/state/theme/derivedColours";
 import {
   exportThemeFile,
@@ -14,6 +14,7 @@ import { useTheme } from "@app/state/theme/useTheme";
 import { Button } from "@app/widgets/button/Button";
 import { ColourPicker } from "@app/widgets/colour-picker/ColourPicker";
 import { Icon } from "@app/widgets/Icon";
+import { messageOf } from "@quorvel/core/messageOf";
 import { BASE_TOKENS, type ColourMap, type ThemeName, type TokenKey } from "@quorvel/core/theme/colours";
 import { activeSaved } from "@quorvel/core/theme/prefs";
 import { MAX_THEME_NAME } from "@quorvel/core/theme/themeName";
@@ -162,10 +163,14 @@ function SaveThemeForm({ onSay }: Sayer) {
 
 function ThemeFiles({ onSay }: Sayer) {
   const sayError = (text: string) => onSay({ text, isError: true });
-  const exportTheme = () => {
+  const exportTheme = async () => {
     const { fileName, text } = exportThemeFile();
-    downloadBlob(text, fileName, "application/json", null);
-    onSay({ text: `Exported to ${fileName}.` });
+    try {
+      const kept = await keepFile(text, fileName, "application/json", null);
+      if (kept) onSay({ text: `Exported to ${kept.name}.` });
+    } catch (error) {
+      sayError(`Exporting the theme failed: ${messageOf(error)}`);
+    }
   };
   const importTheme = (text: string) => {
     const read = importThemeFile(text);
@@ -174,7 +179,7 @@ function ThemeFiles({ onSay }: Sayer) {
   };
   return (
     <div className="buttons">
-      <Button icon="download" onClick={exportTheme}>
+      <Button icon="download" onClick={() => void exportTheme()}>
         Export theme
       </Button>
       <TextFileButton

@@ -101,8 +101,9 @@ export function ShortcutEditor() {
                 }}
                 onLeave={() => setChanging(null)}
                 onReset={() => {
-                  setNote(null);
-                  setShortcuts(without(overrides, command.id));
+                  const clash = takenDefault(command, commands, overrides);
+                  setNote(clash);
+                  if (!clash) setShortcuts(without(overrides, command.id));
                 }}
               />
             ))}
@@ -137,6 +138,20 @@ function messageOf(isChanging: boolean, note: EditorNote | null): SettingsMessag
 function without(overrides: ShortcutOverrides, id: string): ShortcutOverrides {
   const { [id]: _, ...others } = overrides;
   return others;
+}
+
+/** A key that the command had from the start and that the person has given to another one since. */
+function takenDefault(
+  command: ShortcutCommand,
+  commands: readonly ShortcutCommand[],
+  overrides: ShortcutOverrides,
+): EditorNote | null {
+  const moved = commands.filter(({ id }) => Object.hasOwn(overrides, id));
+  for (const key of command.keys) {
+    const owner = shortcutOwner(moved, overrides, key, command.id);
+    if (owner) return { kind: "clash", key, command, owner };
+  }
+  return null;
 }
 
 /** Takes every key press of the page, Escape aside, before anything else does. */

@@ -15,6 +15,7 @@ import type { LinkTarget } from "@quorvel/core/links/linkRecord";
 import { findWebAddress, mergeLineBoxes } from "@quorvel/viewer/navigation/textLinks";
 import { markupHandles, selectedText } from "../menu-actions/selectedText";
 import { clearTextSelection } from "../pointer-input/textSelection";
+import { pageTargetText } from "../popups/parsePageTarget";
 import { findLinkById } from "./frontLinks";
 
 /** The links that people add, change and remove. */
@@ -91,13 +92,14 @@ export function addLink(): void {
 /** Opens the dialog with what is known of the link to edit, or with an address that the selected text holds. */
 export function openLinkDialog(mode: LinkDialogState["mode"], linkId: string | null = null): void {
   const target = linkId === null ? null : (findLinkById(linkId)?.target ?? null);
+  const labels = appStore.get().doc.pages.map(({ label }) => label);
   const text = mode === "text" ? (viewerStore.get().textSelection?.text ?? "") : "";
   const linkDialog: LinkDialogState = {
     mode,
     linkId,
     tab: target?.kind === "page" ? "page" : "url",
     uri: target?.kind === "uri" ? target.uri : findWebAddress(text),
-    page: target?.kind === "page" ? String(target.page + 1) : "",
+    page: target?.kind === "page" ? pageTargetText(target.page, labels) : "",
   };
   viewerStore.set({ linkDialog, menu: null, linkHover: null });
 }

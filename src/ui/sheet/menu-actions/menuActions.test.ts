@@ -47,7 +47,7 @@ beforeEach(() => {
   store = new AnnotationStore();
   history = new MarkupHistory(store);
   const handles = {
-    text: { peek: (page: number) => pageTexts.get(page) },
+    seenText: { peek: (page: number) => pageTexts.get(page) },
     markup: { store, history, tools: { active: tool } },
     viewer: { clientToViewer: () => ({ x: -50, y: -100 }) },
   };

@@ -34,7 +34,7 @@ function followDrawing(handles: EngineHandles): () => void {
   const isInFront = () => engineHandles()?.backend === backend;
   let isPainted = false;
   const warmText = () => {
-    if (isPainted && isInFront()) handles.text?.get(viewer.currentPage).catch(() => {}); // then nothing can be selected
+    if (isPainted && isInFront()) handles.seenText?.get(viewer.currentPage).catch(() => {}); // then nothing can be selected
   };
   let pageIds = frontDrawing()?.pageIds;
   const followPages = () => {

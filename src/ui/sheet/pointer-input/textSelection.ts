@@ -20,7 +20,7 @@ const BLUE: Colour = { r: 15, g: 103, b: 224, a: 1 };
 export function showTextSelection(range: TextRange | null): void {
   const handles = engineHandles();
   handles?.viewer.highlights.clear(SELECTION);
-  const pageText = range && handles?.text?.peek(range.page);
+  const pageText = range && handles?.seenText?.peek(range.page);
   if (!handles || !pageText) return;
   const quads = rangeQuads(pageText, range);
   handles.viewer.highlights.set(range.page, SELECTION, quads, { colour: selectionColour(), mode: "fill" });
@@ -33,7 +33,7 @@ function selectionColour(): Colour {
 
 /** Offers what can be done with the range that is marked; with null nothing is selected. */
 export function commitTextSelection(range: TextRange | null): void {
-  const pageText = range && engineHandles()?.text?.peek(range.page);
+  const pageText = range && engineHandles()?.seenText?.peek(range.page);
   const box = pageText && clientBoxOf(range.page, rangeQuads(pageText, range));
   if (!pageText || !box) {
     viewerStore.set({ textSelection: null });

@@ -42,6 +42,6 @@ export function textReach(pointer: ViewerPointer): number {
 /** False as long as the page's text isn't read. */
 export function isTextUnderPointer(pointer: ViewerPointer): boolean {
   const { page, pdf } = pointer;
-  const pageText = page === null ? null : engineHandles()?.text?.peek(page);
+  const pageText = page === null ? null : engineHandles()?.seenText?.peek(page);
   return !!pageText && !!pdf && isOverText(pageText, pdf, textReach(pointer));
 }

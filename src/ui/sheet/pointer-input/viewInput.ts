@@ -103,7 +103,7 @@ class ViewInput {
     const { presentation, readMode, marquee } = viewerStore.get();
     // Two quick clicks have turned two pages or zoomed in twice, or meant a markup that is only to be read.
     if (presentation || marquee || (readMode && markupUnderPointer(pointer))) return true;
-    const text = engineHandles()?.text;
+    const text = engineHandles()?.seenText;
     if (!selectsText() || !text || page === null || !pdf || markupUnderPointer(pointer)) return false;
     const pageText = text.peek(page);
     if (!pageText) {
@@ -149,7 +149,7 @@ class ViewInput {
     if (link || isText) queueMicrotask(() => viewer.setCursor(link ? "pointer" : "text"));
   }
 
-  #press(pointer: ViewerPointer, { text, markup }: EngineHandles): boolean {
+  #press(pointer: ViewerPointer, { seenText: text, markup }: EngineHandles): boolean {
     const { page, pdf } = pointer;
     if (page === null || !pdf) return false;
     if (pointer.shift && extendSelection(page, pdf)) return true;
@@ -236,7 +236,7 @@ class ViewInput {
     if (this.#gesture !== waiting) return;
     const { press, start, tools, move, release } = waiting;
     const handles = engineHandles();
-    const pageText = handles?.text?.peek(start.page);
+    const pageText = handles?.seenText?.peek(start.page);
     this.#gesture = null;
     if (pageText && isOverText(pageText, start.anchor, textReach(press))) {
       this.#beginText(press, start);
@@ -265,14 +265,14 @@ function isOnHandle(pointer: ViewerPointer): boolean {
 }
 
 function rangeOf({ page, anchor, clicks }: TextStart, point: Point): TextRange | null {
-  const pageText = engineHandles()?.text?.peek(page);
+  const pageText = engineHandles()?.seenText?.peek(page);
   return pageText ? selectByClicks(pageText, anchor, point, clicks) : null;
 }
 
 /** Moves the nearer end of the selected text to the point; false when none is selected on this page. */
 function extendSelection(page: PageIndex, point: Point): boolean {
   const { textSelection } = viewerStore.get();
-  const pageText = textSelection?.page === page ? engineHandles()?.text?.peek(page) : null;
+  const pageText = textSelection?.page === page ? engineHandles()?.seenText?.peek(page) : null;
   if (!textSelection || !pageText) return false;
   const end = caretAt(pageText, point) < textSelection.start ? "start" : "end";
   const moved = adjustSelection(pageText, rangeQuads(pageText, textSelection), end, point);

@@ -31,6 +31,7 @@ function OpenLinkDialog({ asked }: { readonly asked: LinkDialogState }) {
   const [link, setLink] = useState({ asked, tab: asked.tab, uri: asked.uri, page: asked.page });
   const [error, setError] = useState<string | null>(null);
   const formId = useId();
+  const isEdit = asked.mode === "edit";
   if (link.asked !== asked) {
     setLink({ asked, tab: asked.tab, uri: asked.uri, page: asked.page });
     setError(null);
@@ -50,11 +51,12 @@ function OpenLinkDialog({ asked }: { readonly asked: LinkDialogState }) {
     }
     const target: LinkTarget =
       "uri" in read ? { kind: "uri", uri: read.uri } : { kind: "page", page: read.page, at: null };
-    if (putLink(asked, target)) close();
+    // The link may lead to a place on the page, which its text doesn't tell.
+    const isUnchanged = isEdit && link.tab === asked.tab && link.uri === asked.uri && link.page === asked.page;
+    if (isUnchanged || putLink(asked, target)) close();
     else setError("Select some text or a markup first");
   };
 
-  const isEdit = asked.mode === "edit";
   const isAddress = link.tab === "url";
   return (
     <DialogShell

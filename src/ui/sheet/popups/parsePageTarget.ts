@@ -16,3 +16,13 @@ export function parsePageTarget(text: string, pageCount: number, labels: readonl
   if (number < 1 || number > pageCount) return { ok: false, reason: `Pages run 1 to ${pageCount}` };
   return { ok: true, page: number - 1 };
 }
+
+/** What a person would type for a page: its number, or its name where the number is another page's name. */
+export function pageTargetText(page: PageIndex, labels: readonly string[]): string {
+  const number = String(page + 1);
+  const leadsThere = (text: string) => {
+    const read = parsePageTarget(text, labels.length, labels);
+    return read.ok && read.page === page;
+  };
+  return [number, labels[page] ?? ""].find(leadsThere) ?? number;
+}

@@ -1,7 +1,7 @@
 import type { AppState } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { callEngine, currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { callEngine, engineInFront, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import type { TurnedSelection } from "@app/state/engine-access/operations/selectionAndSearch";
 import { Icon } from "@app/widgets/Icon";
 import { halfPixels, useOnSheet } from "@app/widgets/view-aids/useOnSheet";
@@ -32,7 +32,7 @@ export function SymbolRotateHandle() {
   const turnTo = (degrees: number) => {
     const rotation = normaliseAngle(degrees);
     try {
-      currentAdapter().editMarkupStyles(appStore.get().selection, { countSymbol: { rotation } });
+      engineInFront().editMarkupStyles(appStore.get().selection, { countSymbol: { rotation } });
     } catch (error) {
       reportEngineFailure("Turning the symbol", error);
     }
@@ -73,7 +73,7 @@ function WholeSelectionHandle() {
   // The handle tells how far the selection was turned, which an undo may have taken back.
   useEffect(
     () =>
-      currentAdapter()
+      engineInFront()
         .engineHandles()
         ?.markup?.store.events.on("change", ({ origin }) => {
           if (origin === "undo" || origin === "redo") angle.current = 0;
@@ -99,7 +99,7 @@ function WholeSelectionHandle() {
     const difference = target - angle.current;
     if (Math.abs(difference) < 0.001) return;
     try {
-      currentAdapter().rotateSelectionAround(difference, pivot.current ?? selected?.pdf);
+      engineInFront().rotateSelectionAround(difference, pivot.current ?? selected?.pdf);
       angle.current = target;
     } catch (error) {
       reportEngineFailure("Turning the selection", error);
@@ -148,7 +148,7 @@ function RotateHandle({ what, centre, angle, onDrag, turnTo, turnBy }: RotateHan
     event.currentTarget.setPointerCapture(event.pointerId);
     endDrag.current();
     // However long it takes, one undo takes all of it back.
-    const history = currentAdapter().engineHandles()?.markup?.history;
+    const history = engineInFront().engineHandles()?.markup?.history;
     history?.flush();
     const endStep = history?.hold();
     endDrag.current = () => {

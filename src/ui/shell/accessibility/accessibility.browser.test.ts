@@ -54,6 +54,15 @@ test("a toolbar is one tab stop with arrow keys inside, and what opens from it k
   expect(focused()).toBe("One");
   await userEvent.keyboard("{Escape}");
   await vi.waitFor(() => expect(focused()).toBe("Sheet"));
+  // The next key may be there before the drawing has the focus, and open a field.
+  const [first] = host.querySelectorAll("button");
+  first!.focus();
+  first!.dispatchEvent(new KeyboardEvent("keydown", { key: "Escape", bubbles: true }));
+  const field = document.createElement("input");
+  host.append(field);
+  field.focus();
+  await new Promise((done) => setTimeout(done, 20));
+  expect(document.activeElement).toBe(field);
 });
 
 test("when what has the focus goes or hides, those who work by keyboard are not lost", async () => {

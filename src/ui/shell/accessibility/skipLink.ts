@@ -20,9 +20,10 @@ export function installSkipLink(): void {
     if (key === "F6" && !(ctrlKey || altKey || metaKey)) {
       if (focusDrawing()) event.preventDefault();
     } else if (key === "Escape" && !wasLayerOpen && isOnBar(event.target)) {
-      // Once all others had their turn with the key.
+      // Once all others had their turn with the key. The next key may come sooner, and move the focus.
       setTimeout(() => {
-        if (!event.defaultPrevented && !isLayerOpen()) focusDrawing();
+        const isStillThere = document.activeElement === event.target;
+        if (isStillThere && !event.defaultPrevented && !isLayerOpen()) focusDrawing();
       });
     }
   });

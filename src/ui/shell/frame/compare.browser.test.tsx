@@ -4,7 +4,7 @@ import { changeCompare } from "@app/search/compare/comparison/comparison";
 import { overlayOfSheet, startComparison, swapSides } from "@app/search/compare/comparison/runningComparison";
 import { saveChangeList } from "@app/search/compare/comparison/saveChangeList";
 import { appStore } from "@app/state/app-store/appStore";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { setSessionPermissions } from "@app/state/engine-access/sessionPermissions";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
@@ -26,7 +26,7 @@ const listed = () =>
 
 test("compares the drawing in front with another one, and leaves it as it was", async () => {
   const opened = await openBytes(testDrawing([`${WALL} ${DOOR}`, WALL], SIZE), "P2.pdf");
-  const { store } = currentAdapter().requireMarkupEngine();
+  const { store } = engineInFront().requireMarkupEngine();
   store.add(createAnnotation("square", { page: 0, box: { x1: 10, y1: 10, x2: 90, y2: 90 }, rotation: 0 }));
   const changes = opened!.changes;
   await userEvent.click(page.getByRole("button", { name: "Compare", exact: true }));
@@ -73,7 +73,7 @@ test("compares the drawing in front with another one, and leaves it as it was", 
   await userEvent.keyboard("{Control>}a{/Control}{Delete}{Escape}");
   expect(viewerStore.get().compare).toBeNull();
   expect(appStore.get().doc).toMatchObject({ phase: "ready", name: "P2.pdf" });
-  expect(currentAdapter().engineHandles()?.backend.pageCount).toBe(2);
+  expect(engineInFront().engineHandles()?.backend.pageCount).toBe(2);
   expect([store.size, opened!.changes]).toEqual([1, changes]);
 });
 

@@ -1,5 +1,5 @@
 import { appStore } from "@app/state/app-store/appStore";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { wait } from "@quorvel/core/events/wait";
 
 /** The shell's drawings come a moment after the page can open them. */
@@ -26,7 +26,7 @@ async function firstPicture(opening: Promise<unknown>): Promise<void> {
   await opening.catch(() => {}); // whoever opens them tells that
   if (appStore.get().doc.phase === "empty") await wait(NO_DRAWING_MS);
   while (appStore.get().doc.phase === "loading") await nextChange();
-  if (appStore.get().doc.phase === "ready") await currentAdapter().engineHandles()?.viewer.whenFirstPainted;
+  if (appStore.get().doc.phase === "ready") await engineInFront().engineHandles()?.viewer.whenFirstPainted;
 }
 
 function nextChange(): Promise<void> {

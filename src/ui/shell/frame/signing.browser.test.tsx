@@ -13,7 +13,7 @@ import { type SigningChoices, sign } from "@app/forms/signing-client/signing";
 import { makeTestIdFile } from "@app/forms/signing-client/signingWorker";
 import { isUnsaved } from "@app/state/drawing/changes";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { BLACK } from "@quorvel/core/geometry/colour";
 import { testForm } from "@quorvel/forms/fields/testForm";
@@ -56,7 +56,7 @@ async function checked(): Promise<readonly string[]> {
 
 function drawRectangle(): void {
   const box = { x1: 10, y1: 10, x2: 40, y2: 40 };
-  currentAdapter()
+  engineInFront()
     .requireMarkupEngine()
     .store.add(createAnnotation("square", { page: 0, box, rotation: 0, colour: BLACK }));
 }
@@ -103,10 +103,14 @@ test("a drawing is signed with its markups, filled in, and signed again", { time
   );
 
   drawRectangle();
-  const saved = await currentAdapter().savePdfReport();
+  const saved = await engineInFront().savePdfReport();
   expect(saved.breaks).toEqual([]);
   expect(await runSave(frontDrawing()!, async () => ({ ok: true }))).toBe(true);
   expect(await checked()).toEqual(["valid allowed", "valid allowed"]); // there is more in the file than was signed
+  expect(await sign(options)).toBeNull(); // what is saved is signed, too
+  const { store } = frontDrawing()!;
+  await soon(() => expect(store.all().map(({ type }) => type)).toEqual(["square", "square"]));
+  expect(await checked()).toEqual(["valid allowed", "valid allowed", "valid unmodified"]);
   const copy = (await openBytes(saved.bytes, "copy.pdf"))!;
   await soon(() => expect(copy.store.all().map(({ type }) => type)).toEqual(["square", "square"]));
   expect(await checked()).toEqual(["valid allowed", "valid allowed"]);
@@ -160,7 +164,7 @@ test("whoever designs a signed form is asked first, and can take it back", { tim
   expect(await sign({ ...(await signer()), certify: 2 })).toBeNull();
   await soon(() => expect(formsStore.get().model?.field("price")).toBeTruthy());
   await addField("signature", 0, { x1: 50, y1: 200, x2: 250, y2: 250 }); // for the next to sign
-  await currentAdapter().settleBackgroundWork();
+  await engineInFront().settleBackgroundWork();
   expect(await checked()).toEqual(["valid allowed"]);
   const draw = () => addField("text", 0, { x1: 50, y1: 300, x2: 250, y2: 350 });
   for (const [answer, drawn] of [
@@ -174,7 +178,7 @@ test("whoever designs a signed form is asked first, and can take it back", { tim
     expect(formsStore.get().model?.field("Text 1") !== null).toBe(drawn);
   }
   await draw(); // without another question
-  await currentAdapter().settleBackgroundWork();
+  await engineInFront().settleBackgroundWork();
   expect(await checked()).toEqual(["valid disallowed"]);
   expect([await undo(), await undo(), await undo()]).toEqual([true, true, true]);
   expect(await checked()).toEqual(["valid unmodified"]);

@@ -1,4 +1,5 @@
 import { setSessionServer } from "@app/collab/hubSettings";
+import { liveStore } from "@app/collab/session/client/liveStore";
 import { requestWatch } from "@app/collab/signing-requests/client/requestWatch";
 import { signLink } from "@app/collab/signing-requests/client/signerLink";
 import { emptySigner, requestForm } from "@app/collab/signing-requests/panel/requestForm";
@@ -8,7 +9,7 @@ import { openBytes } from "@app/drawings/opening/openBytes";
 import { appStore } from "@app/state/app-store/appStore";
 import { isUnsaved } from "@app/state/drawing/changes";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { showRightPanel } from "@app/state/sidePanels";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
@@ -45,7 +46,7 @@ const button = (name: string) => page.getByRole("button", { name, exact: true })
 const toast = () => appStore.get().toast?.text;
 
 async function drag(from: readonly [number, number], to: readonly [number, number]): Promise<void> {
-  const at = ([x, y]: readonly [number, number]) => currentAdapter().pdfToClient(0, x, y)!;
+  const at = ([x, y]: readonly [number, number]) => engineInFront().pdfToClient(0, x, y)!;
   const layer = document.querySelector(".signing-fields")!;
   const send = (type: string, { x, y }: { readonly x: number; readonly y: number }) =>
     layer.dispatchEvent(
@@ -90,13 +91,24 @@ test("a signed copy never takes the place of unsaved work", async () => {
   await askBob();
   const drawing = frontDrawing()!;
   const box = { x1: 10, y1: 10, x2: 40, y2: 40 };
-  const { store } = currentAdapter().requireMarkupEngine();
+  const { store } = engineInFront().requireMarkupEngine();
   store.add(createAnnotation("square", { page: 0, box, rotation: 0, colour: BLACK }));
   await soon(() => expect(isUnsaved(drawing)).toBe(true));
   await bobSigns();
   const news = "Everyone has signed plan.pdf. Save your markups, then open the signed copy from Signatures.";
   await soon(() => expect(toast()).toBe(news));
   expect([frontDrawing(), drawing.store.all().length]).toEqual([drawing, 1]);
+});
+
+test("a signed copy never takes the place of a drawing that a session works on", async () => {
+  await askBob();
+  const drawing = frontDrawing();
+  const facts = { endedReason: null, snapshot: null, you: null, pending: 0, unread: [], unreadByDoc: {} };
+  liveStore.set({ ...facts, sessionId: "s", status: "open", docId: "d" });
+  await bobSigns();
+  await soon(() => expect(toast()).toBe("Everyone has signed plan.pdf. Open the signed copy from Signatures."));
+  expect(frontDrawing()).toBe(drawing);
+  liveStore.set(null);
 });
 
 test("several drawings: one that can't be read stops no other, and too many requests are refused before any is sent", async () => {

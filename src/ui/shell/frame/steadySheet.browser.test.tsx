@@ -2,7 +2,7 @@ import { chooseRibbonTab, chooseTool } from "@app/commands/tool-choice/chooseToo
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { activate, close } from "@app/drawings/tabs/drawingTabs";
 import { appStore } from "@app/state/app-store/appStore";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { setInterfaceScale, startAccessibility } from "@app/state/interface-options/interfaceOptions";
 import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
@@ -27,8 +27,8 @@ function sheetPlace(): readonly number[] {
 
 async function open(zoom: number | null): Promise<void> {
   await openBytes(testDrawing(["50 50 300 400 re f", ""], { width: 1000, height: 700 }), "plan.pdf");
-  await currentAdapter().engineHandles()!.viewer.whenFirstPainted;
-  if (zoom !== null) currentAdapter().setZoom(zoom);
+  await engineInFront().engineHandles()!.viewer.whenFirstPainted;
+  if (zoom !== null) engineInFront().setZoom(zoom);
   await twoFrames();
 }
 
@@ -100,7 +100,7 @@ test("a place on the sheet stays where it is while the browser's window makes th
   await page.viewport(1900, 900);
   await open(2);
   chooseTool("length");
-  currentAdapter().engineHandles()!.viewer.scrollBy(300, 200);
+  engineInFront().engineHandles()!.viewer.scrollBy(300, 200);
   await twoFrames();
   const before = sheetPlace();
   for (const [width, isThere] of [
@@ -120,9 +120,9 @@ test("a drawing comes and goes in one step, also where its scale makes the row o
   await open(null);
   await open(null);
   const [oneTo100] = metricScalePresets.filter(({ label }) => label === "1:100");
-  currentAdapter().setPageScale(1, oneTo100);
+  engineInFront().setPageScale(1, oneTo100);
   chooseTool("length"); // without a scale its options take a second line
-  const { bytes: scaled } = await currentAdapter().savePdfReport();
+  const { bytes: scaled } = await engineInFront().savePdfReport();
   const control = () => find(".scale-control")?.textContent;
   await soon(() => expect([control(), rowHeight() < 50]).toEqual(["Scale 1:100", true]));
   const [{ id: first }, { id: second }] = viewerStore.get().tabs.tabs;
@@ -135,7 +135,7 @@ test("a drawing comes and goes in one step, also where its scale makes the row o
   ];
   for (const [what, change, isThere] of steps) {
     const places = await placesDuring(change, isThere);
-    await currentAdapter().engineHandles()!.viewer.whenFirstPainted;
+    await engineInFront().engineHandles()!.viewer.whenFirstPainted;
     const moves = places.filter((place, index) => index > 0 && distance(place, places[index - 1]) > 0);
     expect(moves.length, what).toBeLessThanOrEqual(1);
   }
@@ -163,7 +163,7 @@ test("shows the same place again after another drawing, and after a presentation
     hadStill ||= find(".still") !== null; // it may be there for a single frame
   });
   watcher.observe(document.body, { childList: true, subtree: true });
-  const { viewer } = currentAdapter().engineHandles()!;
+  const { viewer } = engineInFront().engineHandles()!;
   const [{ id }] = viewerStore.get().tabs.tabs;
   for (const zoom of [2, null]) {
     if (zoom) viewer.setZoom(zoom);
@@ -175,7 +175,7 @@ test("shows the same place again after another drawing, and after a presentation
     hadStill = false;
     await activate(id);
     expect(hadStill, "the sheet as it was left").toBe(true);
-    await currentAdapter().engineHandles()!.viewer.whenFirstPainted;
+    await engineInFront().engineHandles()!.viewer.whenFirstPainted;
     await twoFrames();
     expect(find(".still")).toBeNull();
     const withTabs = sheetPlace();

@@ -8,7 +8,7 @@ import { showToast } from "@app/state/app-store/toasts";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { answerAuthorName, hasAuthorName, useIsNameRequested } from "@app/state/authorName";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { useStore } from "@app/state/useStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { Button } from "@app/widgets/button/Button";
@@ -57,7 +57,7 @@ function takeName(author: string): void {
     ...(front ? unnamedIn(front).map(({ id }) => id) : []),
   ]);
   try {
-    if (ids.size > 0) currentAdapter().updateMarkups([...ids], { author });
+    if (ids.size > 0) engineFor(front).updateMarkups([...ids], { author });
     if (front) nameDecisionsIn(front, author);
     for (const { drawing } of viewerStore.get().tabs.tabs) if (drawing !== front) nameMarkupsIn(drawing, author);
     showToast(`Markups are now by ${author}.`);

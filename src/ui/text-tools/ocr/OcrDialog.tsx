@@ -9,7 +9,7 @@ import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { CheckRow, Choice } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
-import { closeOcrDialog, pickOcrArea, saveReviewedWords } from "./openOcrDialog";
+import { closeOcrDialog, dropOcrWords, pickOcrArea, saveReviewedWords } from "./openOcrDialog";
 import { ReviewList } from "./ReviewList";
 import { checkSavedTextSpelling } from "./savedText";
 
@@ -41,7 +41,7 @@ export function OcrDialog() {
       footer={
         <>
           <span className="fill" />
-          <Button onClick={running ? cancelOcr : closeOcrDialog}>Cancel</Button>
+          <Button onClick={running ? cancelOcr : dropOcrWords}>Cancel</Button>
           {isListed ? (
             <Button kind="primary" busy={running} disabled={guard.blocked} onClick={() => void saveReviewedWords()}>
               {saved ? "Save corrections" : "Save text"}

@@ -6,7 +6,7 @@ import { deletePages } from "@app/commands/pages/pageOrder";
 import { openForCommands } from "@app/commands/pages/testCommands";
 import { undo } from "@app/drawings/undo-timeline/undoing";
 import { appStore } from "@app/state/app-store/appStore";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -49,7 +49,7 @@ afterEach(async () => {
 });
 
 const toast = () => appStore.get().toast?.text;
-const textOfPage = async () => (await currentAdapter().engineHandles()!.text!.get(0)).text;
+const textOfPage = async () => (await engineInFront().engineHandles()!.text!.get(0)).text;
 const button = (name: string) => page.getByRole("button", { name, exact: true });
 
 test("a scan is read, its words are checked, and its saved text is corrected later", async () => {
@@ -71,17 +71,26 @@ test("a scan is read, its words are checked, and its saved text is corrected lat
   expect(await textOfPage()).toBe("");
 }, 120_000); // the engine's data are large
 
-test("words that were read before the pages changed are not written", async () => {
+test("words wait for their check until the person drops them, and are not written once the pages changed", async () => {
   ocrStore.set({ choice: "current", review: true });
   await runOcr();
   expect(ocrStore.get().listed).toHaveLength(9);
   root.render(<OcrDialog />);
+  await expect.element(button("Save text")).toBeVisible();
+  await userEvent.keyboard("{Escape}");
+  expect(ocrStore.get().open).toBe(false);
+  openOcrDialog();
+  expect(ocrStore.get()).toMatchObject({ open: true, listed: { length: 9 } });
   await deletePages([2]);
   await button("Save text").click();
   await expect
     .element(page.getByRole("alert"))
     .toHaveTextContent("The drawing changed while OCR was reading it. Run OCR again.");
   expect([await textOfPage(), ocrStore.get().listed]).toEqual(["", null]);
+
+  ocrStore.set({ listed: [] });
+  await button("Cancel").click();
+  expect(ocrStore.get()).toMatchObject({ open: false, listed: null });
 });
 
 test("what another drawing lacks doesn't choose the pages", () => {

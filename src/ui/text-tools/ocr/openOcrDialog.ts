@@ -1,14 +1,19 @@
 /** What the OCR dialog does beside reading. */
 import { dragArea } from "@app/commands/ocr/dragArea";
 import { findPagesWithoutText, knownPagesWithoutText } from "@app/commands/ocr/ocrPages";
-import { cancelOcr, writeOcrWords } from "@app/commands/ocr/ocrRun";
+import { cancelOcr, isReadDrawingInFront, writeOcrWords } from "@app/commands/ocr/ocrRun";
 import { NOTHING_LISTED, ocrStore } from "@app/commands/ocr/ocrStore";
 import { reviewedWords } from "@app/commands/ocr/reviewList";
 import { appStore } from "@app/state/app-store/appStore";
 import { saveSavedTextCorrections } from "./savedText";
 
+/** Words that wait to be checked are still there when the dialog was closed over them: reading them took long. */
 export function openOcrDialog(): void {
-  const { running, progress } = ocrStore.get();
+  const { running, progress, listed } = ocrStore.get();
+  if (listed && isReadDrawingInFront()) {
+    ocrStore.set({ open: true, error: null, picking: false });
+    return;
+  }
   const choice = isOnlyThisPageWithoutText() ? "current" : "all";
   ocrStore.set({
     open: true,
@@ -36,6 +41,12 @@ function isOnlyThisPageWithoutText(): boolean {
 export function closeOcrDialog(): void {
   cancelOcr();
   ocrStore.set({ open: false });
+}
+
+/** Closes the dialog, and drops the words that it lists. */
+export function dropOcrWords(): void {
+  closeOcrDialog();
+  ocrStore.set(NOTHING_LISTED);
 }
 
 /** The dialog makes room while the person drags a box on a page. */

@@ -2,9 +2,12 @@
 
 import { settledBytes } from "@app/commands/document-tools/commands/changeDrawing";
 import { dragArea } from "@app/commands/ocr/dragArea";
+import { hiddenPdfLayers, withoutLayers } from "@app/drawings/exporting/pdfCopies";
+import { formsStore } from "@app/forms/formsStore";
 import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
+import { rectAbout } from "@quorvel/annotations/geometry/bounds/boxKinds";
 import type { Matrix, PageRotation, Point, Rect } from "@quorvel/core/geometry/geometry";
 import { transformPoint } from "@quorvel/core/geometry/matrix";
 import { degToRad, normaliseDegrees } from "@quorvel/core/geometry/numbers";
@@ -20,6 +23,7 @@ import {
 } from "@quorvel/core/geometry/rect";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { USUAL_FIELD_SIZE } from "@quorvel/forms/fields/fieldFonts";
 import { startOcrEngine } from "@quorvel/text/ocr/engine/ocrEngine";
 import { drawPageForOcr, ocrReadPage } from "@quorvel/text/ocr/engine/readPage";
 import { prepareScanForOcr, releaseCanvases } from "@quorvel/text/ocr/engine/scanPreparation";
@@ -29,7 +33,7 @@ import { type Rules, ruledLinesIn } from "./ruledLines";
 import { looksLikeHeader, tableRows } from "./tableCells";
 import { detectTableGrid } from "./tableGrid";
 import { NO_TABLE, tableStore } from "./tableStore";
-import { type TableWord, withoutRules, wordsInBox, wordsOfScan } from "./tableWords";
+import { answersInBox, type TableWord, withoutRules, wordsInBox, wordsOfScan } from "./tableWords";
 import { wordsBetweenRules } from "./wordsBetweenRules";
 
 const MOST_PIXELS = 20_000_000;
@@ -66,7 +70,13 @@ export async function readTable(page: PageIndex, region: Rect): Promise<void> {
   owner = frontDrawing();
   try {
     if (!owner) throw new TableError("No drawing is open.");
-    const { words, rules, box } = await contentOfBox(await settledBytes(), page, region, signal);
+    const { model } = formsStore.get();
+    const { words, rules, box } = await contentOfBox(
+      await withoutLayers(await settledBytes(), hiddenPdfLayers()),
+      page,
+      { region, answers: model ? answersInBox(model, page, region) : [] },
+      signal,
+    );
     if (signal.aborted) return;
     if (words.length === 0) throw new TableError("No text was found in the box.");
     const grid = detectTableGrid(words, box, rules);
@@ -90,10 +100,16 @@ interface BoxContent {
   readonly box: Rect;
 }
 
+/** The part of a page that is read. */
+interface TableArea {
+  readonly region: Rect;
+  readonly answers: ReturnType<typeof answersInBox>;
+}
+
 async function contentOfBox(
   bytes: Uint8Array,
   index: PageIndex,
-  region: Rect,
+  area: TableArea,
   signal: AbortSignal,
 ): Promise<BoxContent> {
   const { document, close } = await openPlainDocument(bytes);
@@ -101,7 +117,7 @@ async function contentOfBox(
     signal.throwIfAborted();
     const page = await document.getPage(index + 1);
     const { items } = await page.getTextContent();
-    return uprightContent(await contentAsSeen(page, region, wordsInBox(items, region), signal));
+    return uprightContent(await contentAsSeen(page, area, wordsInBox(items, area.region), signal));
   } finally {
     await close();
   }
@@ -110,7 +126,7 @@ async function contentOfBox(
 /** Placed from the lower left corner of the box as it is seen. */
 async function contentAsSeen(
   page: RendererPage,
-  region: Rect,
+  { region, answers }: TableArea,
   pageWords: readonly TableWord[],
   signal: AbortSignal,
 ): Promise<BoxContent> {
@@ -139,15 +155,16 @@ async function contentAsSeen(
       const ang = normaliseDegrees((word.ang ?? 0) - page.rotate);
       return { ...placed, text: word.text, ang, parts: word.parts?.map(asSeen) };
     };
+    const answered = answers.map((answer) => inOneLine(asSeen({ ...answer, ang: page.rotate })));
     if (!isScan) {
       const words = await wordsBetweenRules(page, pageWords.map(asSeen), rules.v, view);
-      return { words, rules, box };
+      return { words: [...words, ...answered], rules, box };
     }
     signal.throwIfAborted();
     tableStore.set({ scanned: true });
     const read = await readScan(page, region, signal);
     const middle = rectCentre(box);
-    const levelled = read.map(asSeen).map((word) => {
+    const levelled = [...read.map(asSeen), ...answered].map((word) => {
       const centre = rectCentre(word);
       const { x, y } = rotatePoint(centre, degToRad(-angle), middle);
       return { ...word, ...moveRect(word, x - centre.x, y - centre.y) };
@@ -156,6 +173,11 @@ async function contentAsSeen(
   } finally {
     releaseCanvases([canvas]);
   }
+}
+
+/** A field can be much higher than what stands in it, and rows are told from the height of their words. */
+function inOneLine(word: TableWord): TableWord {
+  return { ...word, ...rectAbout(rectCentre(word), rectWidth(word), Math.min(rectHeight(word), USUAL_FIELD_SIZE)) };
 }
 
 /** As the tool that reads whole pages does. */

@@ -17,6 +17,8 @@ const LEAST_ALPHA = 64;
 /** Shares of the picture's side: what may be a line, and what surely is one. */
 const LEAST_SHARE = 0.25;
 const SURE_SHARE = 0.6;
+/** Those between two lines are lines, too: the box can be much larger than its table. No letter is that tall. */
+const LEAST_BETWEEN = 0.05;
 /** A line is also sure when it is nearly as long as the longest. */
 const LIKE_LONGEST = 0.8;
 /** Pixels that may be missing where two lines meet. */
@@ -58,25 +60,30 @@ class Candidates {
   readonly #waiting = new Map<number, Stretch>();
   readonly #taken = new Map<number, Stretch>();
 
-  constructor(stretches: readonly Stretch[], side: number) {
+  constructor(
+    stretches: readonly Stretch[],
+    private readonly side: number,
+  ) {
     const longest = stretches.reduce((most, { length }) => Math.max(most, length), 0);
     for (const [at, stretch] of stretches.entries()) {
-      if (stretch.length < LEAST_SHARE * side || stretch.length === 0) continue;
-      const isSure = stretch.length >= SURE_SHARE * side || stretch.length >= LIKE_LONGEST * longest;
+      if (stretch.length < LEAST_BETWEEN * side || stretch.length === 0) continue;
+      const isLong = stretch.length >= LEAST_SHARE * side;
+      const isSure = isLong && (stretch.length >= SURE_SHARE * side || stretch.length >= LIKE_LONGEST * longest);
       (isSure ? this.#taken : this.#waiting).set(at, stretch);
     }
   }
 
-  /** Takes up those that end at a line of the other direction. Tells whether there were any. */
+  /** Takes up those that end at a line of the other direction, short ones with both ends. Tells whether there were any. */
   addMeeting(others: Candidates): boolean {
     const before = this.#taken.size;
     for (const [at, stretch] of this.#waiting) {
-      const ends = [stretch.from, stretch.from + stretch.length];
-      const meets = [...others.#taken].some(
-        ([place, { from, length }]) =>
-          ends.some((end) => Math.abs(end - place) <= REACH) && at >= from - REACH && at <= from + length + REACH,
+      const ends = [stretch.from, stretch.from + stretch.length].filter((end) =>
+        [...others.#taken].some(
+          ([place, { from, length }]) =>
+            Math.abs(end - place) <= REACH && at >= from - REACH && at <= from + length + REACH,
+        ),
       );
-      if (!meets) continue;
+      if (ends.length < (stretch.length < LEAST_SHARE * this.side ? 2 : 1)) continue;
       this.#taken.set(at, stretch);
       this.#waiting.delete(at);
     }

@@ -1,3 +1,4 @@
+import type { FormField } from "@quorvel/forms/fields/model/formField";
 import { strFromU8, unzipSync } from "fflate";
 import { expect, test } from "vitest";
 import { withSplit } from "./GridPreview";
@@ -6,7 +7,7 @@ import { ruledLinesIn } from "./ruledLines";
 import { looksLikeHeader, tableRows } from "./tableCells";
 import { tableCsv, tableToXlsx } from "./tableFiles";
 import { detectTableGrid } from "./tableGrid";
-import { type TableWord, withoutRules, wordsInBox } from "./tableWords";
+import { answersInBox, type TableWord, withoutRules, wordsInBox } from "./tableWords";
 
 const BOX = { x1: 0, y1: 0, x2: 300, y2: 100 };
 const NO_RULES = { h: [], v: [] };
@@ -73,14 +74,21 @@ test.each([90, 180, 270] as const)("a table printed at %d degrees is turned back
   );
 });
 
-test("lines are found in the picture, letters are not", () => {
-  const [width, height] = [100, 60];
-  const isInk = (x: number, y: number) =>
-    (y >= 10 && y < 12) || (x === 40 && y >= 11) || (x === 70 && y >= 11 && y < 30) || (y === 40 && x < 20);
+const long = (x: number, y: number) =>
+  (y >= 10 && y < 12) || (x === 40 && y >= 11) || (x === 70 && y >= 11 && y < 30) || (y === 40 && x < 20);
+/** A low table in a tall box, with a letter that touches one of its lines. */
+const low = (x: number, y: number) =>
+  y === 10 || y === 32 || (x === 40 && y >= 10 && y <= 32) || (x === 70 && y >= 10 && y < 24);
+
+test.each([
+  ["of a table", 60, long, { h: [11], v: [40.5, 70.5] }],
+  ["of a low one", 200, low, { h: [10.5, 32.5], v: [40.5] }],
+] as const)("lines %s are found in the picture, letters are not", (_, height, isInk, lines) => {
+  const width = 100;
   const rgba = Uint8ClampedArray.from({ length: width * height * 4 }, (_, at) => {
     return at % 4 === 3 || !isInk((at >> 2) % width, Math.floor((at >> 2) / width)) ? 255 : 0;
   });
-  expect(ruledLinesIn(rgba, width, height)).toEqual({ h: [11], v: [40.5, 70.5] });
+  expect(ruledLinesIn(rgba, width, height)).toEqual(lines);
 });
 
 test("text of a page becomes words, as far as their middle lies in the box", () => {
@@ -136,4 +144,19 @@ test("ruled lines that were read as strokes aren't text", () => {
     word("|", 50, 20),
   ];
   expect(withoutRules(words, [100, 200]).map(({ text }) => text)).toEqual(["-910", "D1", "a|b", "|"]);
+});
+
+test("what is seen in the fields of a table's cells is read with it", () => {
+  const password = 1 << 13;
+  const field = (name: string, { page = 0, x1 = 100, annotationFlags = 0, flags = 0 }) => {
+    const widget = { page, fieldName: name, annotationFlags, rect: { x1, y1: 20, x2: x1 + 50, y2: 50 } };
+    return { name, type: "text", flags, widgets: [widget] } as unknown as FormField;
+  };
+  const fields = [
+    ...[field("Width", {}), field("", {}), field("On the next page", { page: 1 }), field("Beside it", { x1: 400 })],
+    ...[field("Hidden", { annotationFlags: 2 }), field("Secret", { flags: password })],
+  ];
+  const isHidden = ({ annotationFlags }: { readonly annotationFlags: number }) => annotationFlags === 2;
+  const answers = answersInBox({ fields, displayValue: (name) => name, isHidden }, 0, BOX);
+  expect(answers).toEqual([{ text: "Width", x1: 100, y1: 20, x2: 150, y2: 50 }]);
 });

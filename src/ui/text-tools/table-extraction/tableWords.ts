@@ -1,9 +1,12 @@
 /** Words with their places: from the text of a page, or from its picture. */
 
+import { answerText } from "@app/adapter/view/selection-and-search/answerHits";
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import { radToDeg } from "@quorvel/core/geometry/numbers";
 import { addPoints, scalePoint } from "@quorvel/core/geometry/point";
 import { rectCentre, rectContainsPoint, rectFromPoints, rectHeight } from "@quorvel/core/geometry/rect";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { FormModel } from "@quorvel/forms/fields/model/formModel";
 import type { OcrWord } from "@quorvel/text/ocr/textLayer";
 import type { RendererTextItem } from "@quorvel/viewer/document/renderer/rendererLibrary";
 
@@ -40,6 +43,21 @@ export function wordsInBox(items: Iterable<RendererTextItem | { readonly type: s
     }
   }
   return words;
+}
+
+/** What is filled into the form's fields in the box, which no page has among its own texts. */
+export function answersInBox(
+  form: Pick<FormModel, "fields" | "displayValue" | "isHidden">,
+  page: PageIndex,
+  box: Rect,
+): (Rect & { readonly text: string })[] {
+  return form.fields.flatMap((field) => {
+    const text = answerText(form, field).trim();
+    const places = field.widgets.filter((widget) => {
+      return widget.page === page && rectContainsPoint(box, rectCentre(widget.rect)) && !form.isHidden(widget);
+    });
+    return text ? places.map(({ rect }) => ({ text, ...rect })) : [];
+  });
 }
 
 function wordsOfItem({ str, transform, width, height }: RendererTextItem): TableWord[] {

@@ -57,6 +57,7 @@ export function ReadingOrderDialog() {
       title="Reading order"
       onClose={close}
       isReading={isLoading}
+      holdsBackdrop={changed !== null}
       footer={
         <>
           <span className="fill" />

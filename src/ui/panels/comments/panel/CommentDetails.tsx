@@ -2,14 +2,14 @@ import { fullTime, shortTime, timeOf, typeLabel } from "@app/markuplist/comments
 import { isFixed, type MarkupRow } from "@app/model/markupRow";
 import { statusTone } from "@app/model/review-statuses/statusTone";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { callEngine, engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { MarkupEdit } from "@app/state/engine-access/operations/edits";
 import { Choice } from "@app/widgets/field/choices";
 import { TypedField } from "@app/widgets/field/TypedField";
 import { StatusDot } from "@app/widgets/status";
 import { type Annotation, REVIEW_STATUS_NAMES } from "@quorvel/annotations/model/markupRecord";
 
-const withEdit = (markup: Annotation, edit: MarkupEdit) => currentAdapter().markupWithEdit(markup, edit);
+const withEdit = (markup: Annotation, edit: MarkupEdit) => engineInFront().markupWithEdit(markup, edit);
 
 /** Everything else that is known of a markup. */
 export function CommentDetails({ row, now }: { readonly row: MarkupRow; readonly now: number }) {

@@ -22,14 +22,13 @@ export function CustomCell({ row, column, defs }: CustomCellProps) {
   const isNumeric = column.type === "number" || column.type === "formula";
   const isReadOnly = column.type === "formula" || isFixed(row);
   return (
-    <td className={isNumeric ? "number" : undefined} data-column={column.id} onKeyDown={moveOnEnter}>
-      {isReadOnly ? (
-        <span className="cut" title={text}>
-          {text}
-        </span>
-      ) : (
-        <CellEditor row={row} column={column} text={text} />
-      )}
+    <td
+      className={isNumeric ? "number" : undefined}
+      title={column.type === "checkmark" ? undefined : text}
+      data-column={column.id}
+      onKeyDown={moveOnEnter}
+    >
+      {isReadOnly ? <span className="cut">{text}</span> : <CellEditor row={row} column={column} text={text} />}
     </td>
   );
 }

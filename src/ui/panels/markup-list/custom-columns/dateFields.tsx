@@ -129,7 +129,14 @@ export function DateCell({ label, value, onCommit }: DateCellProps) {
             if (event.key === "Enter" && !take()) event.stopPropagation();
           }}
         />
-        <CalendarButton label="Open calendar" value={value} onPick={(date) => onCommit(date || null)} />
+        <CalendarButton
+          label="Open calendar"
+          value={value}
+          onPick={(date) => {
+            putBack();
+            onCommit(date || null);
+          }}
+        />
       </span>
       {isRefused && (
         <span id={errorId} className="error" role="alert">

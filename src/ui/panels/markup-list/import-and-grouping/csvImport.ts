@@ -25,12 +25,15 @@ export interface CsvQuestion {
 }
 
 /** Changes markups as an edited CSV of the list says. Asks first when it has rows that are not in the drawing. */
-export async function importCsvFile(file: File, ask?: (question: CsvQuestion) => void): Promise<void> {
+export async function importCsvFile(
+  file: File,
+  ask?: (question: CsvQuestion) => void,
+  drawing = frontDrawing(),
+): Promise<void> {
   if (file.size > MAX_FILE_BYTES) {
     showToast("That file is too large to be a markups CSV.", "error");
     return;
   }
-  const drawing = frontDrawing();
   let text: string;
   try {
     text = decodeCsv(new Uint8Array(await file.arrayBuffer()));

@@ -1,5 +1,5 @@
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { callEngine, currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { callEngine, storeInFront } from "@app/state/engine-access/adapterAccess";
 import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { CheckRow } from "@app/widgets/field/choices";
@@ -21,7 +21,7 @@ const POPUP = "count-regions";
 export function CountRegionsPopup() {
   const button = useRef<HTMLButtonElement>(null);
   const isOpen = useIsPopupOpen(POPUP);
-  const store = isOpen ? currentAdapter().annotationStore() : null;
+  const store = isOpen ? storeInFront() : null;
   return (
     <>
       <BarButton

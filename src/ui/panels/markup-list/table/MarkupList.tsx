@@ -1,4 +1,5 @@
 import { usePreviewPick } from "@app/adapter/view/selection-and-search/previewPick";
+import { pickFiles } from "@app/commands/drawing-set/pickFiles";
 import { setNotesWide } from "@app/commands/markup-and-view/panels";
 import { downloadMarkupsCsv, downloadMeasurementSummary } from "@app/drawings/exporting/summaries";
 import { setCommentFilter, useCommentPanelStore } from "@app/markuplist/comments/commentPanelStore";
@@ -14,11 +15,13 @@ import type { MarkupRow } from "@app/model/markupRow";
 import { measurementTotalsBySubject, withMeasuredMembers } from "@app/model/measuring/rules/totals";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { frontDrawing } from "@app/state/drawing/front";
 import { useSessionAllows } from "@app/state/engine-access/useEngineAccess";
 import { setColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { useColumnDefs } from "@app/state/panel-stores/hooks";
 import { useAwaitsRows } from "@app/state/useAwaitsRows";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { onFirstClick } from "@app/widgets/button/onFirstClick";
 import { SearchField } from "@app/widgets/field/choices";
 import { Empty, Notice } from "@app/widgets/notices";
 import {
@@ -258,29 +261,12 @@ interface ImportButtonProps {
 }
 
 function ImportButton({ disabled, onQuestion }: ImportButtonProps) {
-  const input = useRef<HTMLInputElement>(null);
+  const pick = () => {
+    const drawing = frontDrawing(); // another one may come while the person looks for the file
+    pickFiles({ accept: ".csv,text/csv" }, ([file]) => void importCsvFile(file!, onQuestion, drawing));
+  };
   return (
-    <>
-      <BarButton
-        icon="upload"
-        label="Import CSV"
-        help={IMPORT_HELP}
-        disabled={disabled}
-        onClick={() => input.current?.click()}
-      />
-      <input
-        ref={input}
-        type="file"
-        hidden
-        accept=".csv,text/csv"
-        onChange={({ target }) => {
-          const file = target.files?.[0];
-          // The same file may be chosen again.
-          target.value = "";
-          if (file) void importCsvFile(file, onQuestion);
-        }}
-      />
-    </>
+    <BarButton icon="upload" label="Import CSV" help={IMPORT_HELP} disabled={disabled} onClick={onFirstClick(pick)} />
   );
 }
 

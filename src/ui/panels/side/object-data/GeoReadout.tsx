@@ -1,7 +1,8 @@
 import "./objectData.css";
 import { formatPosition, geoStore, readingAt, toggleDms, useHasGeoAreas } from "@app/measure/geo/geoStore";
 import { noteCopied } from "@app/state/copyText";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { onFrontChange } from "@app/state/drawing/front";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { useStore } from "@app/state/useStore";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import type { GeoPosition } from "@quorvel/measure/geo/regions/geoRegion";
@@ -24,7 +25,7 @@ function PointerPosition() {
     const follow = ({ clientX, clientY }: PointerEvent) => {
       cancelAnimationFrame(frame);
       frame = requestAnimationFrame(() => {
-        const at = currentAdapter().clientToPdf(clientX, clientY);
+        const at = engineInFront().clientToPdf(clientX, clientY);
         const found = at && readingAt(at.page - 1, at.x, at.y);
         if (found) setReading(found);
       });
@@ -35,6 +36,8 @@ function PointerPosition() {
       view.removeEventListener("pointermove", follow);
     };
   }, []);
+  // A place on another drawing.
+  useEffect(() => onFrontChange(() => setReading(null)), []);
   if (!reading) return null;
   const text = formatPosition(reading, dms);
   return (

@@ -9,7 +9,7 @@ import {
 } from "@app/measure/geo/objectData";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { goTo } from "@app/state/engine-access/engineCommands";
 import { useStore } from "@app/state/useStore";
 import { FactRow } from "@app/widgets/Card";
@@ -39,7 +39,7 @@ export function ObjectDataPanel() {
   useEffect(() => {
     const view = drawingView();
     const pick = ({ button, clientX, clientY }: PointerEvent) => {
-      const at = button === 0 ? currentAdapter().clientToPdf(clientX, clientY) : null;
+      const at = button === 0 ? engineInFront().clientToPdf(clientX, clientY) : null;
       if (!at) return;
       pickObjectAt(at.page - 1, at.x, at.y);
       setPosition(readingAt(at.page - 1, at.x, at.y));

@@ -1,6 +1,6 @@
 import { movePages } from "@app/commands/pages/pageOrder";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { pagePanelStore, selectionForPage } from "@app/state/panel-stores/pagePanelStore";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
@@ -97,7 +97,7 @@ export function ThumbnailList({ pages, pageIds, list, width, labels, isEditable 
   const held = [focused, current, drag.source].filter((page) => page !== null && page <= pages.length) as PageNumber[];
   const drawn = new Set(held);
   for (let index = near.start; index < near.end; index++) drawn.add(index + 1);
-  const shown = isReady ? (currentAdapter().engineHandles()?.backend ?? null) : null;
+  const shown = isReady ? (engineInFront().engineHandles()?.backend ?? null) : null;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: pages and files are dropped between the buttons in it
     <div ref={list} className="body sheets" {...drag.handlers} onFocus={onFocus} onBlur={onBlur}>

@@ -1,6 +1,6 @@
 import { thumbVersion, useThumbVersion } from "@app/adapter/view/page-pictures/thumbMarks";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { isSameList } from "@quorvel/core/isSameList";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { type RefObject, useEffect, useLayoutEffect } from "react";
@@ -129,7 +129,7 @@ async function drawThumbnail(
   // The page itself is the same one while only its markups or nothing at all changed.
   const reusePage = before !== undefined && isSameList(before.from.slice(0, 3), from.slice(0, 3));
   try {
-    await currentAdapter().renderThumbnail(page, canvas, width, { markups: true, reusePage });
+    await engineInFront().renderThumbnail(page, canvas, width, { markups: true, reusePage });
   } catch (error) {
     if (!isThere()) return; // the drawing was left meanwhile
     // The sheet stays blank: its name still leads to it, and the drawing itself tells what is wrong with the page.

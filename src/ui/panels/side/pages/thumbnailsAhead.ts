@@ -1,6 +1,6 @@
 import { appStore } from "@app/state/app-store/appStore";
 import { frontDrawing } from "@app/state/drawing/front";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { roundThumbPixels } from "@app/state/panel-stores/thumbnailSizes";
 import { idleMoment } from "@quorvel/core/events/idleMoment";
@@ -42,7 +42,7 @@ export function keepThumbnailsReady(): void {
 
 async function drawAroundCurrent(): Promise<void> {
   const start = appStore.get().page;
-  const handles = currentAdapter().engineHandles();
+  const handles = engineInFront().engineHandles();
   if (!handles) return;
   const { viewer, backend, bytes } = handles;
   const isSmall = bytes !== null && bytes.length < SMALL_FILE;
@@ -53,7 +53,7 @@ async function drawAroundCurrent(): Promise<void> {
     await idleMoment();
     const { panels, page: current } = appStore.get();
     const pageId = frontDrawing()?.pageIds[page - 1];
-    const isStill = current === start && currentAdapter().engineHandles()?.backend === backend;
+    const isStill = current === start && engineInFront().engineHandles()?.backend === backend;
     if (!isStill || !pageId || panels.left === "thumbnails") return;
     if (slowDrawings.has(backend)) return;
     if (!isSmall && backend.isHeavy(page - 1)) continue;

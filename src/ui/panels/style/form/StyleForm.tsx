@@ -1,5 +1,10 @@
 import "../style.css";
-import { borderWidthChoices, parseBorderWidth, parseLineWidth } from "@app/adapter/tools/drawing-tools/styleFields";
+import {
+  borderWidthChoices,
+  parseBorderWidth,
+  parseLineWidth,
+  typedNumber,
+} from "@app/adapter/tools/drawing-tools/styleFields";
 import { textStyleToToolStyle } from "@app/adapter/tools/drawing-tools/textLook";
 import type { ToolStyle } from "@app/model/saved-tools/toolStyle";
 import { type LineStyle, lineEndingNames, lineEndings } from "@app/model/tool-registry/styleChoices";
@@ -167,7 +172,7 @@ function FontFields({ style, onChange }: FieldsProps) {
 }
 
 function readFontSize(text: string): number {
-  const size = Number(text.trim().replace(",", ".")) || DEFAULT_FONT_SIZE;
+  const size = typedNumber(text.replace(/pt\s*$/i, "")) || DEFAULT_FONT_SIZE;
   return clamp(size, 4, 144);
 }
 

@@ -1,5 +1,5 @@
 import { roomForGrowth, sizeForNewText } from "@app/adapter/markups/creation/freeTextBoxes";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { type Callout, fitCalloutToBox } from "@quorvel/annotations/drawing/free-text-layout/callout";
 import {
   fitFreeTextWidth,
@@ -32,7 +32,7 @@ export function roomWhileTyping(markup: FreeTextMarkup): number | null {
   const { autoSize, rotation, box, font, page } = markup;
   if (autoSize !== "auto" || !Number.isFinite(rotation)) return null;
   try {
-    return roomForGrowth(box, font.size, currentAdapter().pageBoxes(page + 1)?.crop ?? null, rotation);
+    return roomForGrowth(box, font.size, engineInFront().pageBoxes(page + 1)?.crop ?? null, rotation);
   } catch {
     return null; // the drawing is being left
   }

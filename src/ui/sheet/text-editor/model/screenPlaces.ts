@@ -1,4 +1,4 @@
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront, storeInFront } from "@app/state/engine-access/adapterAccess";
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
 import { liveTextBoxFor } from "@app/state/textEditing";
 import { lineEndingPath } from "@quorvel/annotations/geometry/paths/lineEndings";
@@ -35,7 +35,7 @@ export interface EditorGeometry {
 const LEAST_TURN = 0.01;
 
 function toScreenOn(page: number): ToScreen {
-  return ({ x, y }) => currentAdapter().pdfToClient(page, x, y);
+  return ({ x, y }) => engineInFront().pdfToClient(page, x, y);
 }
 
 /** Null while its page isn't laid out. */
@@ -79,12 +79,12 @@ export function isSameGeometry(a: EditorGeometry | null, b: EditorGeometry | nul
 
 function clientRect({ page, rect }: Annotation): ClientRect | null {
   const { x1, y1, x2, y2 } = rect;
-  return currentAdapter().pdfSpanClientRect(page, { x: x1, y: y1 }, { x: x2, y: y2 });
+  return engineInFront().pdfSpanClientRect(page, { x: x1, y: y1 }, { x: x2, y: y2 });
 }
 
 /** The markups on the same page that are drawn there, without those of the markup's own group. */
 export function otherMarkupRects(id: string): ClientRect[] {
-  const adapter = currentAdapter();
+  const adapter = engineInFront();
   const store = adapter.annotationStore();
   const markup = store?.get(id);
   if (!store || !markup) return [];
@@ -112,7 +112,7 @@ const MAX_LEADER_POINTS = 8;
 
 /** The line from a callout's box to what it is about, with the arrow at its end. */
 export function leaderSegments(id: string): Leader {
-  const markup = currentAdapter().annotationStore()?.get(id);
+  const markup = storeInFront()?.get(id);
   if (markup?.type !== "freetext") return NO_LEADER;
   const callout = liveTextBoxFor(markup)?.callout ?? markup.callout;
   const points = callout?.points.slice(0, MAX_LEADER_POINTS) ?? [];
@@ -163,7 +163,7 @@ function outlineSegments(path: readonly PathOp[]): ScreenSegment[] {
 
 /** True, too, when nobody can tell. */
 export function frameCentreOnMarkup(id: string, frame: ClientRect): boolean {
-  const markup = currentAdapter().annotationStore()?.get(id);
+  const markup = storeInFront()?.get(id);
   const rect = markup && clientRect(markup);
   if (!rect) return true;
   const [x, y] = [frame.x + frame.width / 2, frame.y + frame.height / 2];

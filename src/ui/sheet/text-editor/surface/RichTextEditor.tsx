@@ -1,7 +1,7 @@
 import "./textEditor.css";
 import { selectMarkups } from "@app/commands/markup-and-view/markups";
 import { canMeanText, isMacPlatform } from "@app/model/shortcuts/shortcutKeys";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { storeInFront } from "@app/state/engine-access/adapterAccess";
 import { endTextEdit, setLiveTextBox, useShapeEdit } from "@app/state/textEditing";
 import { useStore } from "@app/state/useStore";
 import { useEscape } from "@app/widgets/popup/escape";
@@ -39,7 +39,7 @@ export function RichTextEditor() {
 
 function OpenEditor({ id, isFresh }: { readonly id: string; readonly isFresh: boolean }) {
   const [session] = useState(() => {
-    const store = currentAdapter().annotationStore();
+    const store = storeInFront();
     const markup = store?.get(id);
     return store && markup?.type === "freetext" ? new TextSession(markup, store, isFresh) : null;
   });

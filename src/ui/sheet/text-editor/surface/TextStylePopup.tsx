@@ -2,7 +2,7 @@ import { inPoints } from "@app/adapter/markups/styles/styleOfMarkup";
 import { inkIn } from "@app/measure/floating/ink";
 import type { IconName } from "@app/model/tool-registry/icons";
 import { grownRect } from "@app/state/clientRects";
-import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
 import { useStore } from "@app/state/useStore";
 import { currentPalettes } from "@app/ui/panels/style/form/palettes";
@@ -35,7 +35,7 @@ export function TextStylePopup({ session, id, frame, layer }: TextStylePopupProp
   useEscape(list !== null, () => setList(null));
   const { markup } = session;
   if (!markup) return null;
-  const { userUnit = 1 } = currentAdapter().readerSpace(markup.page + 1) ?? {};
+  const { userUnit = 1 } = engineInFront().readerSpace(markup.page + 1) ?? {};
   const stored = session.selectedLook() ?? fontLook(markup.font);
   const look = { ...stored, size: inPoints(stored.size, userUnit) };
 

@@ -205,3 +205,16 @@ test("a text that is only looked at stays the same record", async () => {
   await vi.waitFor(() => expect(textEditState().id).toBeNull());
   expect(stored(id)).toBe(before);
 });
+
+test("a text that is only looked at keeps what a colleague makes of it meanwhile, and its own hyphens", async () => {
+  const id = await open({ contents: "D\u20111", autoSize: "none" });
+  await userEvent.keyboard("{Escape}");
+  await vi.waitFor(() => expect(textEditState().id).toBeNull());
+  expect(stored(id).contents).toBe("D\u20111");
+  startTextEdit(id, false);
+  await vi.waitFor(() => expect(document.activeElement).toBe(surface()));
+  store.update(id, { contents: "Door 12" });
+  await userEvent.keyboard("{Escape}");
+  await vi.waitFor(() => expect(textEditState().id).toBeNull());
+  expect(stored(id).contents).toBe("Door 12");
+});

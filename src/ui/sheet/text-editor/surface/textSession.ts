@@ -54,6 +54,8 @@ export class TextSession {
   /** What stood there before the change that is being made. */
   #pending: EditedText | null = null;
   #isComposing = false;
+  /** Somebody typed or styled. A text that is only looked at is left to whoever changes it meanwhile. */
+  #isTouched = false;
   #isOver = false;
   readonly #typing: Typing;
   #offs: readonly (() => void)[] = [];
@@ -303,6 +305,7 @@ export class TextSession {
 
   #noteTyped(): void {
     if (this.#isOver) return;
+    this.#isTouched = true;
     this.#typing.typed((markup) => {
       const patch = markup.type === "freetext" ? this.#lastPatch(markup) : {};
       return patch && updateAnnotation(markup, patch);
@@ -313,7 +316,7 @@ export class TextSession {
   keep(): void {
     const { markup } = this;
     const { text } = this.typed.get();
-    if (this.#isOver || !markup || (this.fresh && text.trim() === "")) return;
+    if (this.#isOver || !markup || !this.#isTouched || (this.fresh && text.trim() === "")) return;
     const patch = textPatch(markup, text, this.#plainStyles(text));
     if (patch) callEngine(LABEL, () => this.#store.update(this.#id, patch, { source: "text" }));
   }
@@ -357,6 +360,7 @@ export class TextSession {
     const { measured } = this;
     const { text } = this.typed.get();
     if (this.fresh && text.trim() === "") return null;
+    if (!this.#isTouched) return {};
     const patch = textPatch(markup, text, this.#plainStyles(text));
     const next: FreeTextMarkup = { ...markup, ...patch };
     const isChanged = next.contents !== measured.contents || next.richContents !== measured.richContents;
