@@ -89,12 +89,22 @@ describe("in a file", async () => {
     const layers = [{ id: doorsId, name: "Doors", visible: true }];
     expect(await withPrintLayers(plain, layers)).toBe(plain);
 
-    document.catalog.set(
-      PDFName.of("OCProperties"),
-      context.obj({ OCGs: [walls, doors], D: { Name: textString("D") } }),
-    );
-    const printed = await loadPdfAsIs(await withPrintLayers(await savePdfAsIs(document), layers));
-    expect(printed.getPage(0).node.Annots()?.size()).toBe(2);
-    expect(String(printed.catalog.get(PDFName.of("OCProperties")))).toContain(`/ON [ ${walls} ]\n/OFF [ ${doors} ]`);
+    const printed = async (states: object[]) => {
+      const defaults = { Name: textString("D"), AS: states };
+      document.catalog.set(PDFName.of("OCProperties"), context.obj({ OCGs: [walls, doors], D: defaults } as never));
+      return loadPdfAsIs(await withPrintLayers(await savePdfAsIs(document), layers));
+    };
+    const listsIn = (file: PDFDocument) => String(file.catalog.get(PDFName.of("OCProperties")));
+    const automatic = { Event: "Print", Category: ["Print"], OCGs: [doors] };
+
+    const paper = await printed([automatic]);
+    expect(paper.getPage(0).node.Annots()?.size()).toBe(2);
+    expect(listsIn(paper)).toContain(`/ON [ ${walls} ]\n/OFF [ ${doors} ]`);
+
+    // What a layer asks for counts only where the file switches it for paper, and no reader shall take it for more.
+    const asShown = await printed([{ ...automatic, Event: "View" }]);
+    expect(asShown.getPage(0).node.Annots()?.size()).toBe(3);
+    expect(listsIn(asShown)).toContain(`/ON [ ${walls} ${doors} ]`);
+    expect(String(asShown.context.lookup(doors))).not.toContain("PrintState");
   });
 });

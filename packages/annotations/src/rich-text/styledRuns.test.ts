@@ -17,6 +17,11 @@ describe("reading a body", () => {
     expect(parseRichText(body, "One\r\nTwo")).toEqual([{ text: "One\nTwo", style: {} }]);
     expect(parseRichText(body, "One Two")).toBeNull();
     expect(parseRichText("<p>One</p> <p><i>Two</i> <i>3</i></p>", "One\nTwo 3")).toHaveLength(4);
+    expect(parseRichText("<p>One&#160; Two</p>", "One  Two")).toEqual([{ text: "One  Two", style: {} }]);
+    expect(parseRichText("<p><i>One&#13;</i></p><p>Two</p>", "One\rTwo")?.map(({ text }) => text)).toEqual([
+      "One",
+      "\nTwo",
+    ]);
     expect(parseRichText("<p>One<br/></p>", "One")).toEqual([{ text: "One", style: {} }]);
     expect(parseRichText("<p><i>One</i><b><br/></b></p>", "One")).toEqual([{ text: "One", style: { italic: true } }]);
   });

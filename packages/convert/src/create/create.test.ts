@@ -127,6 +127,14 @@ describe("Word documents", () => {
     ]);
   });
 
+  test("are found where their parts are numbered", () => {
+    const parts = {
+      "word/document2.xml": `<w:document xmlns:w="w"><w:body>${paragraph("a", '<w:pStyle w:val="A"/>')}</w:body></w:document>`,
+      "word/styles2.xml": `<w:styles xmlns:w="w">${style("A", "", "<w:b/>")}</w:styles>`,
+    };
+    expect(readDocx(testPackage(parts)).blocks).toMatchObject([{ runs: [{ text: "a", bold: true }] }]);
+  });
+
   test("show no hidden text, and all of a long word", async () => {
     const address = `https://plans.example.org/${"a1".repeat(99)}Z`;
     const text = `<w:p>${run("shown")}${run("secret", "<w:vanish/>")}<w:r><w:sym w:char="00A7"/></w:r></w:p>`;
@@ -289,6 +297,48 @@ describe("Word documents", () => {
         .map((line) => line.replace(/^ +/, "> ")),
     );
     if (pages.length > 0) expect(indented).toEqual([["> one", "two"], ["three"], ["> four", "> five", "left"]]);
+  });
+
+  test("have the pages of each section, and tables as wide as those", async () => {
+    const section = (w: number, h: number, type = "nextPage") =>
+      `<w:sectPr><w:type w:val="${type}"/><w:pgSz w:w="${w}" w:h="${h}"/><w:sectPrChange><w:sectPr/></w:sectPrChange></w:sectPr>`;
+    const grid = '<w:tblGrid><w:gridCol w:w="12000"/></w:tblGrid>';
+    const body = [
+      paragraph("upright", section(12_000, 16_000)),
+      `<w:tbl>${grid}<w:tr>${cell("wide")}</w:tr></w:tbl>`,
+      paragraph("still wide", section(16_000, 12_000, "continuous")),
+      `<w:p>${run("upright again")}<w:r><w:br w:type="page"/></w:r></w:p>`,
+      `<w:p><w:pPr><w:rPr><w:vanish/></w:rPr>${section(12_000, 16_000)}</w:pPr></w:p>`,
+      `${paragraph("large")}${section(20_000, 24_000)}`,
+    ].join("");
+    const { blocks } = readDocx(docx(body));
+    expect(blocks.find((block) => block.kind === "table")?.cols).toEqual([600]);
+    const pdf = await pdfFromDocx(docx(body));
+    expect(await pageSizes(pdf)).toEqual([
+      [600, 800],
+      [800, 600],
+      [600, 800],
+      [1000, 1200],
+    ]);
+    const pages = textOf(pdf)?.split("\f").slice(0, 4) ?? [];
+    if (pages.length > 0)
+      expect(pages.map((page) => page.trim().split(/\s*\n\s*/))).toEqual([
+        ["upright"],
+        ["wide", "still wide"],
+        ["upright again"],
+        ["large"],
+      ]);
+  });
+
+  test("have no word on top of another", async () => {
+    const narrow = '<w:tblGrid><w:gridCol w:w="1000"/><w:gridCol w:w="1000"/></w:tblGrid>';
+    const cells = `<w:tbl>${narrow}<w:tr>${cell("m".repeat(20))}${cell("beside")}</w:tr></w:tbl>`;
+    const wide = '<w:tblGrid><w:gridCol w:w="8000"/></w:tblGrid>';
+    const float = `<w:tbl><w:tblPr><w:tblpPr w:vertAnchor="text"/></w:tblPr>${wide}<w:tr>${cell("t".repeat(120))}</w:tr></w:tbl>`;
+    const pdf = await pdfFromDocx(docx(`${cells}${float}${paragraph("responsibilities")}`));
+    const lines = textOf(pdf)?.split("\n") ?? ["responsibilities"];
+    expect(lines.map((line) => line.trim())).toContain("responsibilities");
+    expect(lines.some((line) => /m{8}/.test(line))).toBe(false);
   });
 
   test("are refused with a sentence", async () => {
@@ -471,6 +521,35 @@ describe("presentations", () => {
     );
     expectText(pdf, "Agenda", "grouped", "cost");
     expect(await pageSizes(pdf)).toEqual([[720, 540]]);
+  });
+
+  test("show what stands in for newer shapes, and words within the slide", async () => {
+    const newer = (parts: string) => `<mc:AlternateContent xmlns:mc="mc">${parts}</mc:AlternateContent>`;
+    const formula = newer(`<mc:Choice>${shape("new")}</mc:Choice><mc:Fallback>${shape("plain")}</mc:Fallback>`);
+    const address = shape(`https://plans.example.org/${"a1".repeat(99)}Z`);
+    const small = shape("x".repeat(50)).replace(
+      "<a:p>",
+      '<a:bodyPr><a:normAutofit fontScale="50000"/></a:bodyPr><a:p>',
+    );
+    const pdf = await pdfFromPptx(pptx(formula + address + small.replace("<a:r>", '<a:r><a:rPr sz="4000"/>')));
+    expectText(pdf, "plain", "https://plans", "Z", "x".repeat(50));
+    expect(textOf(pdf) ?? "").not.toContain("new");
+  });
+
+  test("keep long texts and tables on the slide, or as much of them as there is room for", async () => {
+    const texts = Array.from({ length: 30 }, (_, at) => `<a:p><a:r><a:t>line${at}.</a:t></a:r></a:p>`);
+    const endless = texts.join("") + "<a:p><a:r><a:t>more</a:t></a:r></a:p>".repeat(60);
+    const rows = texts.map((text) => `<a:tr h="9"><a:tc><a:txBody>${text}</a:txBody></a:tc></a:tr>`).join("");
+    const table = `<a:tbl><a:tblGrid><a:gridCol w="900000"/></a:tblGrid>${rows}</a:tbl>`;
+    for (const tree of [
+      shape("").replace(/<a:p>.*<\/a:p>/, texts.join("")),
+      shape("").replace(/<a:p>.*<\/a:p>/, endless),
+      `<p:graphicFrame>${xfrm}${table}</p:graphicFrame>`,
+    ]) {
+      const input = await pdfFromPptx(pptx(tree));
+      const { error, stdout } = spawnSync("pdftotext", ["-W", "720", "-H", "540", "-", "-"], { input });
+      if (!error) expect(stdout.toString()).toContain("line29.");
+    }
   });
 
   test("leave out what no slide can need", async () => {

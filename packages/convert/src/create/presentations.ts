@@ -26,12 +26,14 @@ import { ZipPackage } from "./source-files/zipPackage";
 import type { WordRun } from "./word-reading/model";
 import { officeChild, officeNumber } from "./word-reading/officeValues";
 import { officePlainText } from "./word-reading/paragraphRuns";
-import { breakLines, drawLine, splitWords, type Word } from "./wordLayout/wordLines";
+import { breakLines, brokenWord, drawLine, splitWords, type Word } from "./wordLayout/wordLines";
 
 const EMU_PER_POINT = 12_700;
 const USUAL_SIZE = { cx: 9_144_000, cy: 6_858_000 };
 const USUAL_TEXT = 18;
 const TABLE_TEXT = 10;
+/** Slides tell shares in thousandths of a percent. */
+const WHOLE_SCALE = 100_000;
 
 /** Draws each slide of a presentation as a page: its pictures, texts and tables. */
 export async function pdfFromPptx(bytes: Uint8Array, options: CreatedFileOptions = {}): Promise<Uint8Array> {
@@ -59,7 +61,7 @@ export async function pdfFromPptx(bytes: Uint8Array, options: CreatedFileOptions
     const page = new CreatedPage(document, width, height);
     const pictureOf = (id: string) => fileAt(relations.get(id) ?? "");
     const tree = firstNamed(root, "spTree");
-    const drawing = new SlideDrawing({ page, height, faces, pictures, pictureOf, behind, leftOut });
+    const drawing = new SlideDrawing({ page, width, height, faces, pictures, pictureOf, behind, leftOut });
     if (tree) await drawing.shapes(tree, IDENTITY, 0);
     page.finish();
   }
@@ -193,6 +195,7 @@ interface MappedBox extends Rect {
 
 interface SlideContext {
   readonly page: CreatedPage;
+  readonly width: number;
   readonly height: number;
   readonly faces: FaceSet;
   readonly pictures: DocumentPictures;
@@ -219,7 +222,12 @@ class SlideDrawing {
       } else if (kind === "pic") await this.#picture(shape, transform);
       else if (kind === "sp") this.#text(shape, transform);
       else if (kind === "graphicFrame") this.#table(shape, transform);
-      else if (kind === "AlternateContent") this.slide.leftOut("embedded object");
+      else if (kind === "AlternateContent") {
+        // What programs show that don't know the newer kind of shape: texts, and pictures of all else.
+        const plain = officeChild(shape, "Fallback");
+        if (plain?.children.length) await this.shapes(plain, transform, depth);
+        else this.slide.leftOut("embedded object");
+      }
     }
   }
 
@@ -264,23 +272,39 @@ class SlideDrawing {
 
   #text(shape: XmlElement, transform: Transform): void {
     const body = officeChild(shape, "txBody");
-    const box = body && this.#boxOf(shape, transform);
-    if (box) this.#textBody(body, box.x1 + 7, box.y2 - 4, box.x2 - box.x1 - 14, USUAL_TEXT);
+    if (!body) return;
+    const box = this.#boxOf(shape, transform);
+    if (!box) {
+      if (firstNamed(body, "t")) this.slide.leftOut("shape");
+      return;
+    }
+    const [x, top, width] = [box.x1 + 7, box.y2 - 4, box.x2 - box.x1 - 14];
+    const linesAt = (shrink: number) => this.#linesOf(body, { x, width, usualSize: USUAL_TEXT, shrink });
+    this.#drawLines(linesAt(shrinkToFit(top, (shrink) => heightOf(linesAt(shrink)))), x, top);
   }
 
-  #textBody(body: XmlElement, x: number, top: number, width: number, usualSize: number): void {
+  #drawLines(lines: readonly SlideLine[], x: number, top: number): void {
     let y = top;
-    for (const { words, height } of this.#linesOf(body, width, usualSize)) {
+    for (const { words, height } of lines) {
       y -= height;
       drawLine(this.slide.page, words, x, y + 0.2 * height);
     }
   }
 
-  #linesOf(body: XmlElement, width: number, usualSize: number): { words: readonly Word[]; height: number }[] {
+  #linesOf(body: XmlElement, { x, width, usualSize, shrink }: TextRoom): SlideLine[] {
+    // Words may stand out of their shape, but not of the slide.
+    const room = Math.max(10, width, this.slide.width - x);
+    const fit = officeNumber(officeChild(officeChild(body, "bodyPr"), "normAutofit"), "fontScale") ?? WHOLE_SCALE;
+    const sizeOf = (element: XmlElement | null, usual: number) => {
+      const own = officeNumber(element, "sz");
+      return clamp(shrink * (own === null ? usual : (own / 100) * clamp(fit / WHOLE_SCALE, 0, 1)), 1, 400);
+    };
     return childrenNamed(body, "p").flatMap((paragraph) => {
-      const words = splitWords(slideRuns(paragraph), this.slide.faces);
+      const runs = slideRuns(paragraph, (rPr) => sizeOf(rPr, USUAL_TEXT));
+      const words = splitWords(runs, this.slide.faces).flatMap((word) => brokenWord(word, room));
+      const emptySize = sizeOf(officeChild(paragraph, "endParaRPr"), usualSize);
       return breakLines(words, Math.max(10, width)).map((line) => {
-        const size = line.reduce((most, { run }) => Math.max(most, run.size), usualSize);
+        const size = line.length === 0 ? emptySize : Math.max(...line.map(({ run }) => run.size));
         return { words: line, height: 1.2 * size };
       });
     });
@@ -300,47 +324,86 @@ class SlideDrawing {
     const { x: left, y: top } = frameOf(xfrm);
     const lefts = [left];
     for (const width of widths) lefts.push(lefts.at(-1)! + width);
-    const scale = Math.abs(transform.sy) || 1;
-    let y = top;
     const rows = childrenNamed(table, "tr");
     if (rows.length > TABLE_LIMITS.rows) this.slide.leftOut("row", rows.length - TABLE_LIMITS.rows);
-    for (const row of rows.slice(0, TABLE_LIMITS.rows)) {
-      const cells = childrenNamed(row, "tc")
-        .slice(0, widths.length)
-        .flatMap((cell, col) => {
-          if (isOn(cell, "hMerge")) return [];
-          const end = clamp(col + Math.trunc(officeNumber(cell, "gridSpan") ?? 1), col + 1, widths.length);
-          const body = isOn(cell, "vMerge") ? null : officeChild(cell, "txBody");
-          return [{ body, x: lefts[col]!, cx: lefts[end]! - lefts[col]! }];
+    const cells = rows.slice(0, TABLE_LIMITS.rows).map((row) => slideCells(row, lefts));
+    const scale = Math.abs(transform.sy) || 1;
+    const rowsAt = (shrink: number) =>
+      cells.map((row, at) => {
+        const laid = row.map(({ body, ...frame }) => {
+          const { x1, x2 } = this.#mapBox({ ...frame, y: top, cy: 0 }, transform);
+          const room = { x: x1 + 7.2, width: x2 - x1 - 14.4, usualSize: TABLE_TEXT, shrink };
+          return { frame, lines: body ? this.#linesOf(body, room) : [] };
         });
-      let cy = Math.max(0, officeNumber(row, "h") ?? 0);
-      for (const { body, x, cx } of cells) {
-        if (!body) continue;
-        const { x1, x2 } = this.#mapBox({ x, y, cx, cy }, transform);
-        const lines = this.#linesOf(body, x2 - x1 - 14.4, TABLE_TEXT);
-        const points = lines.reduce((sum, { height }) => sum + height, 7.2);
-        cy = Math.max(cy, (points * EMU_PER_POINT) / scale);
-      }
-      for (const { body, x, cx } of cells) {
-        const box = this.#mapBox({ x, y, cx, cy }, transform);
+        const tallest = laid.reduce(
+          (most, { lines }) => Math.max(most, lines.length > 0 ? heightOf(lines) + 7.2 : 0),
+          0,
+        );
+        return { laid, cy: Math.max(0, officeNumber(rows[at], "h") ?? 0, (tallest * EMU_PER_POINT) / scale) };
+      });
+    const room = this.#mapBox({ x: left, y: top, cx: 0, cy: 0 }, transform).y1;
+    const shrink = shrinkToFit(room, (share) => {
+      return (rowsAt(share).reduce((sum, { cy }) => sum + cy, 0) * scale) / EMU_PER_POINT;
+    });
+    let y = top;
+    for (const { laid, cy } of rowsAt(shrink)) {
+      for (const { frame: place, lines } of laid) {
+        const box = this.#mapBox({ ...place, y, cy }, transform);
         this.slide.page.outline(box, { width: 0.75, colour: BLACK_RGB });
-        if (body) this.#textBody(body, box.x1 + 7.2, box.y2 - 3.6, box.x2 - box.x1 - 14.4, TABLE_TEXT);
+        this.#drawLines(lines, box.x1 + 7.2, box.y2 - 3.6);
       }
       y += cy;
     }
   }
 }
 
-function slideRuns(paragraph: XmlElement): WordRun[] {
+interface SlideLine {
+  readonly words: readonly Word[];
+  readonly height: number;
+}
+
+/** Where a text stands, and how large it is where it doesn't tell. */
+interface TextRoom {
+  readonly x: number;
+  readonly width: number;
+  readonly usualSize: number;
+  /** What all sizes are multiplied by. */
+  readonly shrink: number;
+}
+
+const heightOf = (lines: readonly SlideLine[]) => lines.reduce((sum, { height }) => sum + height, 0);
+
+const SHRINKS = [1, 0.85, 0.7, 0.55, 0.4] as const;
+
+/** Many texts leave their size to the design of the slides, which isn't read: none shall leave the slide for it. */
+function shrinkToFit(room: number, heightAt: (shrink: number) => number): number {
+  const largestWithin = (height: number) => SHRINKS.find((shrink) => heightAt(shrink) <= height);
+  // What is too long at any size shows the most of itself when it is as low as it gets.
+  return largestWithin(room) ?? largestWithin(heightAt(SHRINKS[SHRINKS.length - 1])) ?? 1;
+}
+
+/** The cells that are drawn, each as wide as its columns; without a text where they go on from the row above. */
+function slideCells(row: XmlElement, lefts: readonly number[]) {
+  const columns = lefts.length - 1;
+  return childrenNamed(row, "tc")
+    .slice(0, columns)
+    .flatMap((cell, col) => {
+      if (isOn(cell, "hMerge")) return [];
+      const end = clamp(col + Math.trunc(officeNumber(cell, "gridSpan") ?? 1), col + 1, columns);
+      const body = isOn(cell, "vMerge") ? null : officeChild(cell, "txBody");
+      return [{ body, x: lefts[col]!, cx: lefts[end]! - lefts[col]! }];
+    });
+}
+
+function slideRuns(paragraph: XmlElement, sizeOf: (rPr: XmlElement | null) => number): WordRun[] {
   const runs: WordRun[] = [];
   for (const element of paragraph.children) {
     if (typeof element === "string") continue;
     const kind = element.name.slice(element.name.indexOf(":") + 1);
     if (kind !== "br" && kind !== "r" && kind !== "fld") continue;
     const rPr = officeChild(element, "rPr");
-    const size = clamp((officeNumber(rPr, "sz") ?? USUAL_TEXT * 100) / 100, 1, 400);
     const text = kind === "br" ? "\n" : childrenNamed(element, "t").map(officePlainText).join("");
-    runs.push({ text, size, bold: isOn(rPr, "b"), italic: isOn(rPr, "i") });
+    runs.push({ text, size: sizeOf(rPr), bold: isOn(rPr, "b"), italic: isOn(rPr, "i") });
   }
   return runs;
 }

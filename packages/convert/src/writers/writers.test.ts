@@ -66,6 +66,15 @@ test.each([
   expect(cellNumber(text)).toBe(number);
 });
 
+test("a comma parts thousands only where no decimals stand behind one", () => {
+  const valuesOf = (...texts: string[]) => {
+    const lines = texts.map((text, index) => testLine(50 + 40 * index, [[10, text]]));
+    return partsOf(toXlsx([testPageReading(lines)]))["xl/worksheets/sheet1.xml"].match(/(?<=<v>)[^<]*/g);
+  };
+  expect(valuesOf("1,135", "2.50")).toEqual(["1135", "2.50"]);
+  expect(valuesOf("1,135", "2,50", "900")).toEqual(["900"]);
+});
+
 test("a sheet has the ground of its header and cells as wide and as high as they were", () => {
   const table = ruledTable(
     [20, 120, 220],

@@ -13,6 +13,8 @@ test.each<[string, string, number, string[]]>([
   ["at spaces, which it drops", "one two  three four", 7, ["one two", "three", "four"]],
   ["keeping the spaces at both ends", " one two three ", 8, [" one two", "three "]],
   ["a compound that fits whole onto the next line", "see the twenty-one", 10, ["see the", "twenty-one"]],
+  ["a long word without parting letters from their marks", "ที่นี่ที่นี่", 5, ["ที่", "นี่", "ที่", "นี่"]],
+  ["no sign of several characters", "漢\u{e0100}字👍🏽👍🏽", 4, ["漢\u{e0100}字", "👍🏽", "👍🏽"]],
   ["a longer compound after its dash", "see twenty-seven", 9, ["see", "twenty-", "seven"]],
   ["a soft hyphen that shows where the line ends", "foun\u00adda\u00adtion x", 8, ["foun\u00adda-", "tion x"]],
   ["a word wider than a line", "a 0123456789abc de", 5, ["a", "01234", "56789", "abc", "de"]],

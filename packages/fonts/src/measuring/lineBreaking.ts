@@ -139,7 +139,7 @@ function cutToFit(unit: string, offset: number, fits: FitTest, lines: string[]):
 function eastAsianBreak(text: string, last: number): number {
   for (let cut = last; cut > 0; cut--) {
     const [before, after] = [text[cut - 1], text[cut]];
-    const isBetweenWords = EAST_ASIAN.test(before) || EAST_ASIAN.test(after);
+    const isBetweenWords = (EAST_ASIAN.test(before) || EAST_ASIAN.test(after)) && !isWithinLetter(text, cut);
     if (isBetweenWords && !OPENING_SIGNS.includes(before) && !CLOSING_SIGNS.includes(after)) return cut;
   }
   return last;
@@ -165,10 +165,19 @@ export function longestFittingPrefix(text: string, fits: (prefix: string) => boo
     if (fits(text.slice(0, middle))) good = middle;
     else probe = middle;
   }
-  const length = Math.max(good, 1);
-  const splitsCharacter = length < text.length && /[\ud800-\udbff]/.test(text[length - 1]);
-  if (!splitsCharacter) return length;
-  return length === 1 ? 2 : length - 1;
+  let length = Math.max(good, 1);
+  while (length > 1 && isWithinLetter(text, length)) length--;
+  while (isWithinLetter(text, length)) length++;
+  return length;
+}
+
+/** Whether a cut there would part a letter from its marks, or split a character. */
+function isWithinLetter(text: string, cut: number): boolean {
+  const next = text.codePointAt(cut);
+  if (next === undefined) return false;
+  return (
+    /[\ud800-\udbff\u200d]/.test(text[cut - 1]) || /[\p{M}\p{Emoji_Modifier}\u200d]/u.test(String.fromCodePoint(next))
+  );
 }
 
 /** The parts of a word between which a line may break. */

@@ -18,12 +18,12 @@ function drawing(pages: number, annots: Readonly<Record<number, string>>, object
   const file = new TestFile().object(1, "<< /Type /Catalog /Pages 2 0 R /PageLabels 3 0 R /Extra (kept) >>");
   const kids = Array.from({ length: pages }, (_, index) => PAGE + index);
   file.object(2, `<< /Count ${pages} /Kids [${kids.map((num) => `${num} 0 R`).join(" ")}] /MediaBox [0 0 50 60] >>`);
-  file.object(3, "<< /Kids [4 0 R] >>").object(4, "<< /Nums [0 << /S /r >>] >>");
+  file.object(3, "<< /Kids [4 0 R] >>").object(4, "<< /Nums [0 << /S /r >>] >>").object(5, "<< /Producer (writer) >>");
   kids.forEach((num, index) => {
     file.object(num, `<< /Type /Page /Parent 2 0 R /Contents 9 0 R /Annots [${annots[index] ?? ""}] >>`);
   });
   for (const [num, body] of Object.entries(objects)) file.object(Number(num), body);
-  return file.table([...file.offsets.keys()], "/Size 999 /Root 1 0 R /ID [<01> <01>]").bytes();
+  return file.table([...file.offsets.keys()], "/Size 999 /Root 1 0 R /Info 5 0 R /ID [<01> <01>]").bytes();
 }
 
 async function extract(
@@ -68,6 +68,7 @@ test.each([
   const [square, link] = annotations[5] as PdfDict[];
   const textOf = ({ entries }: PdfDict) => pdf.text(entries.get("Contents"));
   expect([textOf(square), textOf(link), pdf.text(catalog.entries.get("Extra"))]).toEqual(["first", "direct", "kept"]);
+  expect(pdf.text(pdf.dict(pdf.trailer?.entries.get("Info"))?.entries.get("Producer"))).toBe("writer");
   // Appearances aren't fetched: an empty one says that there is one, and a very large one is left out.
   const appearance = (annotation: PdfDict) =>
     pdf.dict(pdf.dict(annotation.entries.get("AP"))?.entries.get("N"))?.entries.get("Length");
@@ -77,14 +78,21 @@ test.each([
   expect(pdf.array(pdf.dict(labels?.[0])?.entries.get("Nums"))).toHaveLength(2);
 });
 
-test("takes the appearance of a line that tells no colour, unless it is large", async () => {
-  const line = (look: number) => `<< /Subtype /Line /AP << /N ${look} 0 R >> >>`;
-  const looks = { 10: line(20), 11: line(21), 20: stream(99), 21: stream(99_999) };
-  const { pdf, pages } = await extract(drawing(1, { 0: "10 0 R 11 0 R" }, looks), 0, 1);
-  const lengths = pdf.array(pages[0].entries.get("Annots"))!.map((line) => {
-    return pdf.dict(pdf.dict(pdf.dict(line)?.entries.get("AP"))?.entries.get("N"))?.entries.get("Length");
+test("takes appearances that alone tell a line's colour or a text, unless they are large", async () => {
+  const marked = (entries: string, look: number) => `<< /Subtype ${entries} /AP << /N ${look} 0 R >> >>`;
+  const markups = {
+    10: marked("/Line", 20),
+    11: marked("/Line", 21),
+    12: marked("/FreeText /C [1 0 0]", 22),
+    13: marked("/FreeText /Contents (told)", 23),
+  };
+  const looks = { 20: stream(99), 21: stream(99_999), 22: stream(98), 23: stream(97) };
+  const bytes = drawing(1, { 0: "10 0 R 11 0 R 12 0 R 13 0 R" }, { ...markups, ...looks });
+  const { pdf, pages } = await extract(bytes, 0, 1);
+  const lengths = pdf.array(pages[0].entries.get("Annots"))!.map((markup) => {
+    return pdf.dict(pdf.dict(pdf.dict(markup)?.entries.get("AP"))?.entries.get("N"))?.entries.get("Length");
   });
-  expect(lengths).toEqual([99, 0]);
+  expect(lengths).toEqual([99, 0, 98, 0]);
 });
 
 test("finds pages behind uneven subtrees", async () => {

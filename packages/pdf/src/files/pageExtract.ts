@@ -86,11 +86,13 @@ export async function markupFile(
     if (key === "PageLabels") await markups.takePageLabels(value);
   }
   await markups.addPlaceholders();
+  const info = await lookup.resolve(state.trailer?.entries.get("Info"));
+  const producer = isDictValue(info) ? await lookup.resolve(info.entries.get("Producer")) : undefined;
 
   const collected = state.security ? plainObjects(state, markups.objects) : markups.objects;
   const objects = new Map([...collected, ...markups.placeholders]);
   return {
-    bytes: assemble(objects, highestNumber([...objects.keys(), ...state.entries.keys()]) + 1, pages, kept),
+    bytes: assemble(objects, highestNumber([...objects.keys(), ...state.entries.keys()]) + 1, pages, kept, producer),
     pages: pages.at(-1)!.index + 1,
     annotations: markups.annotations,
     fetched: markups.fetchedBytes,
@@ -102,18 +104,22 @@ interface NewPage extends WalkedPage {
   readonly annotations: PdfValue[];
 }
 
-/** Numbers the new objects from `next` on: the catalogue, the page tree's only node and the pages. */
+/**
+ * Numbers the new objects from `next` on: the catalogue, the page tree's only node, the file's information and the pages.
+ * What some annotations mean depends on the program that wrote them.
+ */
 function assemble(
   objects: Map<number, ObjectSpan>,
   next: number,
   pages: readonly NewPage[],
   catalogEntries: ReadonlyMap<string, PdfValue>,
+  producer: PdfValue = null,
 ): Uint8Array {
   const add = (num: number, entries: Iterable<readonly [string, PdfValue]>) => {
     const text = pdfValueText(dictValue(new Map(entries)));
     objects.set(num, { gen: 0, bytes: new TextEncoder().encode(text), wrapped: false });
   };
-  const [tree, firstPage] = [next + 1, next + 2];
+  const [tree, info, firstPage] = [next + 1, next + 2, next + 3];
   const found = new Map(pages.map((page) => [page.index, page]));
   const refs: PdfValue[] = [];
   for (let index = 0; index <= pages.at(-1)!.index; index++) {
@@ -125,8 +131,9 @@ function assemble(
     ["Count", refs.length],
     ["Kids", refs],
   ]);
+  add(info, [["Producer", producer]]);
   add(next, [["Type", nameValue("Catalog")], ["Pages", refValue(tree)], ...catalogEntries]);
-  return writeMinimalPdf(objects, `/Size ${firstPage + refs.length} /Root ${next} 0 R`);
+  return writeMinimalPdf(objects, `/Size ${firstPage + refs.length} /Root ${next} 0 R /Info ${info} 0 R`);
 }
 
 function pageEntries(page: NewPage | undefined): [string, PdfValue][] {

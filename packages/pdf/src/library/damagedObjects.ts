@@ -326,6 +326,11 @@ export function refuseLosses({ context }: PDFDocument): void {
   if (incomplete.has(context)) throw new Error("The PDF is damaged, and parts of it would be lost");
 }
 
+/** From now on damaged objects are written as they were read: a file that says to keep to a standard has none. */
+export function mendDamagedObjects({ context }: PDFDocument): void {
+  damagedObjects.delete(context);
+}
+
 /** Writes a document with the damaged objects that nobody changed as they stood in its file. */
 export async function withStoredDamage<Result>(
   { context }: PDFDocument,

@@ -21,6 +21,7 @@ test.each([
   ["1. o|ne/2. two", "1. o/2. |ne/3. two"],
   ["1|. one", "1. /2. |one"],
   ["  • a/  • |", "  • a/|"],
+  ["NOTES/12. a|/13. b/more/1. c", "NOTES/12. a/13. |/14. b/more/1. c"],
   ["plain|", null],
   ["12345. a|", null],
   ["1.a|", null],

@@ -43,9 +43,16 @@ function markerOf(level: number, number: number): string {
   return `${romanNumber(Math.min(number, MAX_ROMAN)).toLowerCase()}.`;
 }
 
-/** Numbers the items of every list anew, each level by itself. */
-function renumbered(lines: readonly string[]): string[] {
+/** What the first list begins with: notes often go on from another column. */
+function firstNumberIn(lines: readonly string[]): number {
+  const first = lines.map(parseListItem).find((item) => item?.kind === "numbered" && item.level === 0);
+  return Number.parseInt(first?.marker ?? "", 10) || 1;
+}
+
+/** Numbers the items of every list anew, each level by itself. The first list goes on from where it began. */
+function renumbered(lines: readonly string[], before: readonly string[]): string[] {
   let counters: number[] = [];
+  let next = firstNumberIn(before);
   return lines.map((line) => {
     const item = parseListItem(line);
     if (!item) {
@@ -54,7 +61,12 @@ function renumbered(lines: readonly string[]): string[] {
     }
     const { level, kind } = item;
     counters.length = Math.min(counters.length, level + 1);
-    counters[level] = kind === "bullet" ? 0 : (counters[level] ?? 0) + 1;
+    if (kind === "bullet") counters[level] = 0;
+    else if (level > 0 || counters[0] !== undefined) counters[level] = (counters[level] ?? 0) + 1;
+    else {
+      counters[0] = next;
+      next = 1;
+    }
     return kind === "bullet" ? line : lineOf({ ...item, marker: markerOf(level, counters[level]) });
   });
 }
@@ -86,7 +98,8 @@ export function listEnter(text: string, caret: number): ListEdit | null {
   if (item.body === "") return withoutItem(lines, line);
   const cut = Math.max(column, bodyColumn(lines[line], item));
   const next = lineOf(newItem(item.kind, item.level, lines[line].slice(cut)));
-  return atBodyStart([...lines.slice(0, line), lines[line].slice(0, cut), next, ...lines.slice(line + 1)], line + 1);
+  const split = [...lines.slice(0, line), lines[line].slice(0, cut), next, ...lines.slice(line + 1)];
+  return atBodyStart(split, line + 1, lines);
 }
 
 /** Ends the list on an item without text. Null anywhere else. */
@@ -98,11 +111,11 @@ export function listBackspace(text: string, caret: number): ListEdit | null {
 }
 
 function withoutItem(lines: readonly string[], line: number): ListEdit {
-  return atBodyStart([...lines.slice(0, line), "", ...lines.slice(line + 1)], line);
+  return atBodyStart([...lines.slice(0, line), "", ...lines.slice(line + 1)], line, lines);
 }
 
-function atBodyStart(lines: readonly string[], line: number): ListEdit {
-  const numbered = renumbered(lines);
+function atBodyStart(lines: readonly string[], line: number, before: readonly string[]): ListEdit {
+  const numbered = renumbered(lines, before);
   const item = parseListItem(numbered[line]);
   const caret = offsetOf(numbered, { line, column: item ? bodyColumn(numbered[line], item) : 0 });
   return { text: numbered.join("\n"), start: caret, end: caret };
@@ -150,6 +163,7 @@ function changeLines(
 ): ListEdit {
   const changed = renumbered(
     lines.map((line, index) => (index < first || index > last ? line : change(line, parseListItem(line)))),
+    lines,
   );
   const [start, end] = places.map(({ line, column }) => {
     const inBody = Math.max(0, column - bodyStart(lines[line]));

@@ -55,6 +55,15 @@ test("a page becomes headings, paragraphs, lists, tables and figures in reading 
   expect(autoTag(tagged).alreadyTagged).toBe(true);
 });
 
+test("a sheet that is stored turned is read as it is seen", async () => {
+  const line = (text: string, x: number, y: number) => `BT /F1 10 Tf 0 1 -1 0 ${x} ${y} Tm (${text}) Tj ET`;
+  const content = [line("second", 70, 60), line("first", 50, 20), line("third", 90, 40)].join("\n");
+  const document = await openTaggingHandle(testContents([content]));
+  document.getPage(0).node.set(PDFName.of("Rotate"), document.context.obj(90));
+  autoTag(document);
+  expect(textsOf(document)).toEqual(["P: first", "P: second", "P: third"]);
+});
+
 test("another program reads the tags", async () => {
   const { bytes } = await runTaggingJob(testContents([PAGE]), "autoTag", { title: "plan" });
   const folder = mkdtempSync(join(tmpdir(), "tags-"));

@@ -2,11 +2,11 @@ import type { Point } from "@quorvel/core/geometry/geometry";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { pointerUnitsPerPixel } from "./defaults/pagePoints";
 
-/** Page units: what is drawn no larger than this along both axes was a click. */
+/** Points of paper: what is drawn no larger than this along both axes was a click. */
 export const CLICK_SIZE = 2;
 
 /** A finger or a pen wanders more than a mouse. */
-const DRAG_PIXELS = { mouse: 6, pen: 12, touch: 12 } as const;
+export const DRAG_PIXELS = { mouse: 6, pen: 12, touch: 12 } as const;
 
 /** The larger of the distances along the two axes. */
 export function axisDistance(a: Point, b: Point): number {
@@ -26,5 +26,6 @@ export function hasDragged(press: Point, { viewer, pointerKind }: ViewerPointer)
 /** True when the points lie as near each other as those of a click. Close up a drag between them counts: walls are thin. */
 export function isClickSized(a: Point, b: Point, pointer: ViewerPointer): boolean {
   const size = axisDistance(a, b);
+  // Where page units are larger than points, the pixels alone decide.
   return size <= CLICK_SIZE && size < DRAG_PIXELS[pointer.pointerKind] * pointerUnitsPerPixel(pointer);
 }

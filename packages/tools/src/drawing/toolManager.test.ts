@@ -5,14 +5,19 @@ import { defaultPrecision } from "@quorvel/measure/units/precision";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { describe, expect, test, vi } from "vitest";
 import { squareAt, storeOf } from "../testMarkups";
+import type { Tool } from "./base/tool";
 import { InkTool } from "./ink-select-pan/inkTool";
 import { PanTool } from "./ink-select-pan/panTool";
 import { SelectTool } from "./ink-select-pan/selectTool";
-import { PolylineTool } from "./point-by-point/polylineTools";
+import { ArcTool } from "./point-by-point/arcTool";
+import { CalloutTool } from "./point-by-point/calloutTool";
+import { RadiusTool } from "./point-by-point/circleMeasureTools";
+import { PolygonTool } from "./point-by-point/polygonTool";
+import { AngleTool, PolylineTool } from "./point-by-point/polylineTools";
 import { keyPress, pointerAt, TEST_PAGES, toolSurroundings } from "./testTools";
 import { ToolManager, type ToolManagerOptions } from "./toolManager";
 import { RectangleTool } from "./two-point/boxTools";
-import { DistanceTool } from "./two-point/lineTools";
+import { DistanceTool, LineTool } from "./two-point/lineTools";
 
 const at = (x: number, y: number): Point => ({ x, y });
 
@@ -164,6 +169,51 @@ describe("pointers", () => {
     send("down", 50, 50, finger(3));
     send("up", 90, 90, finger(3));
     expect(store.size).toBe(1);
+  });
+
+  const settings: MeasureSettings = { scale: makeScale(1, "in", 10, "ft"), precision: defaultPrecision };
+  const [a, b, c] = [at(50, 50), at(100, 50), at(100, 90)];
+  test.each<[string, Tool, readonly Point[], object]>([
+    ["line", new LineTool({ drawMode: "two-clicks" }), [a, b], { end: b }],
+    ["angle", new AngleTool(), [a, b, c], { points: [a, b, c] }],
+    ["arc", new ArcTool(), [a, b, c], { points: [a, b, c] }],
+    ["radius", new RadiusTool({ settings }), [a, b], { box: { x1: 0, y1: 0, x2: 100, y2: 100 } }],
+    ["callout", new CalloutTool(), [a, b, c], { callout: { points: [a, b, c] } }],
+    ["short callout", new CalloutTool({ leaderSegments: 1 }), [a, b], { callout: { points: [a, b] } }],
+    ["polygon that is closed", new PolygonTool(), [a, b, c, a], { points: [a, b, c] }],
+  ])("before each further click of a %s two fingers may zoom", (_, tool, points, drawn) => {
+    const { manager, store, send } = setUp();
+    manager.register(tool);
+    manager.activate(tool.name);
+    for (const [index, { x, y }] of points.entries()) {
+      // The first of the two fingers comes down on free paper, and where the path would be closed.
+      for (const start of index === 0 ? [] : [at(300, 200), a]) {
+        send("down", start.x, start.y, finger(1));
+        send("move", start.x + 10, start.y, finger(1));
+        send("down", 200, 100, finger(2));
+        send("up", 200, 100, finger(2));
+        send("up", start.x + 20, start.y, finger(1));
+      }
+      expect(store.size).toBe(0);
+      send("down", x, y, finger(1));
+      send("up", x, y, finger(1));
+    }
+    expect(store.all()).toMatchObject([drawn]);
+  });
+
+  test("two fingers that zoom add no point to a path, and take none from it", () => {
+    const { manager, store, send } = setUp();
+    manager.activate("polyline");
+    for (const { x, y } of [a, b]) {
+      send("down", x, y, finger(1));
+      send("up", x, y, finger(1));
+      send("down", 300, 200, finger(1));
+      send("down", 200, 100, finger(2));
+      send("up", 200, 100, finger(2));
+      send("up", 320, 200, finger(1));
+    }
+    manager.handleDoubleClick({} as ViewerPointer);
+    expect(store.all()).toMatchObject([{ points: [a, b] }]);
   });
 
   test("a cancelled pointer cancels the drawing", () => {

@@ -234,9 +234,18 @@ export class ToolManager {
   #beginMultiTouch(): void {
     if (this.#isMultiTouch) return;
     this.#isMultiTouch = true;
+    this.#endPress();
+  }
+
+  /** Ends what the pointer was doing that is down, as if it had never come. */
+  #endPress(): void {
+    const press = this.#press;
     this.#press = null;
+    const tool = this.#active;
     if (this.#pan) this.#endPan();
-    else this.#active?.cancel();
+    else if (!press || !tool) return;
+    else if (tool.takeBackPress) tool.takeBackPress();
+    else tool.cancel();
   }
 
   #primaryDown(pointer: ViewerPointer): void {
@@ -286,9 +295,7 @@ export class ToolManager {
 
   #pointerCancel(pointer: ViewerPointer): void {
     if (!this.#lift(pointer)) return;
-    this.#press = null;
-    if (this.#pan) this.#endPan();
-    else if (!this.#isMultiTouch) this.#active?.cancel();
+    this.#endPress();
     if (this.#down.size === 0) this.#isMultiTouch = false;
   }
 

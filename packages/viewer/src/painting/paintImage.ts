@@ -13,6 +13,8 @@ export type PictureData = Pick<MarkupPicture, "mimeType" | "dataBase64">;
 export interface PictureSource {
   /** Null for a picture that can't be drawn, or not yet. */
   get(picture: PictureData): CanvasImageSource | null;
+  /** Another drawing is shown from now on. */
+  leaveDrawing?(): void;
 }
 
 export function paintImage(
@@ -69,6 +71,10 @@ const REDUCED_PIXELS = 2_000_000;
 interface LoadedImage {
   /** Null until it can be drawn. */
   source: CanvasImageSource | null;
+  /** 0 for one that isn't drawn in full. */
+  pixels: number;
+  /** Whether nothing has drawn it since its drawing was left. */
+  isLeft: boolean;
 }
 
 /** Decodes each picture of the markups once. Where they are too many large ones, further ones are drawn less sharp. */
@@ -88,8 +94,11 @@ export class DataImageCache implements PictureSource {
     const ofType = this.#images.get(mimeType) ?? new Map<string, LoadedImage>();
     this.#images.set(mimeType, ofType);
     const known = ofType.get(dataBase64);
-    if (known) return known.source;
-    const loading: LoadedImage = { source: null };
+    if (known) {
+      known.isLeft = false;
+      return known.source;
+    }
+    const loading: LoadedImage = { source: null, pixels: 0, isLeft: false };
     ofType.set(dataBase64, loading);
     const image = new Image();
     const show = (source: CanvasImageSource) => {
@@ -97,9 +106,12 @@ export class DataImageCache implements PictureSource {
       this.onLoaded();
     };
     image.onload = () => {
+      if (ofType.get(dataBase64) !== loading) return; // dropped meanwhile
       const pixels = image.naturalWidth * image.naturalHeight;
+      if (this.#pixels + pixels > MOST_PIXELS) this.#dropLeft();
       if (pixels <= REDUCED_PIXELS || this.#pixels + pixels <= MOST_PIXELS) {
         this.#pixels += pixels;
+        loading.pixels = pixels;
         show(image);
       } else {
         this.#reducing.run(() => reducedPicture(picture, image)).then(show, () => {});
@@ -107,6 +119,21 @@ export class DataImageCache implements PictureSource {
     };
     image.src = `data:${mimeType};base64,${dataBase64}`;
     return null;
+  }
+
+  /** The pictures stay for when their drawing comes back, as long as no others need the room. */
+  leaveDrawing(): void {
+    for (const ofType of this.#images.values()) for (const image of ofType.values()) image.isLeft = true;
+  }
+
+  #dropLeft(): void {
+    for (const ofType of this.#images.values()) {
+      for (const [data, { isLeft, pixels }] of ofType) {
+        if (!isLeft) continue;
+        ofType.delete(data);
+        this.#pixels -= pixels;
+      }
+    }
   }
 }
 

@@ -225,17 +225,23 @@ test("a picture is drawn once it has loaded", async () => {
   expect(pixel(drawn, 100, 50)).toEqual([0, 0, 0, 0]);
 });
 
-test("of many huge pictures only the first are decoded in full", async () => {
+test("of many huge pictures only the first of each drawing are decoded in full", async () => {
   const onLoaded = vi.fn();
   const pictures = new DataImageCache(onLoaded);
-  const widths = [8000, 7999].map((width) => {
+  const widthOf = (width: number) => {
     const dataBase64 = canvas(width, 4000).canvas.toDataURL().split(",")[1];
     const picture = { mimeType: "image/png", dataBase64 } as const;
     pictures.get(picture);
     return () => (pictures.get(picture) as HTMLImageElement | ImageBitmap).width;
-  });
+  };
+  const widths = [8000, 7999].map(widthOf);
   await vi.waitFor(() => expect(onLoaded).toHaveBeenCalledTimes(2), 20_000);
   expect(widths.map((width) => width()).sort()).toEqual([2000, expect.toSatisfy((width) => width > 7000)]);
+
+  pictures.leaveDrawing();
+  const next = widthOf(7998);
+  await vi.waitFor(() => expect(onLoaded).toHaveBeenCalledTimes(3), 20_000);
+  expect(next()).toBe(7998);
 });
 
 test("text in a font that isn't there yet is never measured too narrow", async () => {

@@ -7,7 +7,7 @@ import {
   PDFRef,
   savePdfAsIs,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { dictEntry, nameEntry, shortTextEntry } from "../page-measures/readEntries";
+import { dictEntry, dictsEntry, nameEntry, shortTextEntry } from "../page-measures/readEntries";
 import { isMembershipVisible, type LayerLookup } from "./membership";
 import { layerIdOf, layerReadBudget, readOptionalContent } from "./readMembership";
 
@@ -19,11 +19,12 @@ export interface PrintLayer {
 }
 
 const MAX_GROUPS = 10_000;
+const MAX_AUTOMATIC_STATES = 1000;
 const MAX_PAGE_ANNOTATIONS = 100_000;
 
 /**
- * The file as it is to be printed: its layers print as they say themselves, else as the viewer shows them, and annotations
- * on layers that don't print are gone. The same bytes when the file has no layers.
+ * The file as it is to be printed: layers that the file switches for paper print as they ask, others as the viewer shows
+ * them, and annotations on layers that don't print are gone. The same bytes when the file has no layers.
  */
 export async function withPrintLayers(bytes: Uint8Array, layers: readonly PrintLayer[]): Promise<Uint8Array> {
   const document = await loadPdfAsIs(bytes);
@@ -35,7 +36,10 @@ export async function withPrintLayers(bytes: Uint8Array, layers: readonly PrintL
   const printed = new Map<PDFRef, boolean>();
   for (const ref of firstRefs(groups)) {
     const group = document.context.lookup(ref);
-    if (group instanceof PDFDict) printed.set(ref, isPrinted(ref, group));
+    if (!(group instanceof PDFDict)) continue;
+    const state = isPrinted(ref, group);
+    printed.set(ref, state);
+    dropOtherWishes(group, state);
   }
   setDefaultStates(properties, printed);
   const states = new Map(Array.from(printed, ([ref, state]) => [layerIdOf(ref), state]));
@@ -52,6 +56,7 @@ function printStates(properties: PDFDict, layers: readonly PrintLayer[]): (ref: 
   const defaults = dictEntry(properties, "D");
   const idsIn = (key: string) => new Set(firstRefs(defaults?.lookup(PDFName.of(key))));
   const [on, off] = [idsIn("ON"), idsIn("OFF")];
+  const automatic = defaults ? printedAutomatically(defaults) : new Set();
   const offByDefault = defaults !== null && nameEntry(defaults, "BaseState") === "OFF";
   const byId = new Map(layers.map(({ id, visible }) => [id, visible]));
   const nameCounts = new Map<string, number>();
@@ -61,17 +66,38 @@ function printStates(properties: PDFDict, layers: readonly PrintLayer[]): (ref: 
   );
 
   return (ref, group) =>
-    ownPrintState(group) ??
+    (automatic.has(ref) ? wishOf(group, "Print") : null) ??
     byId.get(layerIdOf(ref)) ??
     byName.get(shortTextEntry(group, "Name") ?? "") ??
     (offByDefault ? on.has(ref) : !off.has(ref));
 }
 
-function ownPrintState(group: PDFDict): boolean | null {
+/** The layers that an automatic state switches for paper. What others ask for there doesn't count. */
+function printedAutomatically(defaults: PDFDict): Set<PDFRef> {
+  const forPaper = [...dictsEntry(defaults, "AS")].slice(0, MAX_AUTOMATIC_STATES).filter((state) => {
+    const categories = state.lookup(PDFName.of("Category"));
+    const isOfPrint = categories instanceof PDFArray && categories.asArray().includes(PDFName.of("Print"));
+    return isOfPrint && nameEntry(state, "Event") === "Print";
+  });
+  return new Set(forPaper.flatMap((state) => firstRefs(state.lookup(PDFName.of("OCGs")))));
+}
+
+/** Whether a layer asks to be there on a screen or on paper; null where it doesn't say. */
+function wishOf(group: PDFDict, use: "View" | "Print"): boolean | null {
   const usage = dictEntry(group, "Usage");
-  const print = usage && dictEntry(usage, "Print");
-  const state = print && nameEntry(print, "PrintState");
+  const wish = usage && dictEntry(usage, use);
+  const state = wish && nameEntry(wish, `${use}State`);
   return state === "ON" || state === "OFF" ? state === "ON" : null;
+}
+
+/** Some readers follow these whatever the file's list of layers says, which tells everything now. */
+function dropOtherWishes(group: PDFDict, isPrinted: boolean): void {
+  const usage = dictEntry(group, "Usage");
+  const others = (["View", "Print"] as const).filter((use) => (wishOf(group, use) ?? isPrinted) !== isPrinted);
+  if (!usage || others.length === 0) return;
+  const kept = usage.clone();
+  for (const use of others) kept.delete(PDFName.of(use));
+  group.set(PDFName.of("Usage"), kept);
 }
 
 function setDefaultStates(properties: PDFDict, printed: ReadonlyMap<PDFRef, boolean>): void {
@@ -81,6 +107,7 @@ function setDefaultStates(properties: PDFDict, printed: ReadonlyMap<PDFRef, bool
   defaults.set(PDFName.of("BaseState"), PDFName.of("ON"));
   defaults.set(PDFName.of("ON"), refsOf(true));
   defaults.set(PDFName.of("OFF"), refsOf(false));
+  defaults.delete(PDFName.of("AS"));
   properties.set(PDFName.of("D"), defaults);
 }
 

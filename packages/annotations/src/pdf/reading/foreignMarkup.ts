@@ -4,10 +4,13 @@ import { makeElement, type XmlElement, xmlOrNull } from "@quorvel/core/guardedXm
 import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
 import { CUSTOM_DATA_CHILD } from "../../model/kept-extras/customData";
 import { FLAG_NAMES } from "../../model/markupRecord";
+import { normaliseLineBreaks } from "../../rich-text/lineBreaks";
+import { plainTextOf } from "../../rich-text/plainText";
 import { cleanCustomData } from "../../rich-text/runs/cleanCustomData";
 import { richRunsIfSame } from "../../rich-text/runs/parseRuns";
 import { foreignRichRuns } from "../../rich-text/runs/styledToRuns";
 import { runsToRichText } from "../../rich-text/runs/writeRuns";
+import { readBody } from "../../rich-text/styled/body";
 import { dictEntry, nameEntry, numberEntry } from "../page-measures/readEntries";
 import { drawnAttributes } from "./drawnPaint";
 import { drawnText } from "./drawnText";
@@ -113,10 +116,16 @@ function borderAttributes(annotation: PDFDict): Attributes {
 }
 
 function contentsElements(annotation: PDFDict, isFreeText: boolean): XmlElement[] {
-  const contents = textIn(annotation, "Contents") || (isFreeText && drawnText(annotation));
-  if (!contents) return [];
   const richText = textIn(annotation, "RC");
+  // Some programs write the rich text alone.
+  const contents = textIn(annotation, "Contents") || plainBodyText(richText) || (isFreeText && drawnText(annotation));
+  if (!contents) return [];
   const runs = isFreeText ? foreignRichRuns(richText, contents) : richRunsIfSame(contents, richText);
   const body = runs && xmlOrNull(runsToRichText(runs));
   return [...(body ? [makeElement("contents-richtext", [], [body])] : []), makeElement("contents", [], [contents])];
+}
+
+function plainBodyText(richText: string | null): string {
+  const root = readBody(richText ?? "");
+  return root ? normaliseLineBreaks(plainTextOf(root)).trim() : "";
 }

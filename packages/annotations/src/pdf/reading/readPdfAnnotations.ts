@@ -25,7 +25,7 @@ import { readGeoMeasures } from "../page-measures/geoMeasures";
 import { readMeasureElements } from "../page-measures/rectilinear";
 import { pause } from "../writing/pauses";
 import { ForeignCounts, isForeignCount } from "./countMarkers";
-import { withEditsElsewhere } from "./editedElsewhere";
+import { isUnedited, withEditsElsewhere } from "./editedElsewhere";
 import { textIn } from "./entryValues";
 import { annotationToXfdf } from "./foreignMarkup";
 import type { ForeignSource } from "./foreignTypes";
@@ -51,6 +51,8 @@ export interface PdfAnnotations {
   readonly printOnly: readonly string[];
   /** The markups that another program wrote. */
   readonly foreign: ReadonlySet<string>;
+  /** Those, and the markups of this program that another one has changed since. */
+  readonly leftByOthers: ReadonlySet<string>;
   /** Where on earth the file places its pages. */
   readonly geoMeasures: GeoMeasures;
 }
@@ -84,6 +86,9 @@ export async function readPdfAnnotations(bytes: Uint8Array): Promise<PdfAnnotati
     count: elements.size,
     decisions,
     foreign: new Set([...elements.keys()].filter((entry) => !entry.own).map(({ id }) => id)),
+    get leftByOthers() {
+      return new Set([...elements.keys()].filter((entry) => !entry.own || !isUnedited(entry)).map(({ id }) => id));
+    },
     geoMeasures: readGeoMeasures(document),
     ...(await looksOf(document, [...elements.keys()], hidden)),
   };

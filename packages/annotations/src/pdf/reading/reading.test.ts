@@ -89,6 +89,7 @@ describe("other programs' annotations", () => {
       `/Subtype /PolyLine /Vertices [1 2 3 4 5] /Contents (Wall) ${measure} ${RECT}`,
       `/Subtype /Ink /InkList [[1 2 3 4] [5]] /TrnCustomData ({"a":"b","c":1}) ${RECT}`,
       `/Subtype /FreeText /Contents (a) /DS (font: Arial) /RC (<p style="text-align: justify">a</p>) ${RECT}`,
+      `/Subtype /Text /RC (<?xml version="1.0"?><body><p>a&#13;</p><p>b</p></body>) ${RECT}`,
     );
     expect(elements.map((element) => element.children.map((child) => serializeXml(child as never)).join(""))).toEqual([
       '<vertices>1,2;3,4</vertices><contents>Wall</contents><measure scale="1 cm = 1 m"><distance>' +
@@ -96,6 +97,7 @@ describe("other programs' annotations", () => {
         ' unit-prefix="" unit-suffix="" unit-position="S"/></distance></measure>',
       '<trn-custom-data bytes="{&quot;a&quot;:&quot;b&quot;}"/><inklist><gesture>1,2;3,4</gesture></inklist>',
       "<defaultstyle>font: Arial; text-align: justify</defaultstyle><contents>a</contents>",
+      "<contents>a\nb</contents>",
     ]);
   });
 

@@ -205,7 +205,9 @@ export class AnnotationWriter {
   }
 
   async #entries(markup: Annotation, drawn: DrawnMarkup): Promise<Entries> {
-    const appearance = this.former.picture(markup) ?? (await this.appearances.write(drawn));
+    const picture = this.former.picture(markup);
+    const isKept = picture !== null && (picture.stream !== null || !this.options.drawsNamedIcons);
+    const appearance = isKept ? picture : await this.appearances.write(drawn);
     const rect = appearance?.rect ?? markup.rect;
     return {
       ...entriesForOthers(markup, writeXfdfElement(markup), this.looks.subtypeOf(markup)),
@@ -215,7 +217,7 @@ export class AnnotationWriter {
       ...this.looks.entries(markup),
       Rect: rectNumbers(rect),
       ...boxEntries(markup, rect),
-      AP: appearance ? { N: appearance.stream } : undefined,
+      AP: appearance?.stream ? { N: appearance.stream } : undefined,
     };
   }
 

@@ -8,10 +8,9 @@ import { keptAppearanceOf } from "../reading/keptAppearance";
 import { type MarkupEntry, ReplyTargets, SETTLED_ELEMENT } from "../reading/markupEntries";
 import { decisionIn, decisionsAbout } from "../reading/reviewStatuses";
 import { pdfNames, TELLING_KEYS } from "../reading/writtenState";
-import type { WrittenAppearance } from "./appearanceWriter";
 import { ownEntries } from "./markupEntries";
 import { sameValues } from "./objectGraph";
-import { noteIcon, stampPicture } from "./stampPicture";
+import { type KeptPicture, noteIcon, stampPicture } from "./stampPicture";
 import type { Entries } from "./writtenEntries";
 
 /** What is written anew with a markup, or belongs to the look that it had. */
@@ -180,7 +179,7 @@ export class FormerAnnotations {
   }
 
   /** What another program has put on a stamp, or the icon that it gave a note: no other entry tells them. */
-  picture(markup: Annotation): WrittenAppearance | null {
+  picture(markup: Annotation): KeptPicture | null {
     const entry = this.#byId.get(markup.id);
     if (!entry) return null;
     if (markup.type === "text") return noteIcon(entry, markup);

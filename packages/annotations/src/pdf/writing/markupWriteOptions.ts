@@ -29,6 +29,8 @@ export interface MarkupWriteOptions {
   readonly readSize?: number;
   /** Whether a markup still looks as it was read, so that its annotation keeps its own appearance. */
   readonly keepOwn?: (markup: Annotation) => boolean;
+  /** For those who see only what is drawn: also the notes whose icons other programs draw by their names get a look. */
+  readonly drawsNamedIcons?: boolean;
   /** The status to publish; those that the file tells stay when it is missing. */
   readonly status?: (markup: Annotation) => ReviewStatus;
   /** The ids of the markups on hidden markup layers: other programs are not to show them either. */

@@ -35,6 +35,9 @@ export async function withMissingLooks(
   const markups = annotations.filter(({ id }) => lacking.has(id));
   if (markups.length === 0) return null;
   // What can't be read as a markup stays as it is.
-  await writeMarkupsInto(document, markups, { heldIds: new Set(markups.map(({ id }) => id)) });
+  await writeMarkupsInto(document, markups, {
+    heldIds: new Set(markups.map(({ id }) => id)),
+    drawsNamedIcons: true,
+  });
   return document;
 }

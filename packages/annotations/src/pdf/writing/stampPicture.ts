@@ -49,19 +49,27 @@ export function stampPicture(annotation: PDFDict, stamp: StampMarkup): WrittenAp
   };
 }
 
-/** The icon that another program drew for a note, while its colour and its kind of icon are the same. */
-export function noteIcon(entry: MarkupEntry, note: NoteMarkup): WrittenAppearance | null {
+/** The one icon that this program draws. */
+const DRAWN_ICON = "Comment";
+
+export interface KeptPicture extends Pick<WrittenAppearance, "rect"> {
+  /** Null for an icon that other programs draw by its name. */
+  readonly stream: PDFRef | null;
+}
+
+/** The icon that another program drew for a note, while its colour and its kind of icon are the same, or only named. */
+export function noteIcon(entry: MarkupEntry, note: NoteMarkup): KeptPicture | null {
   const { annotation } = entry;
   const stream = dictEntry(annotation, "AP")?.get(PDFName.of("N"));
   const icon = annotation.context.lookup(stream);
   const rect = rectIn(annotation, "Rect");
-  if (note.count || !rect || !(stream instanceof PDFRef && icon instanceof PDFStream)) return null;
-  if (!isOthersIcon(entry, icon)) return null;
+  const isSameKind = (nameEntry(annotation, "Name") ?? DRAWN_ICON) === note.icon;
+  if (note.count || !rect || !isSameKind) return null;
+  const { x, y } = note.position;
+  const place = { x1: x, y1: y - rectHeight(rect), x2: x + rectWidth(rect), y2: y };
+  if (!annotation.has(PDFName.of("AP"))) return note.icon === DRAWN_ICON ? null : { stream: null, rect: place };
+  if (!(stream instanceof PDFRef && icon instanceof PDFStream && isOthersIcon(entry, icon))) return null;
   const components = numbersIn(annotation, "C");
   const colour = components.length > 0 ? colourFromPdf(components) : BLACK;
-  const isSame =
-    toHexColour(colour) === toHexColour(note.colour) && (nameEntry(annotation, "Name") ?? "Comment") === note.icon;
-  if (!isSame) return null;
-  const { x, y } = note.position;
-  return { stream, rect: { x1: x, y1: y - rectHeight(rect), x2: x + rectWidth(rect), y2: y } };
+  return toHexColour(colour) === toHexColour(note.colour) ? { stream, rect: place } : null;
 }

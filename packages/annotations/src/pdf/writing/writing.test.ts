@@ -189,6 +189,32 @@ describe("a file that has annotations", () => {
     expect(await saved("#00FF00")).toEqual([false, "[ 40 25 64 49 ]", ["Marked", "Marked"]]);
   });
 
+  test("leaves a moved note without a look whose icon others draw by its name, but for those who need one", async () => {
+    const page = "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 800 500] /Annots [10 0 R 12 0 R] >>";
+    const note = (name: string) => `<< /Subtype /Text /NM (${name}) /Name /${name} /Rect [0 0 18 20] >>`;
+    const file = plainFile({ ...OBJECTS, 3: page, 10: note("Check"), 12: note("Comment") }, "/Root 1 0 R");
+    const moved = (await markupsOf(file)).map((markup) => updateAnnotation(markup, { position: { x: 40, y: 60 } }));
+    const saved = await pdfWithMarkups(file, moved, noFonts);
+    const looks = (document: PDFDocument) =>
+      entriesOf(document, "Name", "AP").map(([name, look]) => [name, look !== "undefined"]);
+    const document = await loadPdfAsIs(saved);
+    expect(looks(document)).toEqual([
+      ["Check", false],
+      ["Comment", true],
+    ]);
+    expect(entriesOf(document, "Rect")[0]).toEqual(["[ 40 40 58 60 ]"]);
+
+    const again = await markupsOf(saved);
+    expect(await markupsAsUpdate(saved, again, noFonts)).toHaveLength(0);
+    const drawn = await writeMarkupAnnotations(saved, again, { ...noFonts, drawsNamedIcons: true });
+    await withMissingLooks(saved, document);
+    for (const shown of [drawn, document])
+      expect(looks(shown)).toEqual([
+        ["Check", true],
+        ["Comment", true],
+      ]);
+  });
+
   test("keeps what others added to a markup that has changed", async () => {
     const theirs = FOREIGN[10].replace("/F 4", "/F 132 /Border [0 0 3] /P 3 0 R /Theirs << /Room 12 >>");
     const file = plainFile({ ...FOREIGN, 10: theirs }, "/Root 1 0 R");

@@ -1,4 +1,4 @@
-import { normaliseLineBreaks } from "../lineBreaks";
+import { normaliseLineBreaks, withPlainBreaks } from "../lineBreaks";
 import {
   hasRunStyle,
   normaliseRuns,
@@ -33,7 +33,7 @@ export function decodeEntities(text: string): string {
 
 function referencedCharacter(code: number): string {
   const isSurrogate = code >= 0xd800 && code <= 0xdfff;
-  const isControl = code < 0x20 && code !== 0x09 && code !== 0x0a;
+  const isControl = code < 0x20 && code !== 0x09 && code !== 0x0a && code !== 0x0d;
   return code > 0x10ffff || isSurrogate || isControl ? "" : String.fromCodePoint(code);
 }
 
@@ -120,10 +120,10 @@ export function parseRichTextRuns(body: string | null): RichTextRun[] | null {
       if (closed.some(({ tag, skipped }) => isBlockTag(tag) && !skipped)) breakPending = true;
     } else if (token.kind === "text") {
       if (!inner.skipped && !isLayout(token.text, inner.tag)) {
-        give(normaliseLineBreaks(decodeEntities(token.text)), inner.style);
+        give(decodeEntities(token.text), inner.style);
       }
     } else if (token.kind === "cdata") {
-      if (!inner.skipped) give(normaliseLineBreaks(token.text), inner.style);
+      if (!inner.skipped) give(token.text, inner.style);
     } else if (token.tag === "br") {
       if (!inner.skipped) give("\n", inner.style, inner.style);
     } else if (token.kind === "open") {
@@ -134,7 +134,7 @@ export function parseRichTextRuns(body: string | null): RichTextRun[] | null {
       open.push({ tag: token.tag, style, skipped });
     }
   }
-  const result = normaliseRuns(runs);
+  const result = normaliseRuns(withPlainBreaks(runs));
   return result.length > 0 ? result : null;
 }
 

@@ -87,15 +87,25 @@ export function normaliseRuns(runs: readonly RichTextRun[]): RichTextRun[] {
   for (const run of runs) {
     if (budget <= 0 || result.length === RICH_TEXT_LIMITS.runs) break;
     const written = normaliseLineBreaks(run.text);
-    const text = cutText(written, budget);
+    appendRun(result, { ...run, text: cutText(written, budget) });
     budget -= written.length;
-    if (text === "") continue;
-    const style = cleanRunStyle(run);
-    const last = result.at(-1);
-    if (last && sameRunStyle(last, style)) result[result.length - 1] = { ...last, text: last.text + text };
-    else result.push({ text, ...style });
   }
   return result;
+}
+
+/** The runs cleaned and joined as well, but with all of their text. */
+export function joinRuns(runs: readonly RichTextRun[]): RichTextRun[] {
+  const result: RichTextRun[] = [];
+  for (const run of runs) appendRun(result, { ...run, text: normaliseLineBreaks(run.text) });
+  return result;
+}
+
+function appendRun(runs: RichTextRun[], { text, ...own }: RichTextRun): void {
+  if (text === "") return;
+  const style = cleanRunStyle(own);
+  const last = runs.at(-1);
+  if (last && sameRunStyle(last, style)) runs[runs.length - 1] = { ...last, text: last.text + text };
+  else runs.push({ text, ...style });
 }
 
 /** Never cuts a character of two units in half. */

@@ -65,6 +65,7 @@ describe("reading a body", () => {
     ["<head><title>t</head>a<!-- <b> --><![CDATA[<&amp;]]> < 3 &lt; <img src='>'/>", [{ text: "a<&amp; < 3 < " }]],
     ["<FONT COLOR=#f00 title='style=x'>a</FONT>", [{ text: "a", colour: "#ff0000" }]],
     ['<span style="font-weight:bold">a<span style="font-weight:normal">b</span></span>', [bold("a"), { text: "b" }]],
+    ["<p><b>a</b>&#13;b&#13;</p><p>c</p>", [bold("a"), { text: "\nb\nc" }]],
     ["<p></p>", null],
     [`${"<i>".repeat(65)}a`, null],
   ])("%s", (body, runs) => expect(parseRichTextRuns(body)).toEqual(runs));
@@ -154,6 +155,8 @@ describe("free texts", () => {
     ]);
     expect(richRunsOf({ richContents: "<b>a</b>", contents: "a", font })).toBeNull();
     expect(foreignRichRuns("<b>a</b>", "a")).toEqual([bold("a")]);
+    const long = [bold("a"), { text: "b".repeat(9000) }];
+    expect(foreignRichRuns(runsToRichText(long), runsText(long))).toEqual(long);
     expect(foreignRichRuns("<p>a</p>", "a")).toBeNull();
   });
 

@@ -1,7 +1,7 @@
 import { escapeXmlValue } from "@quorvel/core/guardedXml";
 import type { FreeTextMarkup } from "../../model/markupRecord";
 import { normaliseLineBreaks } from "../lineBreaks";
-import { normaliseRuns, type RichTextRun } from "./richTextRun";
+import { joinRuns, type RichTextRun } from "./richTextRun";
 import { runCss } from "./runCss";
 import { hexColour } from "./styledToRuns";
 
@@ -10,7 +10,7 @@ const MAX_FAMILY_LENGTH = 100;
 
 /** The XHTML body that PDF annotations and XFDF keep the runs in. */
 export function runsToRichText(runs: readonly RichTextRun[]): string {
-  const spans = joinBlankRuns(normaliseRuns(runs)).map((run) => {
+  const spans = joinBlankRuns(joinRuns(runs)).map((run) => {
     const css = runCss(run);
     return `<span${css && ` style="${escapeXmlValue(css)}"`}>${linesMarkup(run.text)}</span>`;
   });

@@ -2,7 +2,7 @@ import { makeColour } from "@quorvel/core/geometry/colour";
 import { clamp } from "@quorvel/core/geometry/numbers";
 import { attributeOf, localName, type XmlElement, type XmlNode } from "@quorvel/core/guardedXml";
 import { cssColourChannels, cssDeclarations, decorationLines, isBoldWeight, STYLE_OF_TAG } from "../css";
-import { normaliseLineBreaks } from "../lineBreaks";
+import { normaliseLineBreaks, withPlainBreaks } from "../lineBreaks";
 import { MAX_LEVEL, readBody, writtenChildren } from "./body";
 import { standardFamily } from "./families";
 import { appendRun, type RunStyle, type StyledRun } from "./runStyle";
@@ -44,15 +44,24 @@ function readRuns(root: XmlElement): StyledRun[] | null {
   return writtenChildren(root).every((child) => walk(child, {}, 1)) ? runs : null;
 }
 
+/** The runs with the text of the contents; null when they say something else. Programs keep blanks in a row as hard ones. */
 function matchContents(runs: readonly StyledRun[], contents: string): StyledRun[] | null {
   const wanted = normaliseLineBreaks(contents);
-  const found = runs.map(({ text, style }) => ({ text: normaliseLineBreaks(text), style }));
-  const text = found.map((run) => run.text).join("");
-  const last = found.at(-1);
-  if (last && text === `${wanted}\n`) found[found.length - 1] = { text: last.text.slice(0, -1), style: last.style };
-  else if (text !== wanted) return null;
-  const written = found.filter((run) => run.text !== "");
-  return written.length > 0 ? written : null;
+  const found = withPlainBreaks(runs);
+  const text = withPlainBlanks(found.map((run) => run.text).join(""));
+  if (text !== withPlainBlanks(wanted) && text !== `${withPlainBlanks(wanted)}\n`) return null;
+  let end = 0;
+  const written = found.map((run) => {
+    const start = end;
+    end += run.text.length;
+    return { text: wanted.slice(start, end), style: run.style };
+  });
+  const shown = written.filter((run) => run.text !== "");
+  return shown.length > 0 ? shown : null;
+}
+
+function withPlainBlanks(text: string): string {
+  return text.replaceAll("\u00a0", " ");
 }
 
 function ownStyle(element: XmlElement): RunStyle {

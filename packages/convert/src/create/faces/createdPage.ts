@@ -33,6 +33,14 @@ export class CreatedPage {
     this.#resources = new PageResources(this.#page.node);
   }
 
+  get isBlank(): boolean {
+    return this.#content.length === 0;
+  }
+
+  resize(width: number, height: number): void {
+    this.#page.setSize(width, height);
+  }
+
   text(text: string, face: Face, x: number, y: number, { size, colour = BLACK_RGB, spacing = 0 }: TextLook): void {
     if (text === "") return;
     const font = `/${this.#resources.font(face.name, face.ref)} ${contentNumber(size)} Tf`;

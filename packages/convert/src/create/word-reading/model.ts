@@ -3,11 +3,16 @@
 import type { Rgb } from "@quorvel/editing/pages/output/pageDrawing";
 import type { FontWish } from "../faces/faceSet";
 
-export interface WordDocument {
-  readonly blocks: readonly WordBlock[];
+export interface PageSize {
   readonly width: number;
   readonly height: number;
+  /** On all four sides. */
   readonly margin: number;
+}
+
+/** Its size is that of the first page. */
+export interface WordDocument extends PageSize {
+  readonly blocks: readonly WordBlock[];
 }
 
 export type WordBlock = WordParagraph | DocumentPicture | WordTable | WordPageBreak;
@@ -16,6 +21,8 @@ export interface WordPageBreak {
   readonly kind: "page";
   /** Whether it leaves a page blank that has nothing on it yet. */
   readonly isAlways: boolean;
+  /** Of the pages from here on, where a new section begins. */
+  readonly size?: PageSize;
 }
 
 /** Of lines; those that others would justify stand on the left. */

@@ -1,12 +1,6 @@
 import { clamp } from "@quorvel/core/geometry/numbers";
 import type { XmlElement } from "@quorvel/core/guardedXml";
-import {
-  attributeNamed,
-  elementsNamed,
-  firstNamed,
-  packageRelations,
-  parseSourceXml,
-} from "../source-files/packageXml";
+import { attributeNamed, firstNamed, packageRelations, parseSourceXml } from "../source-files/packageXml";
 import { imageInfo } from "../source-files/pictureFiles";
 import {
   CreateError,
@@ -16,7 +10,7 @@ import {
   SOURCE_PICTURE_LIMITS,
 } from "../source-files/sourceFileLimits";
 import { ZipPackage } from "../source-files/zipPackage";
-import type { DocumentPicture, WordBlock, WordDocument, WordParagraph, WordRun } from "./model";
+import type { DocumentPicture, PageSize, WordBlock, WordDocument, WordParagraph, WordRun } from "./model";
 import { WordNumbering } from "./numbering";
 import { contentNamed, merged, officeAttribute, officeChild, officeNumber, twipsOf } from "./officeValues";
 import { isDeleted, PAGE_BREAK, paragraphRuns, shownNamed, USUAL_WORD_SIZE } from "./paragraphRuns";
@@ -34,30 +28,26 @@ const MAX_PICTURE_SIDE = 14_400;
 /** Reads a Word document as it is laid out. */
 export function readDocx(bytes: Uint8Array, leftOut = noteNothing): WordDocument {
   const source = ZipPackage.open(bytes);
-  const main = source?.read("word/document.xml");
-  if (!source || !main) throw new CreateError("The file is not a Word document (no word/document.xml).");
+  const path = source && partPath(source, "document");
+  const main = path && source.read(path);
+  if (!main) throw new CreateError("The file is not a Word document (no word/document.xml).");
   const body = firstNamed(parseSourceXml(main), "body");
   if (!body) throw new CreateError("The Word document has no body.");
-  const part = (name: string) => optionalXml(source, `word/${name}.xml`);
+  const part = (name: string) => optionalXml(source, partPath(source, name));
   const styles = new WordStyles(
     part("styles"),
     new WordTheme(part("theme/theme1")),
     new WordNumbering(part("numbering")),
   );
-  const sections = [...elementsNamed(body, "sectPr")];
-  const [section = null] = sections;
-  const [size, margins] = [officeChild(section, "pgSz"), officeChild(section, "pgMar")];
-  const page = {
-    width: twipsOf(size, "w", 1) ?? A4.width,
-    height: twipsOf(size, "h", 1) ?? A4.height,
-    margin: twipsOf(margins, "left", 1) ?? USUAL_MARGIN,
-  };
-  const available = page.width - 2 * Math.min(page.margin, page.width / 4);
-  const pictures = new PictureReader(source);
+  const sections = sectionsOf(body);
+  const first = pageSize(sections[0], { ...A4, margin: USUAL_MARGIN });
+  let page = first;
+  const pictures = new PictureReader(source, path);
   const blocks: WordBlock[] = [];
   for (const element of contentNamed(body, "p", "tbl")) {
     if (isDeleted(element)) continue;
     if (element.name.endsWith("tbl")) {
+      const available = page.width - 2 * Math.min(page.margin, page.width / 4);
       const table = readWordTable(element, styles, available, leftOut);
       if (table.rows.length > 0) blocks.push(table);
       noteMissing(element, 0, leftOut);
@@ -73,17 +63,47 @@ export function readDocx(bytes: Uint8Array, leftOut = noteNothing): WordDocument
     const hasLine = drawings.length === 0 && !styles.hidesEnd(officeChild(element, "pPr"));
     if (paragraph.runs.length > 0 || hasLine) blocks.push(...partsBetweenPages(paragraph));
     // A section says how the next one begins where that one is told, at its own end.
-    const ended = officeChild(officeChild(element, "pPr"), "sectPr");
+    const ended = sectionEndedBy(element);
     const next = ended && sections[sections.indexOf(ended) + 1];
-    if (next && officeAttribute(officeChild(next, "type")) !== "continuous")
-      blocks.push({ kind: "page", isAlways: false });
+    if (!next) continue;
+    const size = pageSize(next, page);
+    // No page has two sizes.
+    const isSameSheet = size.width === page.width && size.height === page.height;
+    if (isSameSheet && officeAttribute(officeChild(next, "type")) === "continuous") continue;
+    blocks.push({ kind: "page", isAlways: false, size });
+    page = size;
   }
   for (const name of source.names) {
     const kind = /^word\/(header|footer)\d*\.xml$/.exec(name)?.[1] as "header" | "footer" | undefined;
     const root = kind && optionalXml(source, name);
     if (root && [...shownNamed(root, "t", "blip", "imagedata")].length > 0) leftOut(kind);
   }
-  return { blocks, ...page };
+  return { blocks, ...first };
+}
+
+const sectionEndedBy = (paragraph: XmlElement) => officeChild(officeChild(paragraph, "pPr"), "sectPr");
+
+/** What is told of each section, in their order; the last one stands at the end of the body. */
+function sectionsOf(body: XmlElement): XmlElement[] {
+  const paragraphs = [...contentNamed(body, "p")].filter((paragraph) => !isDeleted(paragraph));
+  return [...paragraphs.map(sectionEndedBy), officeChild(body, "sectPr")].filter((section) => section !== null);
+}
+
+/** What a section doesn't tell of its pages is as it was `before`. */
+function pageSize(section: XmlElement | undefined, before: PageSize): PageSize {
+  const [size, margins] = [officeChild(section, "pgSz"), officeChild(section, "pgMar")];
+  return {
+    width: twipsOf(size, "w", 1) ?? before.width,
+    height: twipsOf(size, "h", 1) ?? before.height,
+    margin: twipsOf(margins, "left", 1) ?? before.margin,
+  };
+}
+
+/** Where a part stands. Word on the web numbers them, as in "document2.xml". */
+function partPath({ names }: ZipPackage, name: string): string {
+  const usual = `word/${name}.xml`;
+  const numbered = names.find((path) => path.replace(/\d+\.xml$/, ".xml") === usual);
+  return names.includes(usual) ? usual : (numbered ?? usual);
 }
 
 /** Tells what of a paragraph or table isn't laid out; of its pictures only those that aren't `shown`. */
@@ -150,8 +170,11 @@ class PictureReader {
   readonly #files = new Map<string, Uint8Array | null>();
   #left = DOCX_PICTURES;
 
-  constructor(private readonly source: ZipPackage) {
-    this.#relations = packageRelations(source, "word/_rels/document.xml.rels", "word");
+  constructor(
+    private readonly source: ZipPackage,
+    path: string,
+  ) {
+    this.#relations = packageRelations(source, `${path.replace("word/", "word/_rels/")}.rels`, "word");
   }
 
   /** Null for a drawing without a picture that can be shown. */

@@ -1,6 +1,6 @@
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { CreatedPage } from "../faces/createdPage";
-import type { ParaFormat } from "../word-reading/model";
+import type { PageSize, ParaFormat } from "../word-reading/model";
 import { drawLine, lineMetrics, offsetInLine, type Word } from "./wordLines";
 
 /** Where text gives way to a table. */
@@ -16,20 +16,9 @@ const MAX_ZONES = 500;
 /** Text stands in no narrower place beside a table. */
 const LEAST_INTERVAL = 30;
 
-interface PageSize {
-  readonly width: number;
-  readonly height: number;
-  readonly margin: number;
-}
-
 /** The pages of a document as they fill up from the top. */
 export class PageFlow {
-  readonly width: number;
-  readonly height: number;
-  /** On all four sides. */
-  readonly margin: number;
-  /** Between the margins. */
-  readonly room: number;
+  #size: PageSize;
   page: CreatedPage;
   /** Where the next line begins, from the bottom of the page. */
   y: number;
@@ -38,14 +27,30 @@ export class PageFlow {
 
   constructor(
     private readonly document: PDFDocument,
-    { width, height, margin }: PageSize,
+    size: PageSize,
   ) {
-    this.width = width;
-    this.height = height;
-    this.margin = Math.min(margin, width / 4, height / 4);
-    this.room = width - 2 * this.margin;
+    this.#size = size;
     this.y = this.top;
     this.page = this.#addPage();
+  }
+
+  get width(): number {
+    return this.#size.width;
+  }
+
+  get height(): number {
+    return this.#size.height;
+  }
+
+  /** On all four sides. */
+  get margin(): number {
+    const { width, height, margin } = this.#size;
+    return Math.min(margin, width / 4, height / 4);
+  }
+
+  /** Between the margins. */
+  get room(): number {
+    return this.width - 2 * this.margin;
   }
 
   get top(): number {
@@ -65,9 +70,12 @@ export class PageFlow {
     this.y = this.top;
   }
 
-  newPage(isAlways: boolean): void {
-    if (!isAlways && this.y >= this.top) return;
-    this.page = this.#addPage();
+  /** With a size, that page and all after it have it. */
+  newPage(isAlways: boolean, size = this.#size): void {
+    const isBlank = this.y >= this.top && this.page.isBlank;
+    this.#size = size;
+    if (isAlways || !isBlank) this.page = this.#addPage();
+    else this.page.resize(size.width, size.height);
     this.y = this.top;
   }
 
@@ -96,7 +104,9 @@ export class PageFlow {
         ({ page, top, bottom }) => page === this.page && top > this.y - height && bottom < this.y,
       );
       const free = this.#freeIntervals(band);
-      if (free.length === 0) this.y = Math.min(...band.map(({ bottom }) => bottom));
+      const { w } = next;
+      const isTooNarrow = band.length > 0 && free.every(([from, to]) => to - from < w);
+      if (isTooNarrow) this.y = Math.min(...band.map(({ bottom }) => bottom));
       else this.#fillBand(rest, free, format);
     }
   }

@@ -53,7 +53,7 @@ class WordLayout {
         continue;
       }
       this.#last = null;
-      if (block.kind === "page") this.flow.newPage(block.isAlways);
+      if (block.kind === "page") this.flow.newPage(block.isAlways, block.size);
       else if (block.kind === "table") this.#table(block);
       else await this.#picture(block);
     }

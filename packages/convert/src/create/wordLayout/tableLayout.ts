@@ -3,7 +3,16 @@ import type { CreatedPage } from "../faces/createdPage";
 import type { FaceSet } from "../faces/faceSet";
 import type { CellEdge, TableFloat, WordCell, WordTable } from "../word-reading/model";
 import type { PageFlow, Zone } from "./flow";
-import { breakLines, drawLine, type LineMetrics, lineMetrics, offsetInLine, splitWords, type Word } from "./wordLines";
+import {
+  breakLines,
+  brokenWord,
+  drawLine,
+  type LineMetrics,
+  lineMetrics,
+  offsetInLine,
+  splitWords,
+  type Word,
+} from "./wordLines";
 
 /** A line of a cell, with the distance of its paragraph from the one before. */
 interface CellLine extends LineMetrics {
@@ -65,7 +74,9 @@ export class TableLayout {
     const cellWidth = this.#offsets[col + span]! - this.#offsets[col]! - padL - padR;
     const width = Math.max(LEAST_TEXT_WIDTH, cellWidth);
     return paras.flatMap(({ runs, fmt }) => {
-      const lines = breakLines(splitWords(runs, faces), width);
+      // A word may stand on the padding, but not on the cell beside.
+      const pieces = splitWords(runs, faces).flatMap((word) => brokenWord(word, width + padR));
+      const lines = breakLines(pieces, width);
       return lines.map((words, at) => ({
         ...{ words, ...lineMetrics(words, fmt), offset: offsetInLine(words, width, fmt.align) },
         before: at === 0 ? fmt.before : 0,

@@ -10,14 +10,18 @@ const EMPTY_PAGE: PageReading = { width: 0, height: 0, lines: [] };
 
 const NUMBER = /^-?(?:\d+|\d{1,3}(?:,\d{3})+)(?:\.\d+)?$/;
 const LEADING_ZERO = /^-?0\d/;
+/** Where 2,50 is written, 1,135 is no thousand either. */
+const DECIMAL_COMMA = /^-?\d+,(?:\d{1,2}|\d{4,})$/;
 /** What a spreadsheet keeps of a number. */
 const MAX_DIGITS = 15;
 
 /** Writes pages as a workbook with a sheet for each. */
 export function toXlsx(pages: readonly PageReading[]): Uint8Array {
   const styles = new CellStyles();
-  const sheets = (pages.length > 0 ? pages : [EMPTY_PAGE]).map(
-    (page, index): PackagePart => [`xl/worksheets/sheet${index + 1}.xml`, sheetXml(gridCells(page), styles)],
+  const grids = (pages.length > 0 ? pages : [EMPTY_PAGE]).map(gridCells);
+  const hasDecimalCommas = grids.some(({ rows }) => rows.flat().some(({ text }) => DECIMAL_COMMA.test(text)));
+  const sheets = grids.map(
+    (grid, index): PackagePart => [`xl/worksheets/sheet${index + 1}.xml`, sheetXml(grid, styles, hasDecimalCommas)],
   );
   const names = sheets.map(
     (_, index) => `<sheet name="Page ${index + 1}" sheetId="${index + 1}" r:id="rId${index + 1}"/>`,
@@ -42,13 +46,17 @@ export function toXlsx(pages: readonly PageReading[]): Uint8Array {
   ]);
 }
 
-function sheetXml({ rows, widths, heights, merges }: Grid, styles: CellStyles): string {
+function sheetXml({ rows, widths, heights, merges }: Grid, styles: CellStyles, hasDecimalCommas: boolean): string {
   const columns = widths.map(
     (width, index) => `<col min="${index + 1}" max="${index + 1}" width="${width}" customWidth="1"/>`,
   );
   const written = rows.map((cells, row) => {
     const height = heights[row] ? ` ht="${heights[row]}" customHeight="1"` : "";
-    return `<row r="${row + 1}"${height}>${cells.map((cell, column) => cellXml(cell, cellName(row, column), styles)).join("")}</row>`;
+    const inRow = cells.map((cell, column) => {
+      const number = hasDecimalCommas && cell.text.includes(",") ? null : cellNumber(cell.text);
+      return cellXml(cell, number, cellName(row, column), styles);
+    });
+    return `<row r="${row + 1}"${height}>${inRow.join("")}</row>`;
   });
   const ranges = merges.map(({ r1, c1, r2, c2 }) => `<mergeCell ref="${cellName(r1, c1)}:${cellName(r2, c2)}"/>`);
   return [
@@ -59,13 +67,12 @@ function sheetXml({ rows, widths, heights, merges }: Grid, styles: CellStyles): 
   ].join("");
 }
 
-function cellXml(cell: SpreadsheetCell, name: string, styles: CellStyles): string {
+function cellXml(cell: SpreadsheetCell, number: string | null, name: string, styles: CellStyles): string {
   const { text, edges, fill } = cell;
   if (text === "" && !edges && !fill) return "";
   const style = styles.of(cell);
   const start = `<c r="${name}"${style > 0 ? ` s="${style}"` : ""}`;
   if (text === "") return `${start}/>`;
-  const number = cellNumber(text);
   if (number !== null) return `${start}><v>${number}</v></c>`;
   return `${start} t="inlineStr"><is><t xml:space="preserve">${escapeXmlText(text)}</t></is></c>`;
 }

@@ -92,6 +92,7 @@ test.each([
   ["0 0 1 1 re f 1 0 1 1 re f", "0 0 1 1 re f 1 0 1 1 re f", {}],
   ["0 0 .000001 1 re B 0 0 .000002 1 re B", "0 0 .000001 1 re B 0 0 .000002 1 re B", {}],
   ["0 0 1 1 re f 2 0 1 1 re f", "0 0 1 1 re 2 0 1 1 re f", { pathsJoined: 1 }],
+  ["0 0 20 1 re f 0 5 20 1 re f 50 0 1 1 re f", "0 0 20 1 re f 0 5 20 1 re f 50 0 1 1 re f", {}],
   ["0 0 1 1 re B 0 0 1 1 re B 5 0 1 1 re B 0 0 1 1 re B", "0 0 1 1 re B 5 0 1 1 re B 0 0 1 1 re B", { duplicates: 1 }],
   [`/G gs ${LINES}`, `/G gs ${LINES}`, {}],
   ["q 0 0 1 1 re W n Q 0 0 1 1 re n 1 g", "1 g", { noOps: 2 }],

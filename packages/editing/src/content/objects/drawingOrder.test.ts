@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
+import { testStream } from "../../pages/testPdfs";
 import { reorderPageObject } from "./drawingOrder";
+import { listPageObjects } from "./page-objects/listPageObjects";
 import { contentOf, shownOn, testDrawing } from "./testDrawings";
 
 const CONTENT =
@@ -50,12 +52,32 @@ test("a text keeps a font that a graphics state has chosen", async () => {
   expect(contentOf(document)).not.toContain("Tf");
 });
 
+test("a picture looks the same wherever it is drawn: its colour, transparency, crop and ground", async () => {
+  const content =
+    "1 0 0 rg 8 8 9 9 re f 2 0 0 2 0 0 cm q /X gs 0 g 5 5 9 9 re f 1 g q 9 0 0 9 5 5 cm /Im Do Q Q 0 0 1 rg";
+  const stencil = testStream("x", "/Subtype /Image /Width 1 /Height 1 /ImageMask true");
+  const resources = "/XObject << /Im 5 0 R >> /ExtGState << /X << /ca 0.5 >> >>";
+  const document = await testDrawing(content, resources, { 5: stencil });
+  reorderPageObject(document, 0, "i12", "front");
+  expect(contentOf(document)).toMatch(
+    /rg q 0.5 0 0 0.5 0 0 cm q 0 g .*2 0 0 2 0 0 cm \/X gs 0 g 5 5 9 9 re f Q q 0 g .*\/X gs 1 g 9 0 0 9 5 5 cm \/Im Do Q Q$/,
+  );
+  expect(shownOn(document)).toEqual(["picture 10 10", "f 8 8", "f 10 10"]);
+  const cropped = await testDrawing("q 10 10 20 20 re W n q 50 0 0 50 0 0 cm BI /W 1 ID x EI Q Q 1 1 5 5 re f");
+  for (const step of ["front", "back"] as const) {
+    reorderPageObject(cropped, 0, listPageObjects(cropped, 0)[0].id, step);
+    expect(
+      contentOf(cropped).match(/q (0 g )+50 0 0 50 0 0 cm 0.2 0.2 m 0.6 0.2 l 0.6 0.6 l 0.2 0.6 l h W n BI/g),
+    ).toHaveLength(1);
+  }
+});
+
 test("behind everything else no clip is left, and exact factors stay exact", async () => {
   const document = await testDrawing(
     "q 0 0 1 1 re W n q 0.01417323 0 0 0.01417323 0 0 cm BI /W 1 ID x EI 0 0 1 1 re f",
   );
   reorderPageObject(document, 0, "i6", "front");
-  expect(contentOf(document)).toMatch(/re f Q Q q 0.01417323 0 0 0.01417323 0 0 cm BI .* EI Q$/);
+  expect(contentOf(document)).toMatch(/re f Q Q q 0 g 0.01417323 0 0 0.01417323 0 0 cm BI .* EI Q$/);
   const clipping = await testDrawing("BT /F 9 Tf 7 Tr (a) Tj ET");
   expect(() => reorderPageObject(clipping, 0, "t3", "front")).toThrow("text that also clips can only be deleted");
 });

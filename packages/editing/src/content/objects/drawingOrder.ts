@@ -3,13 +3,17 @@ import { IDENTITY_MATRIX, multiplyMatrices } from "@quorvel/core/geometry/matrix
 import { rectFromCoords, rectFromPoints, rectsOverlap } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { pageInfoAt } from "../../pages/sequence/pageGeometry";
 import { invertIfRegular } from "../geometry/pathCutting";
 import { exactOperation, matrixOperation } from "../stream/exactOperations";
 import type { ContentItem, FillColour, PlacedImage, PlacedText } from "../stream/interpreter";
 import { begunLayer, type ContentOp, finiteOr } from "../stream/operations/contentOp";
 import { withBalancedStates } from "../stream/savedStates";
 import { checkContentIsWhole } from "../stream/streamData";
+import { croppedPicture, StateWithin } from "./object-edits/frames";
 import { RESTORE, type Replacements, SAVE, withReplacements } from "./object-edits/objectEdit";
+import { editPath } from "./object-edits/pathEdits";
+import { stencilGround } from "./object-edits/stencilGround";
 import { keepTextAdvance, plainShow, refuseClippingText } from "./object-edits/textShows";
 import { findTextOrPicture, type PageState, takePageState, writePageState } from "./page-objects/pageState";
 
@@ -26,10 +30,14 @@ export function reorderPageObject(document: PDFDocument, index: PageIndex, id: s
   if (item.kind === "text") refuseClippingText(item);
   const marks = openMarks(ops);
   const target = targetOf(state, item, step, marks);
-  const drawn = withMarks(standaloneObjectOps(state, item), marks[item.index], marks[target]);
+  const { cropBox: sheet } = pageInfoAt(state.page, index);
+  const object = item.kind === "text" ? standaloneTextOps(state, item) : standalonePictureOps(state, item, sheet);
+  const drawn = withMarks(object, marks[item.index], marks[target]);
   const edits: Replacements = new Map([
     [item.index, item.kind === "text" ? keepTextAdvance(ops[item.index], item) : []],
   ]);
+  const ground = stencilGround(state, item.index);
+  if (ground) editPath(state, ground.index, { kind: "delete" }, edits);
   if (target === ops.length) {
     // Behind everything else no state may be left over, the clipping least of all.
     const others = withBalancedStates(withReplacements(ops, edits));
@@ -135,14 +143,30 @@ function colourOps({ fill, fillOp, fillSpace }: FillColour): ContentOp[] {
   return [...(fillSpace ? [exactOperation("cs", fillSpace)] : []), exactOperation(fillOp, ...fill)];
 }
 
-/** Draws an object by itself, anywhere in the space of the page. */
-function standaloneObjectOps({ ops }: Pick<PageState, "ops">, item: PlacedText | PlacedImage): ContentOp[] {
-  const place = [SAVE, matrixOperation("cm", item.ctm)];
-  if (item.kind === "image") return [...place, ops[item.index], RESTORE];
+/** What is set where an operation stands, its transparency and its place on the page as well. */
+function stateAt(ops: readonly ContentOp[], index: number): readonly ContentOp[] {
+  return new StateWithin(ops, 0).before(index).state;
+}
+
+/** Draws a picture by itself, anywhere in the space of the page: cropped as it is, and with the box under a stencil. */
+function standalonePictureOps(page: PageState, item: PlacedImage, sheet: Rect): ContentOp[] {
+  const { ops } = page;
+  const ground = stencilGround(page, item.index);
+  const drawn = (from: number, shows: readonly ContentOp[]) => {
+    return [SAVE, exactOperation("g", 0), ...stateAt(ops, from), ...shows, RESTORE];
+  };
+  return [
+    ...(ground ? drawn(ground.start, ops.slice(ground.start, ground.index + 1)) : []),
+    ...drawn(item.index, croppedPicture(page, item, sheet)?.shows ?? [ops[item.index]]),
+  ];
+}
+
+/** Draws a text by itself, anywhere in the space of the page. */
+function standaloneTextOps({ ops }: PageState, item: PlacedText): ContentOp[] {
   const { state, stroke, lineWidth, tm } = item;
   return [
-    ...place,
-    ...(state.fontChoice ? [state.fontChoice] : []),
+    SAVE,
+    ...stateAt(ops, item.index),
     ...colourOps(item),
     ...colourOps(stroke).map(({ op, args }) => exactOperation(op.toUpperCase(), ...args)),
     exactOperation("w", lineWidth),

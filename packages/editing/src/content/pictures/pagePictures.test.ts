@@ -5,7 +5,7 @@ import { testStream } from "../../pages/testPdfs";
 import { deletePageObjects, movePageObjects } from "../objects/object-edits/changeObjects";
 import { listPageObjects } from "../objects/page-objects/listPageObjects";
 import { takePageState } from "../objects/page-objects/pageState";
-import { shownOn, testDrawing } from "../objects/testDrawings";
+import { contentOf, shownOn, testDrawing } from "../objects/testDrawings";
 import { addPicture, replacePicture, resizePicture, savePictureAsFile } from "./pagePictures";
 
 /** One dot. */
@@ -63,6 +63,51 @@ test("the box under a stencil goes along with it", async () => {
   await replacePicture(replaced, 0, id, DOT);
   deletePageObjects(deleted, 0, [id]);
   for (const document of [replaced, deleted]) expect(ground(document)).toMatchObject({ bounds: { x1: 5, x2: 6 } });
+});
+
+test("a picture that is made larger than the frame around it is seen whole", async () => {
+  const frame = "q 10 10 20 20 re W n q 20 0 0 20 10 10 cm BI /W 1 ID x EI Q Q";
+  const document = await testDrawing(`${frame} 1 1 5 5 re f`);
+  const larger = rectFromCoords(10, 10, 50, 50);
+  resizePicture(document, 0, "i6", larger);
+  expect(boxes(document)).toEqual([[10, 10, 50, 50]]);
+  expect(contentOf(document)).toMatch(/^q 10 10 20 20 re W n q 20 0 0 20 10 10 cm Q Q q .* BI .* Q 1 1 5 5 re f$/);
+  const withoutEnd = await testDrawing("10 10 20 20 re W n q 20 0 0 20 10 10 cm BI /W 1 ID x EI Q");
+  resizePicture(withoutEnd, 0, "i5", larger);
+  expect(boxes(withoutEnd)).toEqual([[10, 10, 50, 50]]);
+});
+
+test("a cropped picture stays cropped when it is moved and resized", async () => {
+  const document = await testDrawing("q 10 10 20 20 re W n q 40 0 0 40 0 0 cm BI /W 1 ID x EI Q Q");
+  const seen = () => {
+    const { items } = takePageState(document, 0);
+    const clip = items.findLast((item) => item.kind === "path" && item.clip !== null);
+    return clip?.kind === "path" && Object.values(clip.bounds).map((side) => Math.round(side * 1e6) / 1e6);
+  };
+  const id = () => listPageObjects(document, 0)[0].id;
+  for (const x of [500, -495]) movePageObjects(document, 0, [id()], { x, y: 0 });
+  expect([boxes(document), seen()]).toEqual([[[5, 0, 45, 40]], [15, 10, 35, 30]]);
+  resizePicture(document, 0, id(), rectFromCoords(5, 0, 85, 80));
+  expect([boxes(document), seen()]).toEqual([[[5, 0, 85, 80]], [25, 20, 65, 60]]);
+});
+
+test("a picture that is cropped to another shape than a box keeps that shape", async () => {
+  const round = "0 20 m 0 31 9 40 20 40 c 31 40 40 31 40 20 c 40 9 31 0 20 0 c 9 0 0 9 0 20 c h";
+  const document = await testDrawing(`q ${round} W* n q 40 0 0 40 0 0 cm BI /W 1 ID x EI Q Q`);
+  movePageObjects(document, 0, [listPageObjects(document, 0)[0].id], { x: 60, y: 0 });
+  expect(boxes(document)).toEqual([[60, 0, 100, 40]]);
+  const moved =
+    "0 0.5 m 0 0.775 0.225 1 0.5 1 c 0.775 1 1 0.775 1 0.5 c 1 0.225 0.775 0 0.5 0 c 0.225 0 0 0.225 0 0.5 c h";
+  expect(contentOf(document)).toContain(`${moved} W* n BI`);
+});
+
+test("a cropped picture stays under the lines that its frame draws over it", async () => {
+  const document = await testDrawing("q 10 10 20 20 re W n q 40 0 0 40 0 0 cm BI /W 1 ID x EI Q 12 12 m 25 25 l S Q");
+  const id = () => listPageObjects(document, 0)[0].id;
+  movePageObjects(document, 0, [id()], { x: 1, y: 0 });
+  resizePicture(document, 0, id(), rectFromCoords(0, 0, 50, 50));
+  expect(boxes(document)).toEqual([[0, 0, 50, 50]]);
+  expect(contentOf(document)).toMatch(/^q 10 10 20 20 re W n q .* BI .* Q 12 12 m 25 25 l S Q$/s);
 });
 
 test("a picture that is put back stands as it stood, stretched, turned and mirrored", async () => {

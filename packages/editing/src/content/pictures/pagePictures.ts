@@ -19,6 +19,8 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { filtersOf } from "../../pages/content/streams/storedStreams";
 import { drawOver, embedPicture, type PictureFile } from "../../pages/output/pageDrawing";
+import { pageInfoAt } from "../../pages/sequence/pageGeometry";
+import { BehindFrames, croppedPicture, isDrawnOver, outgrownFrames } from "../objects/object-edits/frames";
 import { pageChange, RESTORE, type Replacements, SAVE, withReplacements } from "../objects/object-edits/objectEdit";
 import { editPath } from "../objects/object-edits/pathEdits";
 import { stencilGround } from "../objects/object-edits/stencilGround";
@@ -204,18 +206,34 @@ function holds(value: PDFObject, ref: PDFRef, depth: number): boolean {
   return values.some((inner) => holds(inner, ref, depth + 1));
 }
 
-/** Stretches a picture so that its box becomes another. */
+/**
+ * Stretches a picture so that its box becomes another. One that outgrows the frame around it is seen whole, and a cropped one
+ * stays cropped, unless it would hide what the frame draws over it.
+ */
 export function resizePicture(document: PDFDocument, index: PageIndex, id: string, rect: Rect): void {
   const state = takePageState(document, index);
   checkContentIsWhole(state.page);
-  const { bounds, ctm, index: at } = findObject(state, id, "image");
+  const picture = findObject(state, id, "image");
+  const { bounds, ctm, index: at } = picture;
   const across = rectWidth(rect) / Math.max(1e-9, rectWidth(bounds));
   const up = rectHeight(rect) / Math.max(1e-9, rectHeight(bounds));
   const stretch: Matrix = [across, 0, 0, up, rect.x1 - bounds.x1 * across, rect.y1 - bounds.y1 * up];
-  const resized = [SAVE, pageChange(ctm, stretch), state.ops[at], RESTORE];
-  const edits: Replacements = new Map([[at, resized]]);
+  const edits: Replacements = new Map();
   const ground = stencilGround(state, at);
-  if (ground) editPath(state, ground.index, { kind: "change", change: stretch }, edits);
+  const { cropBox: sheet } = pageInfoAt(state.page, index);
+  const cropped = ground ? null : croppedPicture(state, picture, sheet);
+  const frame = cropped?.frame ?? outgrownFrames(state, new Map([[picture, rect]]), sheet).get(picture);
+  const place = cropped ? transformRect(stretch, cropped.seen) : rect;
+  if (frame && frame.start >= 0 && !isDrawnOver(state, picture, frame, place)) {
+    const behind = new BehindFrames(state.ops, edits);
+    if (ground) behind.draw(ground, { frame, change: stretch });
+    behind.draw(picture, { frame, change: stretch, shows: cropped?.shows });
+    if (ground) editPath(state, ground.index, { kind: "delete" }, edits);
+    edits.set(at, []);
+  } else {
+    if (ground) editPath(state, ground.index, { kind: "change", change: stretch }, edits);
+    edits.set(at, [SAVE, pageChange(ctm, stretch), state.ops[at], RESTORE]);
+  }
   writePageState(state, withReplacements(state.ops, edits));
 }
 

@@ -543,7 +543,8 @@ function nameOf(operand: Operand | undefined): string | null {
   return isNameOperand(operand) ? operand.name : null;
 }
 
-function matrixOf(args: readonly Operand[]): Matrix {
+/** The matrix that an operation sets. */
+export function matrixOf(args: readonly Operand[]): Matrix {
   const [a, b, c, d, e, f] = args.map((value) => finiteOr(value));
   return [a, b, c, d, e, f];
 }

@@ -123,6 +123,31 @@ test("the parts of a split file have its layers together again, unless somebody 
   expect(await namesOf([layered, layered])).toEqual({ layers: apart, used: [0, 1, 2, 3] });
 });
 
+test("totals add up their own fields, also where their scripts are streams that were written early", async () => {
+  const field = (name: string, entries = "") =>
+    `<< /Type /Annot /Subtype /Widget /Rect [0 0 9 9] /FT /Tx /T (${name}) ${entries} >>`;
+  const form = testPdf(
+    {
+      3: testPage("/Annots [4 0 R 5 0 R]"),
+      4: field("price"),
+      5: field("total", "/AA << /C << /S /JavaScript /JS 6 0 R >> >>"),
+      6: testStream('AFSimple_Calculate("SUM", ["price"]);'),
+    },
+    "/AcroForm << /Fields [4 0 R 5 0 R] /CO [5 0 R] >>",
+  );
+  const { sink, bytes } = memorySink();
+  await combinePdfs(
+    ["a", "b"].map((name) => ({ name, bytes: form })),
+    { sink },
+  );
+  const fields = [...dictsEntry(dictEntry((await loadPdf(bytes())).catalog, "AcroForm")!, "Fields")];
+  const action = dictEntry(dictEntry(fields[3], "AA")!, "C")!;
+  expect([textEntry(fields[3], "T"), textEntry(action, "JS")]).toEqual([
+    "total_2",
+    'AFSimple_Calculate("SUM", ["price_2"]);',
+  ]);
+});
+
 test("signatures don't come along and are told", async () => {
   const signed = testPdf({
     3: testPage("/Annots [4 0 R]"),

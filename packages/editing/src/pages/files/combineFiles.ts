@@ -175,7 +175,7 @@ class Combination {
 
   /** What is still read in the end. */
   get streamsInUse(): ReadonlySet<PDFRef> {
-    return this.#form.fontStreams;
+    return this.#form.streamsInUse;
   }
 
   get renamed(): CombineResult["renamed"] {

@@ -1,8 +1,12 @@
-import { PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { dictEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { PDFDict, type PDFDocument, PDFName, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { resourceOf } from "../content/rewriting/contentParts";
 import { applyCuts, type Cut } from "../content/rewriting/cuts";
-import { rewriteContent } from "../content/rewriting/rewriteContent";
+import { MAX_REWRITTEN_BYTES, rewriteContent } from "../content/rewriting/rewriteContent";
 import { contentOps, type RawContentOp } from "../content/streams/contentOps";
+import { decodedStreamBytes } from "../content/streams/storedStreams";
+import { contentText } from "../content/streams/streamTokens";
+import { drawnObject } from "./drawnObjects";
 import { removeStructureTexts } from "./structureTexts";
 
 const PAINTING = new Set("f F f* B B* b b* S s sh Do BI".split(" "));
@@ -15,10 +19,11 @@ const TEXTS = ["ActualText", "Alt", "E"].map((key) => PDFName.of(key));
  */
 export function removeTextsOfNothing(document: PDFDocument): void {
   const [unused, used] = [new Set<PDFDict>(), new Set<PDFDict>()];
+  const forms = new EmptyForms();
   const { changed } = rewriteContent(document, (text, { resources }) => {
     if (!/\bBDC\b/.test(text)) return null;
     const cuts: Cut[] = [];
-    for (const { operation, isEmpty } of closedMarks(text)) {
+    for (const { operation, isEmpty } of closedMarks(text, (operation) => forms.isDrawnBy(operation, resources))) {
       const { op, operands, start, end } = operation;
       if (op !== "BDC" || operands[0] === "/OC") continue;
       const named = document.context.lookup(resourceOf(resources, "Properties", operands[1]));
@@ -31,10 +36,7 @@ export function removeTextsOfNothing(document: PDFDocument): void {
     );
   });
   for (const properties of unused) if (!used.has(properties)) for (const key of TEXTS) properties.delete(key);
-  removeStructureTexts(
-    document,
-    changed.filter((part) => part.kind === "page"),
-  );
+  removeStructureTexts(document, changed);
 }
 
 interface ClosedMark {
@@ -42,18 +44,47 @@ interface ClosedMark {
   isEmpty: boolean;
 }
 
-function* closedMarks(text: string): Generator<ClosedMark, void> {
+function* closedMarks(text: string, drawsEmptyForm: (operation: RawContentOp) => boolean): Generator<ClosedMark, void> {
   const open: ClosedMark[] = [];
   for (const operation of contentOps(text)) {
     if (operation.op === "BDC" || operation.op === "BMC") open.push({ operation, isEmpty: true });
     else if (operation.op === "EMC") {
       const mark = open.pop();
       if (mark) yield mark;
-    } else if (draws(operation)) for (let at = open.length - 1; open[at]?.isEmpty; at--) open[at].isEmpty = false;
+    } else if (open.at(-1)?.isEmpty && draws(operation) && !drawsEmptyForm(operation)) {
+      for (let at = open.length - 1; open[at]?.isEmpty; at--) open[at].isEmpty = false;
+    }
   }
 }
 
 /** Gaps without letters are left where texts were taken out. */
 function draws({ op, operands }: RawContentOp): boolean {
   return PAINTING.has(op) || (SHOWING.has(op) && /[(<]/.test(operands.at(-1) ?? ""));
+}
+
+/** Forms in which nothing is drawn any more. */
+class EmptyForms {
+  readonly #known = new Map<PDFStream, boolean>();
+
+  isDrawnBy(operation: RawContentOp, resources: PDFDict | null): boolean {
+    if (operation.op !== "Do") return false;
+    const form = resources?.context.lookup(drawnObject(operation, resources) ?? undefined);
+    return form instanceof PDFStream && nameEntry(form.dict, "Subtype") === "Form" && this.#isEmpty(form, resources);
+  }
+
+  #isEmpty(form: PDFStream, outer: PDFDict | null): boolean {
+    const known = this.#known.get(form);
+    if (known !== undefined) return known;
+    this.#known.set(form, false); // for a form that draws itself
+    const bytes = decodedStreamBytes(form, MAX_REWRITTEN_BYTES);
+    const resources = dictEntry(form.dict, "Resources") ?? outer;
+    let isEmpty = bytes !== null;
+    for (const operation of bytes ? contentOps(contentText(bytes)) : []) {
+      if (!draws(operation) || this.isDrawnBy(operation, resources)) continue;
+      isEmpty = false;
+      break;
+    }
+    this.#known.set(form, isEmpty);
+    return isEmpty;
+  }
 }

@@ -100,12 +100,16 @@ test("layers are hidden as they are when the document opens", async () => {
 
 test("annotations on hidden layers go, and memberships do without them", async () => {
   const bytes = layered("/OC /Both BDC 1 w EMC", {
-    3: testPage(`/Contents 4 0 R ${RESOURCES} /Annots [40 0 R 41 0 R]`),
+    3: testPage(`/Contents 4 0 R ${RESOURCES} /Annots [40 0 R 41 0 R 42 0 R 43 0 R 44 0 R]`),
     40: "<< /Subtype /Text /Rect [0 0 9 9] /Contents (hidden note) /OC 21 0 R /Popup 41 0 R >>",
     41: "<< /Subtype /Popup /Rect [0 0 9 9] /Parent 40 0 R >>",
+    42: "<< /Subtype /Text /Rect [0 0 9 9] /Contents (hidden answer) /IRT 40 0 R >>",
+    43: "<< /Subtype /Text /Rect [0 0 9 9] /Contents (hidden thanks) /IRT 42 0 R >>",
+    44: "<< /Subtype /Text /Rect [0 0 9 9] /Contents (grouped) /IRT 40 0 R /RT /Group >>",
   });
   const { all } = await removed(bytes);
-  expect(all).not.toMatch(/hidden note|Popup/);
+  expect(all).not.toMatch(/\(hidden|Popup/);
+  expect(all).toContain("(grouped)");
   expect(all).toMatch(/\/OCGs \[ \d+ 0 R \]/);
 });
 

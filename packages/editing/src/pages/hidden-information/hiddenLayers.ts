@@ -26,7 +26,7 @@ export function removeHiddenLayers(document: PDFDocument, dead: Set<PDFRef>, alw
   const states = new LayerStates(document);
   if (states.hidden.size === 0 && !always) return { removed: 0, unread: 0 };
   const { candidates, kept, unread } = cutContent(document, states);
-  removeAnnotations(document, (annotation) => states.isHidden(annotation.get(PDFName.of("OC"))), dead);
+  removeAnnotations(document, (annotation) => isMarkupHidden(states, annotation), dead);
   emptyObjects(document, states, undrawnObjects(document, candidates));
   removeThumbnails(document);
   const removed = new Set([...states.hidden].filter((group) => !kept.has(group)));
@@ -34,6 +34,18 @@ export function removeHiddenLayers(document: PDFDocument, dead: Set<PDFRef>, alw
   removeGroups(document, removed);
   for (const group of removed) dead.add(group);
   return { removed: removed.size, unread };
+}
+
+/** Answers are hidden with the markup that they answer, whichever layer they are on. */
+function isMarkupHidden(states: LayerStates, markup: PDFDict): boolean {
+  const seen = new Set<PDFDict>();
+  let next: PDFDict | null = markup;
+  while (next && !seen.has(next)) {
+    if (states.isHidden(next.get(PDFName.of("OC")))) return true;
+    seen.add(next);
+    next = nameEntry(next, "RT") === "Group" ? null : dictEntry(next, "IRT");
+  }
+  return false;
 }
 
 /** `kept` are the layers of which some content had to stay. */
@@ -61,10 +73,7 @@ function cutContent(document: PDFDocument, states: LayerStates) {
     return cut.text;
   });
   for (const { part } of content.unread) if (mayHide(part.resources)) keepLayersOf(part.resources);
-  removeStructureTexts(
-    document,
-    content.changed.filter((part) => part.kind === "page"),
-  );
+  removeStructureTexts(document, content.changed);
   return { candidates, kept, unread };
 }
 

@@ -125,7 +125,8 @@ function hiddenGroups(groups: readonly PDFRef[], defaults: PDFDict | null): Set<
   return hidden;
 }
 
-function viewStateOf(group: PDFObject | undefined): string | null {
+/** Whether a layer asks to be shown or hidden on the screen, "ON" or "OFF"; null where it doesn't say. */
+export function viewStateOf(group: PDFObject | undefined): string | null {
   const usage = group instanceof PDFDict ? dictEntry(group, "Usage") : null;
   const view = usage && dictEntry(usage, "View");
   return view && nameEntry(view, "ViewState");

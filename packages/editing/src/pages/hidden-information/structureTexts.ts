@@ -6,39 +6,89 @@ import {
   PDFName,
   PDFNumber,
   type PDFObject,
+  PDFRef,
+  PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { type PagePart, resourceOf } from "../content/rewriting/contentParts";
-import { rewritePage } from "../content/rewriting/rewriteContent";
+import { type ContentPart, resourceOf } from "../content/rewriting/contentParts";
+import { MAX_REWRITTEN_BYTES, rewritePage } from "../content/rewriting/rewriteContent";
 import { contentOps } from "../content/streams/contentOps";
 import { forEachDictionary } from "../content/streams/dictionaryWalk";
+import { decodedStreamBytes } from "../content/streams/storedStreams";
+import { contentText } from "../content/streams/streamTokens";
+import { collectGarbage } from "../frame/collectGarbage";
+import { undrawnObjects } from "./drawnObjects";
 
 const TEXTS = ["ActualText", "Alt", "E", "T"].map((key) => PDFName.of(key));
-const PAGE = PDFName.of("Pg");
+const [PAGE, FORM, OBJECT] = ["Pg", "Stm", "Obj"].map((key) => PDFName.of(key));
 const MAX_DEPTH = 64;
 
 /** What an element of the structure stands for: marked content of a page, or an object such as an annotation. */
 interface TaggedContent {
   readonly page: PDFObject | undefined;
+  /** The form on that page whose marked content it is. */
+  readonly form?: PDFObject;
   readonly id: number | null;
   readonly object: PDFObject | undefined;
 }
 
 /**
  * The structure of a document repeats in words what pages show. Removes these words where all that they stand for was cut
- * out of the pages given.
+ * out of the parts given.
  */
-export function removeStructureTexts(document: PDFDocument, cutPages: readonly PagePart[]): void {
+export function removeStructureTexts(document: PDFDocument, cutParts: readonly ContentPart[]): void {
+  const { context } = document;
   const marks = new Map<PDFObject | undefined, ReadonlySet<number>>(
-    cutPages.map((part) => [part.page, marksIn(document, part)] as const),
+    cutParts.map((part) => [part.kind === "page" ? part.page : context.lookup(part.ref), marksIn(document, part)]),
   );
   if (marks.size === 0) return;
-  removeTexts(document, ({ page, id }) => id !== null && marks.get(document.context.lookup(page))?.has(id) === false);
+  removeTexts(
+    document,
+    ({ page, form, id }) => id !== null && marks.get(context.lookup(form ?? page))?.has(id) === false,
+  );
 }
 
 /** As `removeStructureTexts`, for what stands for pages and annotations that are about to go. */
 export function removeTextsOf(document: PDFDocument, dead: ReadonlySet<PDFObject | undefined>): void {
   if (dead.size === 0 || !document.catalog.has(PDFName.of("StructTreeRoot"))) return;
-  removeTexts(document, ({ page, object }) => dead.has(page) || dead.has(object));
+  removeTexts(document, ({ page, form, object }) => [page, form, object].some((part) => part && dead.has(part)));
+}
+
+/**
+ * The structure can name a form, or marked content in it. Where an edited copy is drawn in its place it names that from now on.
+ * Forms that nothing draws any more are added to `dead`: the structure would keep them in the file.
+ */
+export function followEditedForms(document: PDFDocument, dead: Set<PDFRef>): void {
+  const { context } = document;
+  const tags: { readonly tag: PDFDict; readonly key: PDFName; readonly form: PDFRef }[] = [];
+  forEachDictionary(document, (tag) => {
+    for (const key of [FORM, OBJECT]) {
+      const form = tag.get(key);
+      if (form instanceof PDFRef && context.lookup(form) instanceof PDFStream) tags.push({ tag, key, form });
+    }
+  });
+  if (tags.length === 0) return;
+  collectGarbage(document); // else what earlier edits left behind would still count as drawing them
+  const undrawn = undrawnObjects(document, new Set(tags.map(({ form }) => form)));
+  if (undrawn.size === 0) return;
+  const heirs = new Map<string, PDFRef>();
+  for (const [ref, object] of context.enumerateIndirectObjects()) {
+    if (object instanceof PDFStream && !undrawn.has(ref)) heirs.set(placeInStructure(object), ref);
+  }
+  for (const { tag, key, form } of tags) {
+    if (!undrawn.has(form)) continue;
+    const place = placeInStructure(context.lookup(form, PDFStream));
+    const heir = place ? heirs.get(place) : undefined;
+    if (heir) tag.set(key, heir);
+    else dead.add(form);
+  }
+}
+
+/** A copy keeps the numbers under which the structure knows the old form. */
+function placeInStructure({ dict }: PDFStream): string {
+  return ["StructParents", "StructParent"]
+    .map((key) => dict.get(PDFName.of(key)) ?? "")
+    .join(" ")
+    .trim();
 }
 
 function removeTexts(document: PDFDocument, isGone: (content: TaggedContent) => boolean): void {
@@ -56,10 +106,10 @@ function removeTexts(document: PDFDocument, isGone: (content: TaggedContent) => 
     const content = document.context.lookup(kid);
     const page = element.get(PAGE);
     if (content instanceof PDFNumber) return isGone({ page, id: content.asNumber(), object: undefined });
-    if (!(content instanceof PDFDict) || content.has(PDFName.of("Stm"))) return false;
+    if (!(content instanceof PDFDict)) return false;
     if (content.has(PDFName.of("S"))) return !isLeft(content, depth + 1);
-    const object = content.get(PDFName.of("Obj"));
-    return isGone({ page: content.get(PAGE) ?? page, id: numberEntry(content, "MCID"), object });
+    const [form, object] = [content.get(FORM), content.get(OBJECT)];
+    return isGone({ page: content.get(PAGE) ?? page, form, id: numberEntry(content, "MCID"), object });
   };
   forEachDictionary(document, (element) => {
     if (!element.has(PDFName.of("S")) || !TEXTS.some((key) => element.has(key))) return;
@@ -67,10 +117,10 @@ function removeTexts(document: PDFDocument, isGone: (content: TaggedContent) => 
   });
 }
 
-/** The numbers of the marked content that a page still has. */
-function marksIn(document: PDFDocument, part: PagePart): Set<number> {
+/** The numbers of the marked content that a part still has. */
+function marksIn(document: PDFDocument, part: ContentPart): Set<number> {
   const marks = new Set<number>();
-  rewritePage(document, part, (text) => {
+  const note = (text: string) => {
     for (const { op, operands } of contentOps(text)) {
       if (op !== "BDC" && op !== "DP") continue;
       const [, written] = /\/MCID\s+(\d+)/.exec(operands[1] ?? "") ?? [];
@@ -79,6 +129,11 @@ function marksIn(document: PDFDocument, part: PagePart): Set<number> {
       if (id !== null) marks.add(id);
     }
     return null;
-  });
+  };
+  if (part.kind === "page") rewritePage(document, part, note);
+  else {
+    const bytes = decodedStreamBytes(document.context.lookup(part.ref, PDFStream), MAX_REWRITTEN_BYTES);
+    if (bytes) note(contentText(bytes));
+  }
   return marks;
 }

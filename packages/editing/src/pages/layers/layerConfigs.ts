@@ -4,6 +4,7 @@ import { PDFArray, PDFDict, type PDFDocument, PDFName, type PDFObject, PDFRef } 
 import { arrayEntry, textEntry } from "../frame/dictionaryEntries";
 import { loadPdf, savePdf } from "../frame/loadAndSavePdf";
 import { PagesError } from "../frame/pagesError";
+import { LayerStates, viewStateOf } from "../hidden-information/layerStates";
 import { layerGroups } from "./groupLists";
 import { LAYER_LIMITS } from "./list-and-import/layerFacts";
 
@@ -87,6 +88,9 @@ export async function applyLayerConfig(bytes: Uint8Array, index: number): Promis
     else if (value instanceof PDFArray) defaults.set(PDFName.of(key), document.context.obj([...value.asArray()]));
     else if (key === "BaseState") defaults.set(PDFName.of(key), PDFName.of(baseStateOf(configuration)));
   }
+  const { hidden } = new LayerStates(document);
+  for (const layer of layerGroups(properties))
+    if (!hidden.has(layer)) setViewState(document.context.lookup(layer), "ON");
   return { bytes: await savePdf(document) };
 }
 
@@ -110,6 +114,18 @@ export function setHiddenLayers(
   configuration.set(PDFName.of("BaseState"), PDFName.of("ON"));
   configuration.set(PDFName.of("ON"), list(layers.filter((layer) => !isHidden(layer))));
   configuration.set(PDFName.of("OFF"), list(layers.filter(isHidden)));
+  for (const layer of layers) setViewState(context.lookup(layer), isHidden(layer) ? "OFF" : "ON");
+}
+
+/** Some viewers heed what a layer asks for itself more than the configuration. */
+function setViewState(layer: PDFObject | undefined, state: "ON" | "OFF"): void {
+  if (!(layer instanceof PDFDict) || viewStateOf(layer) === null) return;
+  // Several layers may share one usage.
+  const usage = dictEntry(layer, "Usage")!.clone();
+  const view = dictEntry(usage, "View")!.clone();
+  view.set(PDFName.of("ViewState"), PDFName.of(state));
+  usage.set(PDFName.of("View"), view);
+  layer.set(PDFName.of("Usage"), usage);
 }
 
 /** Makes exactly these layers hidden in the file, by their ids. The very bytes when they are that already. */
@@ -122,11 +138,13 @@ export async function applyLayerVisibility(
   const defaults = properties && dictEntry(properties, "D");
   if (!properties || !defaults) return { bytes, changed: false };
   const layers = layerGroups(properties);
-  const [on, off] = ["ON", "OFF"].map((key) => new Set(arrayEntry(defaults, key)?.asArray()));
-  const isOff = nameEntry(defaults, "BaseState") === "OFF";
-  const isHiddenNow = (layer: PDFRef) => (isOff || off.has(layer)) && !on.has(layer);
+  const { hidden: hiddenNow } = new LayerStates(document);
   const isHidden = (layer: PDFRef) => hidden.has(layerIdOf(layer));
-  if (layers.every((layer) => isHidden(layer) === isHiddenNow(layer))) return { bytes, changed: false };
+  const isSettled = layers.every((layer) => {
+    if (isHidden(layer)) return hiddenNow.has(layer);
+    return !hiddenNow.has(layer) && viewStateOf(document.context.lookup(layer)) !== "OFF";
+  });
+  if (isSettled) return { bytes, changed: false };
   setHiddenLayers(defaults, layers, isHidden);
   return { bytes: await savePdf(document), changed: true };
 }

@@ -1,8 +1,10 @@
+import { layerIdOf } from "@quorvel/annotations/pdf/optional-content/readMembership";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { describe, expect, test } from "vitest";
 import { decodedStreamBytes, pageContentStreams } from "../content/streams/storedStreams";
 import { contentText } from "../content/streams/streamTokens";
 import { loadPdf } from "../frame/loadAndSavePdf";
+import { LayerStates, viewStateOf } from "../hidden-information/layerStates";
 import { testPage, testPdf, testStream } from "../testPdfs";
 import { applyLayerConfig, applyLayerVisibility, readLayerConfigs } from "./layerConfigs";
 import { flattenLayers, mergeLayers, moveLayer } from "./layerEdits";
@@ -152,5 +154,31 @@ describe("configurations", () => {
     const { bytes: hidden, changed } = await applyLayerVisibility(bytes, new Set(["10R"]));
     expect(changed).toBe(true);
     expect(await contentsOf(hidden)).toMatch(/\/OFF \[ A \] \/Order \[ A \] \/BaseState \/ON \/ON \[ B C \]/);
+  });
+
+  test("a configuration shows layers that ask to be hidden", async () => {
+    const layer = "<< /Type /OCG /Name (A) /Usage << /View << /ViewState /OFF >> >> >>";
+    const file = layered("/OFF [10 0 R]", { 10: layer }, "/Configs [<< /Name (All) >>]");
+    const { context } = await loadPdf((await applyLayerConfig(file, 0)).bytes);
+    expect(viewStateOf(context.lookup(layerRefOf("10R")!))).toBe("ON");
+  });
+
+  test("layers that show and hide by themselves stay as they are chosen", async () => {
+    const automatic = "/AS [<< /Event /View /Category [/View] /OCGs [10 0 R 11 0 R] >>]";
+    const layer = (name: string, usage: string) => `<< /Type /OCG /Name (${name}) /Usage ${usage} >>`;
+    const file = layered(automatic, {
+      10: layer("A", "20 0 R"),
+      11: layer("B", "20 0 R"),
+      12: layer("C", "<< /View << /ViewState /OFF >> >>"),
+      20: "<< /View << /ViewState /ON >> >>",
+    });
+    for (const chosen of [["10R"], ["11R", "12R"], []]) {
+      const { bytes: copy } = await applyLayerVisibility(file, new Set(chosen));
+      const document = await loadPdf(copy);
+      const asking = ["10R", "11R", "12R"].filter(
+        (id) => viewStateOf(document.context.lookup(layerRefOf(id)!)) === "OFF",
+      );
+      expect([[...new LayerStates(document).hidden].map(layerIdOf), asking]).toEqual([chosen, chosen]);
+    }
   });
 });

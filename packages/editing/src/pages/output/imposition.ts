@@ -55,6 +55,8 @@ export interface PosterOptions {
   readonly scale?: number;
   readonly cutMarks?: boolean;
   readonly labels?: boolean;
+  /** What the labels call the chosen pages: those of a print have other numbers in the drawing. */
+  readonly names?: readonly string[];
 }
 
 export interface PosterLayout {
@@ -121,7 +123,7 @@ export async function makeBooklet(
 }
 
 export async function makePoster(bytes: Uint8Array, pages: readonly number[], options: PosterOptions): Promise<Poster> {
-  const { sheet, overlap = USUAL_OVERLAP, cutMarks = true, labels = true } = options;
+  const { sheet, overlap = USUAL_OVERLAP, cutMarks = true, labels = true, names = [] } = options;
   const isSide = (side: number) => side >= MIN_SHEET_SIDE && side <= MAX_SHEET_SIDE;
   if (!isSide(sheet.width) || !isSide(sheet.height)) throw refused("The sheet size is out of range.");
   if (!(overlap >= 0 && overlap < Math.min(sheet.width, sheet.height) / 2))
@@ -143,7 +145,7 @@ export async function makePoster(bytes: Uint8Array, pages: readonly number[], op
         if (cutMarks) tile.add(cutMarkOperators(sheet));
         if (labels) {
           const place = `row ${row + 1} of ${rows}  column ${col + 1} of ${cols}`;
-          tile.label(font, `Page ${pages[index] + 1}  ${place}`);
+          tile.label(font, `${names[index] ?? `Page ${pages[index] + 1}`}  ${place}`);
         }
         tiles.push(tile.page(document, sheet));
       }

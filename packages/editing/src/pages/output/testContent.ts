@@ -12,7 +12,9 @@ export async function drawnContents(bytes: Uint8Array): Promise<string[]> {
 export function contentOf(document: PDFDocument, contents: Parameters<typeof pageContentStreams>[1]): string {
   const streams = pageContentStreams(document, contents);
   const texts = streams.map((stream) => contentText(decodedStreamBytes(stream, 1e6) ?? new Uint8Array()));
-  return texts
-    .join("\n")
-    .replace(/<([0-9A-F]+)> Tj/gi, (_, hex) => `(${Buffer.from(hex, "hex").toString("latin1")}) Tj`);
+  return texts.join("\n").replace(/<([0-9A-F]+)> Tj/gi, (_, hex: string) => `(${hex.replace(/../g, letterOf)}) Tj`);
+}
+
+function letterOf(code: string): string {
+  return String.fromCharCode(Number.parseInt(code, 16));
 }

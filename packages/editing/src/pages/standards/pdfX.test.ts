@@ -62,6 +62,12 @@ test("x4: colours stay as they are, and are told to be those of screens", async 
   expect(alone.check?.rules.find(({ pass }) => !pass)?.detail).toEqual(["no embedded profile"]);
 });
 
+test("a damaged object is written without its damage", async () => {
+  const file = testPdf({ 3: testPage("/Contents 4 0 R /PieceInfo 9 0 R"), 4: testStream(""), 9: "<< /A 1x/B 2 >>" });
+  const { text } = await converted(file, "x3");
+  expect(text.replace(/\s+/g, " ")).toContain("9 0 obj << /A 1 /B 2 ");
+});
+
 test("e1: models stay when the standard takes their markups", async () => {
   const file = testPdf({ 3: testPage("/Annots [6 0 R]"), 5: testStream(""), 6: film });
   const { fixed, check, text } = await converted(file, "e1");

@@ -8,8 +8,8 @@ export interface DocumentFont {
   /** The width of a code outside `widths`. */
   readonly missing: number;
   /**
-   * The code that draws each character, in composite and Type 3 fonts. A simple font has none: its characters are
-   * drawn with the one-byte codes of the same number.
+   * The code that draws each character. A simple font that doesn't tell has none: its characters are drawn with the
+   * one-byte codes of the same number.
    */
   readonly codes?: ReadonlyMap<number, number>;
   /** By code, wherever there are `codes`. */

@@ -34,6 +34,18 @@ describe("simple fonts", () => {
   });
 
   test.each([
+    ["a glyph's name", "/Encoding << /Differences [65 /K /eacute] >>", { K: 65, é: 66, A: undefined, C: 67 }],
+    ["the encoding of a Macintosh", "/Encoding /MacRomanEncoding", { A: 65, é: 142, "€": 219 }],
+    ["the encoding of Windows", "/Encoding /WinAnsiEncoding", { é: 233, "€": 128 }],
+    ["a map of a subset's own codes", "/ToUnicode 3 0 R", { P: 65, A: undefined }],
+  ])("are written in the codes of %s", (_, entries, expected) => {
+    const dict = `${font("/FontFile2 2 0 R /MissingWidth 250", "600 700")} ${entries}`;
+    const codes = read(dict, (file) => file.stream(3, "", "beginbfchar <41> <0050> endbfchar"))?.codes;
+    const characters = Object.keys(expected);
+    expect(Object.fromEntries(characters.map((text) => [text, codes?.get(text.codePointAt(0)!)]))).toEqual(expected);
+  });
+
+  test.each([
     ["that aren't embedded", font("/FontFile2 9 0 R", "600")],
     ["with a width out of range", font("/FontFile2 2 0 R", "600 20000")],
     ["without widths", font("/FontFile2 2 0 R", "")],

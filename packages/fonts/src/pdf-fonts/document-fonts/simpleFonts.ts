@@ -1,5 +1,7 @@
 import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { isNameValue, type PdfDict, type PdfRef, type PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { glyphNameToUnicode } from "../../programs/cff/glyphNames";
+import { type BaseEncoding, namesOfCode } from "../../programs/glyph-programs/encodings";
 import { parseToUnicode } from "../cmaps/toUnicode";
 import type { DocumentFont } from "./documentFont";
 import { readFontStream } from "./fontCache";
@@ -8,6 +10,8 @@ import { holdsFontProgram } from "./fontPrograms";
 
 const MAX_CODES = 256;
 const MAX_DIFFERENCES = 1024;
+/** Among the flags of a font descriptor. */
+const SYMBOLIC = 4;
 const MAX_TYPE3_SCALE = 1_000_000;
 
 /** Reads a Type 1 or TrueType font, which must be embedded. */
@@ -17,8 +21,37 @@ export function readSimpleFont(objects: PdfObjects, ref: PdfRef, font: PdfDict):
   const widths = readNumbers(objects, font.entries.get("Widths"), MAX_CODES);
   if (!holdsFontProgram(objects, descriptor) || firstChar === null || !widths?.length) return null;
   if (!widths.every(isWidth)) return null;
-  const missing = objects.number(descriptor?.entries.get("MissingWidth"));
-  return { ref, firstChar, widths, missing: isWidth(missing) ? missing : 0 };
+  const stored = objects.number(descriptor?.entries.get("MissingWidth"));
+  const missing = isWidth(stored) ? stored : 0;
+  const codes = characterCodes(objects, font, descriptor);
+  if (!codes) return { ref, firstChar, widths, missing };
+  const codeWidths = new Map([...codes.values()].map((code) => [code, widths[code - firstChar] ?? missing]));
+  return { ref, firstChar, widths, missing, codes, codeWidths, codeBytes: 1 };
+}
+
+/** The code of each character that the font tells of; null when it tells of none, and codes pass for the characters. */
+function characterCodes(
+  objects: PdfObjects,
+  font: PdfDict,
+  descriptor: PdfDict | undefined,
+): ReadonlyMap<number, number> | null {
+  const told = parseToUnicode(readFontStream(objects, font.entries.get("ToUnicode")));
+  const codes = new Map([...told].filter(([, code]) => code < MAX_CODES));
+  const encoding = font.entries.get("Encoding");
+  if (objects.resolve(encoding) === undefined) return codes.size > 0 ? codes : null;
+
+  const known = new Set(codes.values());
+  const names = glyphNames(objects, encoding);
+  const base = objects.name(encoding) ?? objects.name(objects.dict(encoding)?.entries.get("BaseEncoding"));
+  // Without a base, the codes of a symbolic font are its program's own.
+  const isSymbolic = ((objects.number(descriptor?.entries.get("Flags")) ?? 0) & SYMBOLIC) !== 0;
+  const hasBase = base !== undefined || !isSymbolic;
+  for (let code = 0; code < MAX_CODES; code++) {
+    const name = names?.get(code) ?? (hasBase ? namesOfCode(code, (base as BaseEncoding) ?? null)[0] : undefined);
+    const character = name === undefined || known.has(code) ? null : glyphNameToUnicode(name);
+    if (character !== null && !codes.has(character)) codes.set(character, code);
+  }
+  return codes;
 }
 
 /** Reads a font whose glyphs are content streams, with widths in a space of its own. */

@@ -1,3 +1,4 @@
+import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import { inheritedResources } from "@quorvel/pdf/objects/inheritedResources";
 import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import type { PdfDict, PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
@@ -12,6 +13,7 @@ import {
 
 const MAX_FONTS = 256;
 const MAX_FORMS = 64;
+const MAX_ANNOTATIONS = 2000;
 
 /** A CJK font that a PDF file names and doesn't embed. */
 export interface CjkFontTraits {
@@ -62,21 +64,47 @@ function encodingName(objects: PdfObjects, encoding: PdfValue | undefined): stri
   );
 }
 
-/** The CJK fonts that a page needs faces for, its form XObjects included. */
+/** The CJK fonts that the content of a page needs faces for, with all that it draws. */
 export function pageCjkFonts(objects: PdfObjects, page: PdfDict): CjkFontTraits[] {
-  const resources = inheritedResources(objects, page);
-  const inner = (dict: PdfDict | undefined, key: string) => [
-    ...(objects.dict(dict?.entries.get(key))?.entries.values() ?? []),
-  ];
-  const forms = inner(resources, "XObject")
-    .slice(0, MAX_FORMS)
-    .map((value) => objects.dict(value))
-    .filter((object) => objects.name(object?.entries.get("Subtype")) === "Form")
-    .map((form) => objects.dict(form?.entries.get("Resources")));
-  return [resources, ...forms]
-    .flatMap((dict) => inner(dict, "Font"))
-    .slice(0, MAX_FONTS)
-    .map((value) => objects.dict(value))
-    .map((font) => font && cjkFontTraits(objects, font))
-    .filter((traits) => traits != null);
+  return fontsIn(objects, [inheritedResources(objects, page)]);
+}
+
+/** The CJK fonts that the annotations of a page need faces for. Fields may be written with any font of the form. */
+export async function annotationCjkFonts(objects: PdfObjects, page: PdfDict): Promise<CjkFontTraits[]> {
+  const pause = pauseEvery(12); // thousands of looks are read here for the first time
+  const looks: PdfDict[] = [];
+  let hasFields = false;
+  for (const value of (objects.array(page.entries.get("Annots")) ?? []).slice(0, MAX_ANNOTATIONS)) {
+    await pause();
+    const annotation = objects.dict(value);
+    const normal = inner(objects, inner(objects, annotation, "AP"), "N");
+    looks.push(...(normal?.stream ? [normal] : valuesOf(objects, normal)));
+    hasFields ||= objects.name(annotation?.entries.get("Subtype")) === "Widget";
+  }
+  const form = hasFields ? inner(objects, inner(objects, objects.trailer, "Root"), "AcroForm") : undefined;
+  return fontsIn(objects, [inner(objects, form, "DR"), ...looks.map((look) => inner(objects, look, "Resources"))]);
+}
+
+function inner(objects: PdfObjects, dict: PdfDict | null | undefined, key: string): PdfDict | undefined {
+  return objects.dict(dict?.entries.get(key));
+}
+
+function valuesOf(objects: PdfObjects, dict: PdfDict | undefined): PdfDict[] {
+  return [...(dict?.entries.values() ?? [])].flatMap((value) => objects.dict(value) ?? []);
+}
+
+/** Those of resources, and of the forms that lie in them at any depth. */
+function fontsIn(objects: PdfObjects, resources: readonly (PdfDict | undefined)[]): CjkFontTraits[] {
+  const fonts = new Set<PdfDict>();
+  const found = new Set(resources);
+  const most = found.size + MAX_FORMS;
+  // What is added meanwhile is walked through, too.
+  for (const dict of found) {
+    for (const font of valuesOf(objects, inner(objects, dict, "Font"))) if (fonts.size < MAX_FONTS) fonts.add(font);
+    for (const object of valuesOf(objects, inner(objects, dict, "XObject"))) {
+      const isForm = objects.name(object.entries.get("Subtype")) === "Form";
+      if (isForm && found.size < most) found.add(inner(objects, object, "Resources"));
+    }
+  }
+  return [...fonts].flatMap((font) => cjkFontTraits(objects, font) ?? []);
 }

@@ -11,7 +11,7 @@ import { BoundedReader } from "./boundedReader";
 import { familyFromFontName } from "./cjkRegions";
 import { CJK_FACE_FILES, cjkFaceFolder, type FaceLoader, loadCjkFallbackFaces } from "./fallbackFaces";
 import { verticalOrientation } from "./orientation";
-import { cjkFontTraits, pageCjkFonts } from "./pageCjkFonts";
+import { annotationCjkFonts, cjkFontTraits, pageCjkFonts } from "./pageCjkFonts";
 import { readVerticalForms, verticalGlyph } from "./verticalForms";
 
 test.each([
@@ -96,15 +96,27 @@ describe("fonts that a page needs faces for", () => {
     ]);
   });
 
-  test("are found above the page and in its forms", () => {
+  test("are found above the page, in its forms and in its annotations", async () => {
     const font = (name: string) =>
       `/Font << /F << /Subtype /Type0 /BaseFont /${name} /DescendantFonts [<< /A 1 >>] >> >>`;
+    const form = (num: number, resources: string) =>
+      `${num} 0 obj << /Subtype /Form /Resources << ${resources} >> /Length 0 >>\nstream\n\nendstream endobj\n`;
     const objects = open(
       `1 0 obj << /Resources << ${font("SimSun")} /XObject << /X 3 0 R >> >> >> endobj\n` +
-        "2 0 obj << /Parent 1 0 R >> endobj\n" +
-        `3 0 obj << /Subtype /Form /Resources << ${font("Batang")} >> /Length 0 >>\nstream\n\nendstream endobj\n`,
+        "2 0 obj << /Parent 1 0 R /Annots [5 0 R 6 0 R] >> endobj\n" +
+        form(3, "/XObject << /X 3 0 R /Y 4 0 R >>") +
+        form(4, font("Batang")) +
+        "5 0 obj << /Subtype /FreeText /AP << /N 7 0 R >> >> endobj\n" +
+        "6 0 obj << /Subtype /Widget /AP << /N << /On 8 0 R >> >> >> endobj\n" +
+        form(7, font("Ryumin")) +
+        form(8, font("MingLiU")),
     );
-    expect(pageCjkFonts(objects, objects.dict(objects.get(2))!).map(({ region }) => region)).toEqual(["sc", "kr"]);
+    const page = objects.dict(objects.get(2))!;
+    const found = [pageCjkFonts(objects, page), await annotationCjkFonts(objects, page)];
+    expect(found.map((fonts) => fonts.map(({ region }) => region))).toEqual([
+      ["sc", "kr"],
+      ["jp", "tc"],
+    ]);
   });
 });
 

@@ -31,24 +31,37 @@ const STANDARD_STRINGS = `
 
 /** The standard strings 1 to 228 of the CFF format by their string id, each with the character it draws. */
 export const STANDARD: ReadonlyMap<number, NamedGlyph> = new Map(
-  STANDARD_STRINGS.trim()
-    .split(/\s+/)
-    .map((pair, i) => {
-      const [name, code] = pair.split(":") as [string, string];
-      return [i + 1, { name, cp: Number.parseInt(code, 16) }];
-    }),
+  glyphsIn(STANDARD_STRINGS).map((glyph, i) => [i + 1, glyph]),
 );
 
-/** Others that documents use. Ligatures are named as in the Adobe Glyph List, or by their letters. */
-const OTHER_GLYPHS = {
-  ...{ ff: 0xfb00, ffi: 0xfb03, ffl: 0xfb04, dotlessj: 0x237, nbspace: 0xa0, sfthyphen: 0xad },
-  ...{ f_f: 0xfb00, f_i: 0xfb01, f_l: 0xfb02, f_f_i: 0xfb03, f_f_l: 0xfb04 },
-};
+function glyphsIn(list: string): NamedGlyph[] {
+  return list
+    .trim()
+    .split(/\s+/)
+    .map((pair) => {
+      const [name, code] = pair.split(":") as [string, string];
+      return { name, cp: Number.parseInt(code, 16) };
+    });
+}
 
-const GLYPH_LIST: ReadonlyMap<string, number> = new Map([
-  ...[...STANDARD.values()].map(({ name, cp }) => [name, cp] as const),
-  ...Object.entries(OTHER_GLYPHS),
-]);
+/** Others that documents use, from the Adobe Glyph List. It names ligatures, which some fonts name by their letters. */
+const OTHER_GLYPHS = `
+  ff:fb00 ffi:fb03 ffl:fb04 f_f:fb00 f_i:fb01 f_l:fb02 f_f_i:fb03 f_f_l:fb04 dotlessj:237 nbspace:a0 sfthyphen:ad
+  Euro:20ac Dcroat:110 dcroat:111 Hbar:126 hbar:127 IJ:132 ij:133 kgreenlandic:138 Ldot:13f ldot:140 napostrophe:149
+  Eng:14a eng:14b Tbar:166 tbar:167 longs:17f Ohorn:1a0 ohorn:1a1 Uhorn:1af uhorn:1b0 Scommaaccent:218 scommaaccent:219
+  Alpha:391 Beta:392 Gamma:393 Delta:2206 Epsilon:395 Zeta:396 Eta:397 Theta:398 Iota:399 Kappa:39a Lambda:39b Mu:39c
+  Nu:39d Xi:39e Omicron:39f Pi:3a0 Rho:3a1 Sigma:3a3 Tau:3a4 Upsilon:3a5 Phi:3a6 Chi:3a7 Psi:3a8 Omega:2126 alpha:3b1
+  beta:3b2 gamma:3b3 delta:3b4 epsilon:3b5 zeta:3b6 eta:3b7 theta:3b8 iota:3b9 kappa:3ba lambda:3bb nu:3bd xi:3be
+  omicron:3bf pi:3c0 rho:3c1 sigma1:3c2 sigma:3c3 tau:3c4 upsilon:3c5 phi:3c6 chi:3c7 psi:3c8 omega:3c9 theta1:3d1
+  phi1:3d5 omega1:3d6 minute:2032 second:2033 afii61352:2116 estimated:212e arrowleft:2190 arrowup:2191 arrowright:2192
+  arrowdown:2193 arrowboth:2194 partialdiff:2202 emptyset:2205 product:220f summation:2211 radical:221a infinity:221e
+  angle:2220 integral:222b similar:223c approxequal:2248 notequal:2260 equivalence:2261 lessequal:2264 greaterequal:2265
+  perpendicular:22a5 lozenge:25ca
+`;
+
+const GLYPH_LIST: ReadonlyMap<string, number> = new Map(
+  [...STANDARD.values(), ...glyphsIn(OTHER_GLYPHS)].map(({ name, cp }) => [name, cp]),
+);
 
 /** The code point that a glyph name stands for, null when it isn't known. */
 export function glyphNameToUnicode(name: string): number | null {

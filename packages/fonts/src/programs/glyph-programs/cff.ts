@@ -11,6 +11,7 @@ import {
 } from "../cff/cffStructure";
 import { listedTables, SfntReader } from "../truetype/sfnt";
 import { standardGlyphName, standardString } from "./encodings";
+import { type GlyphMatrix, glyphMatrix } from "./glyphPath";
 import { FONT_LIMITS, type FontLimits, GlyphCache, type GlyphProgram } from "./glyphProgram";
 import { drawType2Glyph, type Subroutines, type Type2Font } from "./type2Charstrings";
 
@@ -49,8 +50,7 @@ function cffTable(bytes: Uint8Array): Uint8Array {
 }
 
 interface ScaledFont extends Type2Font {
-  /** Turns its units into thousandths of an em. */
-  readonly scale: number;
+  readonly matrix: GlyphMatrix;
 }
 
 const NO_SUBROUTINES: Subroutines = { length: 0, item: () => null };
@@ -98,7 +98,7 @@ class CffFile {
     const charstringOfCode = (code: number) => charstrings.item(glyphByName(standardGlyphName(code) ?? "") - 1);
     const cache = new GlyphCache(
       glyphCount,
-      (glyph) => fontOfGlyph(glyph).scale,
+      (glyph) => fontOfGlyph(glyph).matrix,
       (glyph, path) => drawType2Glyph({ ...fontOfGlyph(glyph), charstringOfCode }, charstrings.item(glyph - 1)!, path),
     );
     const drawing = {
@@ -177,16 +177,16 @@ class CffFile {
 
   private fontOf(dict: CffDict): ScaledFont {
     const { globalSubroutines } = this;
-    const scale = this.scaleOf(dict);
+    const matrix = this.matrixOf(dict);
     const [size = 0, offset = 0] = dict.get(CFF_OPERATORS.private) ?? [];
     const isInside = size > 0 && offset > 0 && offset + size <= this.data.length;
     if (!isInside || size > this.privateBytesLeft) {
-      return { scale, globalSubroutines, subroutines: NO_SUBROUTINES, defaultWidth: 0, nominalWidth: 0 };
+      return { matrix, globalSubroutines, subroutines: NO_SUBROUTINES, defaultWidth: 0, nominalWidth: 0 };
     }
     this.privateBytesLeft -= size;
     const own = readCffDict(this.data.subarray(offset, offset + size));
     return {
-      scale,
+      matrix,
       globalSubroutines,
       subroutines: this.subroutinesAt(offset, own.get(CFF_OPERATORS.subroutines)?.[0] ?? 0),
       defaultWidth: own.get(CFF_OPERATORS.defaultWidth)?.[0] ?? 0,
@@ -195,12 +195,12 @@ class CffFile {
   }
 
   /** Fonts of CIDs may tell it in each of their parts, for all of them, or in both places. */
-  private scaleOf(part: CffDict): number {
-    const stated = [this.top, part]
-      .map((dict) => dict.get(CFF_OPERATORS.fontMatrix)?.[0] ?? 0)
-      .filter((scale) => scale > 0);
-    const scale = 1000 * Math.min(...stated);
-    return scale > 0 && scale < 1000 ? scale : 1;
+  private matrixOf(part: CffDict): GlyphMatrix {
+    const stated = [this.top, part].flatMap((dict) => {
+      const matrix = dict.get(CFF_OPERATORS.fontMatrix);
+      return matrix && matrix[0] > 0 ? [matrix] : [];
+    });
+    return glyphMatrix(stated.sort(([first], [second]) => first - second)[0]);
   }
 
   private subroutinesAt(base: number, offset: number): Subroutines {

@@ -1,4 +1,4 @@
-import { GlyphPathWriter } from "./glyphPath";
+import { type GlyphMatrix, GlyphPathWriter } from "./glyphPath";
 
 /** Where a font file and its glyphs stop, unless a caller allows more. */
 export const MAX_FONT_BYTES = 4_194_304;
@@ -40,8 +40,7 @@ export class GlyphCache {
 
   constructor(
     private readonly count: number,
-    /** Turns the program's units into thousandths of an em. */
-    private readonly scaleOf: (glyph: number) => number,
+    private readonly matrixOf: (glyph: number) => GlyphMatrix,
     /** Gives the advance in the program's units. */
     private readonly draw: (glyph: number, path: GlyphPathWriter) => number,
   ) {}
@@ -50,9 +49,9 @@ export class GlyphCache {
     if (!(glyph >= 1 && glyph <= this.count)) return BLANK;
     const known = this.drawn.get(glyph);
     if (known) return known;
-    const scale = this.scaleOf(glyph);
-    const path = new GlyphPathWriter(scale);
-    const advance = this.draw(glyph, path) * scale;
+    const matrix = this.matrixOf(glyph);
+    const path = new GlyphPathWriter(matrix);
+    const advance = this.draw(glyph, path) * matrix[0];
     const made = { outline: path.text, advance: Number.isFinite(advance) ? advance : 0 };
     this.drawn.set(glyph, made);
     return made;

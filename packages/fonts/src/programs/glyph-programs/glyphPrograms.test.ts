@@ -89,3 +89,12 @@ test("of two sets of subroutines the first one draws", () => {
   const { program: read } = readFontProgram(font) as { program: GlyphProgram };
   expect(read.outline(read.glyphByName("A"))).toBe("0 0 m 10 0 l h");
 });
+
+test("letters can be made narrow and slanted by the matrix of their font alone", () => {
+  const letter = Uint8Array.of(139, 239, 13, 239, 7, 239, 6, 14);
+  const stored = encrypted(letter, 4330);
+  const hidden = joinBytes(ascii(`/CharStrings 1 begin /A ${stored.length} RD `), stored, ascii(" ND "));
+  const matrix = "/FontMatrix [0.0008 0 0.0002 0.001 0 0] def eexec ";
+  const { program } = readFontProgram(joinBytes(ascii(`%!PS-AdobeFont ${matrix}`), encrypted(hidden, 55_665)));
+  expect([program.outline(1), program.advance(1)]).toEqual(["0 0 m 20 100 l 100 100 l h", 80]);
+});

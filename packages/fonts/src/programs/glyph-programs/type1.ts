@@ -1,6 +1,7 @@
 import { joinBytes } from "@quorvel/core/bytes";
 import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { standardGlyphName } from "./encodings";
+import { glyphMatrix } from "./glyphPath";
 import { GlyphCache, type GlyphProgram, MAX_FONT_BYTES, MAX_GLYPHS } from "./glyphProgram";
 import { drawType1Glyph } from "./type1Charstrings";
 
@@ -32,11 +33,11 @@ export function readType1Font(bytes: Uint8Array): GlyphProgram {
 
   const glyphByName = (name: string) => glyphs.get(name) ?? 0;
   const charstringOfCode = (code: number) => programs[glyphByName(standardGlyphName(code) ?? "") - 1] ?? null;
-  const stated = Number(/\/FontMatrix\s*\[\s*([\d.eE+-]+)/.exec(clearText)?.[1]) * 1000;
-  const scale = stated > 0 && Number.isFinite(stated) ? stated : 1;
+  const [, numbers = ""] = /\/FontMatrix\s*\[\s*([^\]]{1,200})/.exec(clearText) ?? [];
+  const matrix = glyphMatrix(numbers.split(/\s+/).map(Number));
   const cache = new GlyphCache(
     programs.length,
-    () => scale,
+    () => matrix,
     (glyph, path) => drawType1Glyph({ subroutines, charstringOfCode }, programs[glyph - 1], path),
   );
   const codes = builtinCodes(clearText);

@@ -4,6 +4,7 @@ import { FormModel } from "../model/formModel";
 import { FieldControl } from "./fieldControls";
 
 const DROPDOWN = 1 << 17;
+const EDITABLE = 1 << 18;
 const WIDGET: PageWidget = {
   ...{ id: "1", page: 0, fieldName: "kind", fieldType: "Ch", rect: { x1: 0, y1: 0, x2: 90, y2: 20 } },
   ...{ fieldFlags: DROPDOWN, annotationFlags: 4, value: "", defaultValue: null, appearanceStates: [] },
@@ -45,4 +46,15 @@ test("a list shows what is chosen itself, since its picture may mark another cho
   const isShown = async (value: string) =>
     (await controlOf({ value, fieldFlags: 0, appearance: { normal: true } })).control.isShown;
   expect([await isShown("Extension"), await isShown("")]).toEqual([true, false]);
+});
+
+test("a dropdown that takes other texts too shows a choice by its name while it is changed", async () => {
+  const options = [{ value: "e", display: "Electrical" }];
+  const { form, control } = await controlOf({ fieldFlags: DROPDOWN | EDITABLE, value: "e", options });
+  const entry = document.body.appendChild(control.element).querySelector("input")!;
+  entry.focus();
+  expect(entry.value).toBe("Electrical");
+  entry.dispatchEvent(new InputEvent("input"));
+  expect(form.field("kind")?.value).toBe("e");
+  control.element.remove();
 });

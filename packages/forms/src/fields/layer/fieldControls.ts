@@ -3,7 +3,7 @@ import { rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { cssFont } from "@quorvel/fonts/measuring/text-width/cssFont";
 import type { PageWidget, WidgetAppearance } from "@quorvel/viewer/document/widgets/widgetRecords";
 import { FIELD_LINE_HEIGHT, fieldFamilyOf, lineSize, USUAL_FIELD_SIZE } from "../fieldFonts";
-import { hasUnknownFormat, valueFormat } from "../model/displayFormat";
+import { hasUnknownFormat } from "../model/displayFormat";
 import {
   chosenOf,
   type FormField,
@@ -132,12 +132,9 @@ export class FieldControl {
     } else if (document.activeElement !== entry) {
       entry.value = this.model.displayValue(field.name) ?? "";
       this.#fitText(entry, field);
-    } else if (!isSameValue(field, field.value, this.#typedValue(entry, field))) this.#begin(entry); // an undo changed it
-  }
-
-  #typedValue({ value }: Entry, field: FormField): string {
-    if (field.type !== "dropdown") return valueFormat(field).toValue(value);
-    return field.options.find(({ display }) => display === value)?.value ?? value;
+    } else if (!isSameValue(field, field.value, this.model.typedValue(field.name, entry.value))) {
+      this.#begin(entry); // an undo changed it
+    }
   }
 
   /** Browsers keep one history for all fields: beyond what was typed here, theirs would change the others. */
@@ -243,7 +240,7 @@ export class FieldControl {
       const chosen = [...entry.selectedOptions].map(({ value }) => value);
       this.model.setValue(fieldName, entry.multiple ? chosen : (chosen[0] ?? ""));
     } else {
-      this.model.setValue(fieldName, this.#typedValue(entry, field));
+      this.model.typeText(fieldName, entry.value);
       if (field.type !== "dropdown") this.#fitText(entry, field);
     }
     this.refresh();

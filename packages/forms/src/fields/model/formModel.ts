@@ -192,10 +192,18 @@ export class FormModel {
     return field.type === "text" ? valueFormat(field).show(texts.join("")) : texts.join(", ");
   }
 
-  /** The value of a text field as people change it. */
+  /** The value of a text field or dropdown as people change it. */
   typedText(name: string): string {
     const field = this.#fields.get(name);
+    if (field?.type === "dropdown") return this.displayValue(name) ?? "";
     return field ? valueFormat(field).toTyped(listOf(field.value).join("")) : "";
+  }
+
+  /** What a text stands for that somebody types into such a field. */
+  typedValue(name: string, text: string): FieldValue {
+    const field = this.#fields.get(name);
+    if (field?.type === "dropdown") return field.options.find(({ display }) => display === text)?.value ?? text;
+    return field ? valueFormat(field).toValue(text) : null;
   }
 
   /** What a text field takes, where it holds something else: a sentence for the person who types. */
@@ -210,10 +218,9 @@ export class FormModel {
     return new Map(known.map(({ name, value }) => [name, { value, display: this.displayValue(name) ?? "" }]));
   }
 
-  /** What a person types into a text field, letter by letter. */
+  /** What a person types into a text field or dropdown, letter by letter. */
   typeText(name: string, text: string): boolean {
-    const field = this.#fields.get(name);
-    return field !== undefined && this.setValue(name, valueFormat(field).toValue(text));
+    return this.setValue(name, this.typedValue(name, text));
   }
 
   /** False where nothing changes, and where people can't change it. */

@@ -37,6 +37,8 @@ export interface PageCopyResult {
   /** Links that pointed to pages left behind. */
   readonly linksDropped: number;
   readonly fieldTops: number[];
+  /** The fields among them that their form calculates, in its order. */
+  readonly calculated: PdfRef[];
   /** The defaults of the source's form. */
   readonly acro: Map<string, PdfValue>;
   /** Fields that got a new name. */
@@ -69,6 +71,10 @@ export async function copyPages(
   let linksDropped = 0;
   for (const page of chosen) {
     const { entries, dropped } = await entriesToCopy(source, page, leftBehind);
+    const annotations = entries.get("Annots");
+    for (const entry of Array.isArray(annotations) ? annotations.filter(isRefValue) : []) {
+      copier.fields?.onPages.add(entry.num);
+    }
     const copy = copier.rewrite(dictValue(entries)) as PdfDict;
     copy.entries.set("Parent", refValue(parent));
     const { num } = pages.get(page.num)!;
@@ -79,6 +85,10 @@ export async function copyPages(
 
   const fieldTops = copier.fields?.tops ?? [];
   const form = fieldTops.length > 0 ? await resolveValue(source, catalog.entries.get("AcroForm")) : undefined;
+  const order = isDictValue(form) ? await resolveValue(source, form.entries.get("CO")) : undefined;
+  const calculated = Array.isArray(order)
+    ? order.filter(isRefValue).flatMap(({ num }) => copier.fieldOf(num) ?? [])
+    : [];
   const acro = new Map<string, PdfValue>();
   for (const key of FORM_DEFAULTS) {
     const value = isDictValue(form) ? form.entries.get(key) : undefined;
@@ -98,6 +108,7 @@ export async function copyPages(
     streamBytes: copier.streamBytes,
     linksDropped,
     fieldTops,
+    calculated,
     acro,
     fieldsRenamed,
   };

@@ -7,7 +7,7 @@ export interface FieldGroup {
   readonly kids: number[];
 }
 
-/** The form fields that a copy brings along. All numbers are those of the target, but for the keys of `byOld`. */
+/** The form fields that a copy brings along. All numbers are those of the target, but for `onPages` and the keys of `byOld`. */
 export interface FieldMerge {
   /** Fields with none above them. */
   readonly tops: number[];
@@ -15,10 +15,12 @@ export interface FieldMerge {
   readonly byOld: Map<number, number>;
   /** The entries of widgets that are fields themselves. */
   readonly topWidgets: Map<number, Map<string, PdfValue>>;
+  /** The source numbers of what lies on the copied pages. Actions of theirs may lead to fields of other pages. */
+  readonly onPages: Set<number>;
 }
 
 export function newFieldMerge(): FieldMerge {
-  return { tops: [], groups: new Map(), byOld: new Map(), topWidgets: new Map() };
+  return { tops: [], groups: new Map(), byOld: new Map(), topWidgets: new Map(), onPages: new Set() };
 }
 
 /** The name itself, or with the first number behind it that makes it free. */

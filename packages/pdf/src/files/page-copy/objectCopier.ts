@@ -54,6 +54,8 @@ export class ValueCopier {
   readonly #queue: number[] = [];
   #copied = 0;
   readonly #roles = new Map<number, KeyRole>();
+  /** Of fields that something refers to. They are written with their widgets, if any of those are copied. */
+  readonly #fieldNumbers: number[] = [];
 
   /** References to a source page in `pages` follow it to its target, those to a `blocked` object become null. */
   constructor(
@@ -87,6 +89,12 @@ export class ValueCopier {
     return isDictValue(value) ? this.#rewriteDict(value, depth, role) : value;
   }
 
+  /** The copy of a source field; null for one that stays behind. */
+  fieldOf(source: number): PdfRef | null {
+    const num = this.fields?.byOld.get(source) ?? (this.fields?.onPages.has(source) ? this.map.get(source) : undefined);
+    return num === undefined ? null : refValue(num);
+  }
+
   /** Copies what was numbered, and what that reaches. */
   async drain(): Promise<void> {
     for (; this.#copied < this.#queue.length; this.#copied++) {
@@ -95,6 +103,8 @@ export class ValueCopier {
       const num = this.map.get(source)!;
       const object = await this.src.get(source);
       if (isDictValue(object?.value) && object.stream) this.#writeStream(num, object.value, object.stream);
+      else if (this.fields && isFieldWithKids(object?.value)) this.#fieldNumbers.push(num);
+      else if (this.fields && isWidget(object?.value) && !this.fields.onPages.has(source)) this.#write(num, null);
       else if (isWidget(object?.value)) this.#write(num, await this.#rewriteWidget(num, object.value));
       else this.#write(num, this.rewrite(object?.value, 0, this.#roles.get(source)));
     }
@@ -108,6 +118,7 @@ export class ValueCopier {
     if (!this.fields) return 0;
     const { tops, groups, topWidgets } = this.fields;
     const places = new Map(this.objects.map(({ num }, place) => [num, place]));
+    const newNames = new Map<string, string>();
     let renamed = 0;
     for (const num of tops) {
       const widget = topWidgets.get(num);
@@ -115,8 +126,12 @@ export class ValueCopier {
       const missing = [...defaults].filter(([key, value]) => value !== undefined && !entries.has(key));
       for (const [key, value] of missing) entries.set(key, value!);
       const name = pdfStringText(entries.get("T"));
-      const free = name === null ? null : freeFieldName(name, usedNames);
-      if (free !== null) usedNames.add(free);
+      // Fields of one file that share a name go on sharing it.
+      const free = name === null ? null : (newNames.get(name) ?? freeFieldName(name, usedNames));
+      if (name !== null && free !== null) {
+        newNames.set(name, free);
+        usedNames.add(free);
+      }
       if (free !== null && free !== name) {
         renamed += 1;
         entries.set("T", pdfTextString(free));
@@ -124,6 +139,7 @@ export class ValueCopier {
       const isChanged = missing.length > 0 || free !== name;
       if (widget && isChanged) this.objects[places.get(num)!] = { num, text: objectText(num, dictValue(widget)) };
     }
+    for (const num of this.#fieldNumbers) if (!groups.has(num)) this.#write(num, null);
     for (const { num, entries, kids } of groups.values()) {
       if (kids.length > 0)
         entries.set(
@@ -140,7 +156,8 @@ export class ValueCopier {
     for (const [key, value] of dict.entries) {
       if (!isDropped(role, key)) entries.set(key, this.rewrite(value, depth + 1, roleUnder(role, key)));
     }
-    return dictValue(entries);
+    const { utf8Keys } = dict;
+    return { ...dictValue(entries), ...(utf8Keys && { utf8Keys }) };
   }
 
   /** A widget's field comes along only when fields are gathered; its other widgets may stand on other pages. */
@@ -168,7 +185,7 @@ export class ValueCopier {
   async #groupFor(fields: FieldMerge, source: number, depth: number): Promise<FieldGroup> {
     const known = fields.groups.get(fields.byOld.get(source) ?? -1);
     if (known) return known;
-    const num = this.next++;
+    const num = this.map.get(source) ?? this.next++;
     fields.byOld.set(source, num); // what the field holds may refer to it
     const object = await this.src.get(source);
     const field = isDictValue(object?.value) ? object.value : dictValue(new Map());
@@ -188,6 +205,8 @@ export class ValueCopier {
 
   #writeStream(num: number, dict: PdfDict, stream: StreamParts): void {
     const { entries } = this.#rewriteDict(without(dict, "Length"), 0, "entries");
+    const sampleBits = dict.entries.get("B");
+    if (typeof sampleBits === "number") entries.set("B", sampleBits); // of a spoken note
     entries.set("Length", stream.length);
     this.#add({ num, text: `${num} 0 obj\n${pdfValueText(dictValue(entries))}\nstream\n`, stream });
   }
@@ -212,6 +231,11 @@ export function objectText(num: number, value: PdfValue): string {
 
 function isWidget(value: PdfValue | undefined): value is PdfDict {
   return isDictValue(value) && isName(value.entries.get("Subtype"), "Widget");
+}
+
+function isFieldWithKids(value: PdfValue | undefined): boolean {
+  if (!isDictValue(value) || value.entries.has("Subtype")) return false;
+  return value.entries.has("Kids") && (value.entries.has("T") || value.entries.has("FT"));
 }
 
 function without({ entries }: PdfDict, ...keys: string[]): PdfDict {

@@ -31,14 +31,14 @@ const SOURCE = fileOf({
   5: "<< /Font 8 0 R /XObject << /Thumb 10 0 R >> /B 1 >>",
   6: stream("", `${" ".repeat(70_000)}BT ET`, "11 0 R"),
   7: "[12 0 R 13 0 R 14 0 R 21 0 R 22 0 R 23 0 R]",
-  8: "<< /B 10 0 R /PZ 10 0 R >>",
+  8: "<< /B 10 0 R /PZ 10 0 R /Stra#C3#9Fe 10 0 R >>",
   10: "<< /Type /Font /B 1 >>",
   11: "70005",
   12: "<< /Subtype /Link /Dest [4 0 R /Fit] >>",
   13: "<< /Subtype /Link /A << /S /GoTo /D (by name) >> /Catalog 1 0 R /Other 4 0 R /Own 3 0 R >>",
   14: `<< /Subtype /FreeText /Contents (see >> stream\nhere) /AP 15 0 R >>`,
   15: "<< /N << /B 16 0 R >> /D 16 0 R >>",
-  16: stream("/Thumb 10 0 R /Subtype /Form", "wrong length", 3),
+  16: stream("/Thumb 10 0 R /Subtype /Form /B 16", "wrong length", 3),
   20: "<< /T (size) /FT /Btn /Kids [21 0 R 22 0 R] >>",
   21: "<< /Subtype /Widget /Parent 20 0 R /AP << /N << /B 16 0 R /Off 16 0 R >> >> >>",
   22: "<< /Subtype /Widget /Parent 20 0 R >>",
@@ -84,7 +84,7 @@ test.each<[string, () => PageCopySource | Promise<PageCopySource>]>([
 ])("copies a page with all it reaches out of a file %s", async (_, source) => {
   const usedNames = new Set(["size", "size_2"]);
   const copy = await withBytes((await copyPages(await source(), 1, [0], 3, 2, { fields: { usedNames } }))!);
-  const { pdf } = written(copy);
+  const { bytes, pdf } = written(copy);
   const at = (value: PdfValue | undefined, ...path: (string | number)[]): PdfValue | undefined =>
     path.reduce<PdfValue | undefined>(
       (inner, key) => (typeof key === "number" ? pdf.array(inner)?.[key] : pdf.dict(inner)?.entries.get(key)),
@@ -99,13 +99,14 @@ test.each<[string, () => PageCopySource | Promise<PageCopySource>]>([
   // Keys that are free names stay; the same keys of other dictionaries go.
   const keys = (value: PdfValue | undefined) => [...(pdf.dict(value)?.entries.keys() ?? [])];
   expect(keys(at(page, "Resources"))).toEqual(["Font", "XObject"]);
-  expect(keys(at(page, "Resources", "Font"))).toEqual(["B", "PZ"]);
+  expect(keys(at(page, "Resources", "Font"))).toEqual(["B", "PZ", "Straße"]);
+  expect(latin1Text(bytes)).toContain("/Stra#C3#9Fe "); // as the page's content has it
   expect(keys(at(page, "Resources", "XObject"))).toEqual(["Thumb"]);
   expect(keys(at(page, "Resources", "Font", "B"))).toEqual(["Type"]);
   const [link, text, button] = pdf.array(at(page, "Annots"))!;
   expect(keys(at(text, "AP", "N"))).toEqual(["B"]);
   expect(keys(at(button, "AP", "N"))).toEqual(["B", "Off"]);
-  expect(keys(at(text, "AP", "D")).sort()).toEqual(["Length", "Subtype"]);
+  expect(keys(at(text, "AP", "D")).sort()).toEqual(["B", "Length", "Subtype"]);
   expect(latin1Text(pdf.rawStreamData(at(text, "AP", "D"))!).trim()).toBe("wrong length");
 
   expect(copy.linksDropped).toBe(1);
@@ -120,6 +121,32 @@ test.each<[string, () => PageCopySource | Promise<PageCopySource>]>([
   expect(pdf.text(at(button, "Parent", "T"))).toBe("size_3");
   expect(at(button, "Parent", "Kids", 0)).toEqual(button);
   expect([...copy.acro.keys()]).toEqual(["DR", "DA", "NeedAppearances"]);
+});
+
+test("a button that resets fields brings none from the pages left behind", async () => {
+  const file = fileOf({
+    1: "<< /Pages 2 0 R /AcroForm << /Fields [5 0 R 6 0 R 8 0 R 9 0 R] >> >>",
+    2: "<< /Kids [3 0 R 4 0 R] >>",
+    3: "<< /Type /Page /Annots [5 0 R 7 0 R] >>",
+    4: "<< /Type /Page /Annots [8 0 R 10 0 R 11 0 R] >>",
+    5: "<< /Subtype /Widget /T (reset) /FT /Btn /A << /S /ResetForm /Fields [6 0 R 8 0 R 9 0 R] >> >>",
+    6: "<< /T (size) /FT /Tx /Kids [7 0 R 11 0 R] >>",
+    7: "<< /Subtype /Widget /Parent 6 0 R /P 3 0 R >>",
+    8: "<< /Subtype /Widget /T (price) /FT /Tx /V (secret) /P 4 0 R >>",
+    9: "<< /T (cost) /FT /Tx /V (secret) /Kids [10 0 R] >>",
+    10: "<< /Subtype /Widget /Parent 9 0 R /P 4 0 R >>",
+    11: "<< /Subtype /Widget /Parent 6 0 R /P 4 0 R >>",
+  });
+  const usedNames = new Set(["size"]);
+  const copy = (await copyPages(openMemorySource(file)!.source, 1, [0], 3, 2, { fields: { usedNames } }))!;
+  const { pdf } = written(copy);
+  const names = copy.fieldTops.map((num) => pdf.text(pdf.dict(refValue(num))?.entries.get("T")));
+  expect(names.sort()).toEqual(["reset", "size_2"]);
+  const [button, widget] = pdf.array(pdf.dict(refValue(3))?.entries.get("Annots"))!;
+  const reset = pdf.array(pdf.dict(pdf.dict(button)?.entries.get("A"))?.entries.get("Fields"))!;
+  expect(reset.map((field) => pdf.resolve(field) ?? null).slice(1)).toEqual([null, null]);
+  expect(pdf.array(pdf.dict(reset[0])?.entries.get("Kids"))).toEqual([widget]);
+  expect(pdf.dict(widget)?.entries.get("Parent")).toEqual(reset[0]);
 });
 
 test("both sources give the same copy, and refuse a protected file", async () => {

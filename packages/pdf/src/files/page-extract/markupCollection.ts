@@ -1,5 +1,12 @@
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
-import { isDictValue, isNameValue, isRefValue, type PdfDict, type PdfValue } from "../../objects/syntax/pdfValue";
+import {
+  isDictValue,
+  isNameValue,
+  isRefValue,
+  isStringValue,
+  type PdfDict,
+  type PdfValue,
+} from "../../objects/syntax/pdfValue";
 import { ObjectCollector } from "../ranged-reader/collector";
 import type { ObjectLookup } from "../ranged-reader/lookup";
 import type { RangedReaderState } from "../ranged-reader/rangedReaderState";
@@ -24,9 +31,13 @@ export const COLOURED_SUBTYPES: ReadonlySet<string> = new Set([
 /** Such appearances are small. */
 const MAX_TELLING_BYTES = 65_536;
 
-function leavesColourToLook({ entries }: PdfDict): boolean {
+/** Whether only its appearance tells the colour of an annotation, or what a text box says. */
+function isToldByLook({ entries }: PdfDict): boolean {
   const subtype = entries.get("Subtype");
-  return !entries.has("C") && isNameValue(subtype) && COLOURED_SUBTYPES.has(subtype.name);
+  if (!isNameValue(subtype)) return false;
+  if (subtype.name !== "FreeText") return !entries.has("C") && COLOURED_SUBTYPES.has(subtype.name);
+  const text = entries.get("Contents") ?? null;
+  return text === null || (isStringValue(text) && text.bytes.length === 0);
 }
 
 /** Takes the annotations of pages, with what they reach, out of a file. */
@@ -127,7 +138,7 @@ export class MarkupCollection {
       await pause();
       const appearance = await this.#lookup.resolve(annotation.entries.get("AP"));
       const normal = isDictValue(appearance) ? appearance.entries.get("N") : undefined;
-      if (isRefValue(normal) && leavesColourToLook(annotation)) {
+      if (isRefValue(normal) && isToldByLook(annotation)) {
         await this.#collector.gather(normal, MAX_TELLING_BYTES);
       }
       if (!isRefValue(normal) || this.objects.has(normal.num)) continue;

@@ -16,6 +16,7 @@ import {
   nameOf,
   numberOf,
   objectStream,
+  parseAt,
   resolve,
   scannedHeaders,
   stringBytesOf,
@@ -238,6 +239,15 @@ export class PdfObjects {
     const work: WorkBudget = { left: this.state.bytes.length, lossy: false };
     const object = parseIndirectObject(this.state.bytes, place.offset, work, (length) => this.number(length));
     return object !== undefined && !work.lossy && !work.ambiguous;
+  }
+
+  /** Whether a number stands for nothing: none of the file's objects has it, and it is listed at the place of another one. */
+  isListedInVain(num: number): boolean {
+    const { state } = this;
+    const entry = state.xref.get(num);
+    if (entry?.kind !== "offset" || scannedHeaders(state).last.has(num)) return false;
+    const other = state.xref.get(parseAt(state, entry.offset)?.num ?? num);
+    return other !== entry && other?.kind === "offset" && other.offset === entry.offset;
   }
 
   /** Whether the file says that a number is no longer in use, though the object may still stand in it. */

@@ -70,7 +70,22 @@ function filtersOf(resolve: Resolve, dict: PdfDict): (PdfValue | undefined)[] | 
 function isStoredPlain(source: StreamSource, resolve: Resolve, dict: PdfDict): boolean {
   if (!source.crypt) return true;
   const type = nameOf(resolve(dict.entries.get("Type")));
-  return type === "XRef" || (type === "Metadata" && !source.encryptMetadata);
+  return type === "XRef" || (type === "Metadata" && !source.encryptMetadata) || keepsItselfPlain(resolve, dict);
+}
+
+/** Whether a stream's own crypt filter leaves it as it is, as that of the metadata does in many protected files. */
+function keepsItselfPlain(resolve: Resolve, dict: PdfDict): boolean {
+  const at = filtersOf(resolve, dict)?.findIndex((filter) => nameOf(filter) === "Crypt") ?? -1;
+  if (at < 0) return false;
+  const parameters = parametersOf(resolve, dict, at);
+  return (nameOf(resolve(parameters?.entries.get("Name"))) ?? "Identity") === "Identity";
+}
+
+/** What the dictionary tells of how one of its filters works. */
+function parametersOf(resolve: Resolve, { entries }: PdfDict, filter: number): PdfDict | null {
+  const stored = resolve(entries.get("DecodeParms")) ?? resolve(entries.get("DP"));
+  const parameters = Array.isArray(stored) ? resolve(stored[filter]) : stored;
+  return isDictValue(parameters) ? parameters : null;
 }
 
 function decrypted(
@@ -79,7 +94,7 @@ function decrypted(
   filters: readonly (PdfValue | undefined)[],
 ): Uint8Array | null {
   if (!crypt || !stream || stream.num === encryptNum) return null;
-  if (filters.some((filter) => nameOf(filter) === "Crypt")) return null; // a crypt filter of its own: not supported
+  if (filters.some((filter) => nameOf(filter) === "Crypt")) return null; // another crypt filter than the file's: not supported
   return crypt.decryptStream(stream.num, stream.gen, bytes.subarray(stream.start, stream.end));
 }
 
@@ -108,10 +123,9 @@ function readableStart(budget: DecodeBudget, data: Uint8Array, most: number, onB
   }
 }
 
-function withoutPredictor(resolve: Resolve, { entries }: PdfDict, data: Uint8Array): Uint8Array {
-  const stored = resolve(entries.get("DecodeParms")) ?? resolve(entries.get("DP"));
-  const parameters = Array.isArray(stored) ? resolve(stored[0]) : stored;
-  if (!isDictValue(parameters)) return data;
+function withoutPredictor(resolve: Resolve, dict: PdfDict, data: Uint8Array): Uint8Array {
+  const parameters = parametersOf(resolve, dict, 0);
+  if (!parameters) return data;
   const read = (key: string, fallback: number) => {
     const value = resolve(parameters.entries.get(key));
     const isUsable = typeof value === "number" && Number.isInteger(value) && value >= 1 && value <= MAX_PARAMETER;

@@ -81,11 +81,13 @@ export class Parser {
 
   private dictionary(depth: number): PdfDict {
     const entries = new Map<string, PdfValue>();
+    let utf8Keys: Set<string> | undefined;
     for (let token = this.member(">>"); token; token = this.member(">>")) {
-      const key = this.keyFrom(token);
-      if (key === undefined) continue;
+      const name = this.keyFrom(token);
+      if (!name) continue;
+      const key = name.name;
       const first = this.member(">>");
-      if (!first || entries.has(key)) this.markAmbiguous();
+      if (!first || (entries.has(key) && !isPanelChoice(key, entries.get(key)))) this.markAmbiguous();
       if (!first) break;
       if (depth > MAX_DEPTH) {
         this.drop(first);
@@ -94,20 +96,25 @@ export class Parser {
       const value = this.valueFrom(first, depth);
       if (value === undefined) continue;
       // Of a key that is given twice the last value counts, as in other programs.
-      if (entries.size >= MAX_MEMBERS && !entries.has(key)) this.markLossy();
-      else entries.set(key, value);
+      if (entries.size >= MAX_MEMBERS && !entries.has(key)) {
+        this.markLossy();
+        continue;
+      }
+      const isUtf8 = hidesItsBytes(name);
+      if (entries.has(key) && isUtf8 !== (utf8Keys?.has(key) ?? false)) this.markLossy(); // two keys of one text
+      if (isUtf8) utf8Keys = (utf8Keys ?? new Set()).add(key);
+      entries.set(key, value);
     }
-    return { kind: "dict", entries };
+    return utf8Keys ? { kind: "dict", entries, utf8Keys } : { kind: "dict", entries };
   }
 
-  private keyFrom(token: Token): string | undefined {
+  private keyFrom(token: Token): PdfName | undefined {
     if (token.kind === "open" && (token.c === "<<" || this.isArrayClosed())) this.skipContainer();
     if (token.kind !== "value" || !isNameValue(token.v)) {
       this.markAmbiguous();
       return undefined;
     }
-    if (hidesItsBytes(token.v)) this.markLossy();
-    return token.v.name;
+    return token.v;
   }
 
   /** Whether an array that has just begun ends before the dictionary around it does. All behind it would be passed over. */
@@ -165,6 +172,11 @@ export class Parser {
   private markAmbiguous(): void {
     if (this.lexer.work) this.lexer.work.ambiguous = true;
   }
+}
+
+/** Some drawing programs tell twice which panel opens beside the sheets. Whichever is taken, the document is the same. */
+function isPanelChoice(key: string, value: PdfValue | undefined): boolean {
+  return key === "PageMode" && isNameValue(value);
 }
 
 function isObjectEnd(token: Token): boolean {

@@ -28,6 +28,8 @@ export interface PdfDict {
   readonly kind: "dict";
   /** In stored order. */
   readonly entries: Map<string, PdfValue>;
+  /** Keys that are stored as UTF-8, though other files have the same text in Latin-1. Present only when there are any. */
+  readonly utf8Keys?: ReadonlySet<string>;
   /** Present only when the dictionary heads a stream. */
   readonly stream?: StreamSpan;
 }
@@ -67,6 +69,12 @@ export function dictValue(entries: Map<string, PdfValue>): PdfDict {
 
 export function dictFromRecord(entries: Readonly<Record<string, PdfValue>>): PdfDict {
   return dictValue(new Map(Object.entries(entries)));
+}
+
+/** Whether the keys that two dictionaries share are stored in the same way. */
+export function hasSameKeyBytes({ utf8Keys: own }: PdfDict, { utf8Keys: other }: PdfDict): boolean {
+  if (!own || !other) return own === other;
+  return own.size === other.size && [...own].every((key) => other.has(key));
 }
 
 export function isDictValue(value: PdfValue | undefined): value is PdfDict {

@@ -45,7 +45,7 @@ test.each<[string, unknown]>([
 
 test.each<[string, string, unknown]>([
   ["a keyword in place of a value", "[1e5 6]", [null, 6]],
-  ["a key whose text is also that of other bytes", "<< /\xc3\xa9 1 >>", { é: 1 }],
+  ["two keys of one text", "<< /\xc3\xa9 1 /\xe9 2 >>", { é: 2 }],
   ["a word of 256 bytes", `[${"x".repeat(256)} 1]`, [null, 1]],
   ["a name of 4097 bytes", `/${"n".repeat(4097)}`, `/${"n".repeat(4096)}`],
   ["more than 65536 members", `[${"1 ".repeat(65_537)}]`, Array(65_536).fill(1)],

@@ -32,7 +32,7 @@ export function collectItems(
     highest = Math.max(highest, num);
     if (num === skipped) continue;
     const value = reader.get(num);
-    if (value === undefined && onlyReadable) continue;
+    if (value === undefined && (onlyReadable || reader.isListedInVain(num))) continue;
     if (value === undefined) throw new CopyError(`object ${num} could not be read`);
     if (!isDictValue(value) || !value.stream) {
       items.push({ num, gen, value });

@@ -87,6 +87,29 @@ describe.each(PROTECTED_SAMPLES)("under $name", (sample) => {
   });
 });
 
+test("a key keeps the bytes by which other programs know it", () => {
+  const roles = "/Textk#C3#B6rper /P /Gr#F6#DFe /H1";
+  const plain = plainFile({ ...SITE_PLAN, 3: SITE_PLAN[3]!.replace(">>", `/Roles << ${roles} >> >>`) });
+  const { bytes } = unlock(encryptCopy(plain, lockOf(PROTECTED_SAMPLES[5]!)));
+  expect(latin1(bytes)).toContain(roles);
+});
+
+test("metadata with a crypt filter of its own, a number listed in vain and a missing object keep no copy from opening", () => {
+  const plain = plainFile({
+    ...SITE_PLAN,
+    3: SITE_PLAN[3]!.replace(">>", "/B 8 0 R >>"),
+    6: "<< /Type /Metadata /Filter [/Crypt] /Length 8 >>\nstream\n<x:meta>\nendstream",
+  });
+  const text = latin1(plain);
+  const row = `${String(text.indexOf("5 0 obj")).padStart(10, "0")} 00000 n`;
+  const copy = encryptCopy(
+    Buffer.from(text.replace("trailer", `7 1\n${row} \ntrailer`), "latin1"),
+    lockOf(PROTECTED_SAMPLES[5]!),
+  );
+  expect(contentOf(unlock(copy).bytes)).toEqual(contentOf(plain));
+  expect(PdfObjects.open(copy).get(8)).toBeUndefined();
+});
+
 /** A new revision behind a file written by this module. */
 function appendObjects(file: Uint8Array, objects: Readonly<Record<number, string>>): Uint8Array {
   const start = latin1(file);

@@ -25,7 +25,7 @@ export function encryptCopy(
   const trailer = copyableTrailer(reader);
   const { handler, encrypt, id, header } = lock.parts;
 
-  let encryptNum = highest + 1;
+  let encryptNum = Math.max(highest, reader.highestReference()) + 1;
   let placed = items;
   let renumber = (value: PdfValue | undefined) => value;
   if (handler.usesRc4) {

@@ -58,8 +58,8 @@ function writeItem(sink: ByteSink, { num, gen, value, data }: CopyItem): Written
   const offset = sink.length;
   sink.text(`${num} ${gen} obj\n`);
   if (data) {
-    const { entries } = value as PdfDict;
-    sink.text(pdfValueText({ kind: "dict", entries: new Map(entries).set("Length", data.length) }));
+    const dict = value as PdfDict;
+    sink.text(pdfValueText({ ...dict, entries: new Map(dict.entries).set("Length", data.length) }));
     sink.text("\nstream\n");
     sink.bytes(data);
     sink.text("\nendstream\nendobj\n");

@@ -30,8 +30,11 @@ function listText(values: readonly PdfValue[]): string {
   return `[${values.map(pdfValueText).join(" ")}]`;
 }
 
-function dictText({ entries }: PdfDict): string {
-  const texts = Array.from(entries, ([key, value]) => `${nameText(key)} ${pdfValueText(value)}`);
+function dictText({ entries, utf8Keys }: PdfDict): string {
+  const texts = Array.from(entries, ([key, value]) => {
+    const raw = utf8Keys?.has(key) ? new TextEncoder().encode(key) : undefined;
+    return `${nameText(key, raw)} ${pdfValueText(value)}`;
+  });
   return `<< ${texts.join(" ")} >>`;
 }
 

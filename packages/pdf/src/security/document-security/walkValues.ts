@@ -1,6 +1,7 @@
 import { sameBytes } from "@quorvel/core/bytes";
 import { isSignatureDict } from "../../objects/reader/decryptValue";
 import {
+  hasSameKeyBytes,
   isDictValue,
   isNameValue,
   isRefValue,
@@ -118,7 +119,7 @@ export function saysTheSame(a: PdfValue, b: PdfValue, depth = 0): boolean {
 }
 
 function sameEntries(a: PdfDict, b: PdfDict, depth: number): boolean {
-  if (!a.stream !== !b.stream) return false;
+  if (!a.stream !== !b.stream || !hasSameKeyBytes(a, b)) return false;
   const keys = (dict: PdfDict) => [...dict.entries.keys()].filter((key) => !a.stream || key !== "Length");
   const own = keys(a);
   if (own.length !== keys(b).length) return false;

@@ -6,6 +6,7 @@ import { blocksOn, testLines, testText } from "../testTexts";
 import type { BlockEdit } from "../text-blocks/textBlock";
 import { newTextPlace } from "../textWriter/layoutText";
 import { addTextToPage } from "../textWriter/textWriter";
+import { removeWordLinks } from "../textWriter/uriLinks";
 import { deleteTextBlock, editTextBlock, moveTextBlock } from "./blockEdits";
 import { textEditRefusal } from "./refusal";
 
@@ -70,6 +71,9 @@ test("a text keeps its tag in another style, unless others share it", async () =
   const document = await testDrawing(`/P << /MCID 3 >> BDC ${testText(10, 50, "one")}EMC`);
   editTextBlock(document, blocksOn(document)[0], { style: { bold: true } });
   expect(contentOf(document)).toMatch(/\/P BMC .*EMC .*\/P <<\/MCID 3>> BDC q BT .* <6f6e65> Tj ET Q EMC/);
+  editTextBlock(document, blocksOn(document)[0], { text: "文", style: { vertical: true } });
+  editTextBlock(document, blocksOn(document)[0], { text: "字" });
+  expect(contentOf(document).match(/\/P <<\/MCID 3>> BDC \/Quorvel .* <5b57> Tj ET Q EMC EMC EMC/g)).toHaveLength(1);
   const shared = await testDrawing(`/P << /MCID 3 >> BDC ${testText(10, 50, "one")}${testText(10, 9, "two")}EMC`);
   editTextBlock(shared, blocksOn(shared)[0], { style: { bold: true } });
   expect(contentOf(shared)).toMatch(/^q +\/P << \/MCID 3 >> BDC /);
@@ -103,11 +107,32 @@ test("only links to addresses are replaced", async () => {
   expect(actions()).toEqual(["GoTo"]);
 });
 
+test("links of single words, and those of a part of the sheet, outlast a correction", async () => {
+  const link = (rect: string, to: string) =>
+    `<< /Subtype /Link /Rect [${rect}] /A << /S /URI /URI (http://${to}) >> >>`;
+  const links = [link("10 48 28 58", "a.b"), link("52 48 70 58", "c.d"), link("0 0 100 40", "sheet.e")];
+  const document = await testDrawing(testText(10, 50, "a.b or c.d"), "", {}, `/Annots [${links.join(" ")}]`);
+  const rects = () => String(document.getPage(0).node.Annots()).match(/(?<=\/Rect \[ )[\d ]+(?= \])/g);
+  expect(blocksOn(document)[0].style.link).toBeNull();
+  editTextBlock(document, blocksOn(document)[0], { text: "a.b OR c.d", style: { bold: true } });
+  addTextToPage(document, 0, { origin: { x: 10, y: 20 }, width: 50, text: "new", style: { size: 10 } });
+  expect(rects()).toEqual(["10 48 28 58", "52 48 70 58", "0 0 100 40"]);
+  moveTextBlock(document, blocksOn(document)[0], { x: 1, y: 30 });
+  expect(rects()).toEqual(["11 78 29 88", "53 78 71 88", "0 0 100 40"]);
+  const within = blocksOn(document).find(({ text }) => text === "new")!;
+  expect(within.style.link).toBeNull();
+  editTextBlock(document, within, { text: "newer", style: { bold: true } });
+  expect(rects()).toContain("0 0 100 40");
+  const [moved] = blocksOn(document);
+  removeWordLinks(document, document.getPage(0).node, moved.bounds);
+  expect(rects()).toEqual(["0 0 100 40"]);
+});
+
 test.each([
   ["BT 3 Tr /F 10 Tf 10 50 Td (scan) Tj ET", { text: "new" }, "A scan edit needs OCR runs of one word each."],
   ["BT 3 Tr /F 10 Tf 10 50 Td (scan) Tj ET", { style: { vertical: true } }, "Scanned text cannot be made vertical."],
   [
-    "BT /F 10 Tf 0 1 -1 0 50 10 Tm (up) Tj ET",
+    "BT /F 10 Tf 0.6 0.8 -0.8 0.6 50 10 Tm (up) Tj ET",
     { style: { vertical: true } },
     "A box turned at an angle cannot be made",
   ],
@@ -134,7 +159,9 @@ test("letters that only the font's own program names stay; a text with some that
   const [named, unnamed] = blocksOn(document);
   expect(editTextBlock(document, named, { text: named.text.replace("a", "u") }).substituted).toBe(false);
   expect(contentOf(document)).toContain("<7374750b> Tj");
-  expect(() => editTextBlock(document, unnamed, { text: "yes" })).toThrow("Some letters of this text can't be told");
+  for (const edit of [{ text: "yes" }, { style: { vertical: true } }] satisfies BlockEdit[]) {
+    expect(() => editTextBlock(document, unnamed, edit)).toThrow("Some letters of this text can't be told");
+  }
   expect(contentOf(document)).toContain("(no\\001) Tj");
 });
 

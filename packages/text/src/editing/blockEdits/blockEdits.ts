@@ -1,6 +1,7 @@
 import type { Colour, Point } from "@quorvel/core/geometry/geometry";
-import { transformPoint } from "@quorvel/core/geometry/matrix";
-import { moveRect, rectUnionAll, rectWidth } from "@quorvel/core/geometry/rect";
+import { invertMatrix, transformPoint } from "@quorvel/core/geometry/matrix";
+import { nearestQuarter } from "@quorvel/core/geometry/page";
+import { moveRect, rectUnionAll, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import { colourOperator } from "@quorvel/editing/content/fonts/standardFaces";
 import {
   deletePageObjects,
@@ -13,7 +14,7 @@ import { checkContentIsWhole, pageByIndex } from "@quorvel/editing/content/strea
 import type { CjkRegion } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk/cjkRegions";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { flowedEdit, writeFlowed } from "../flowing/flowText";
-import { rtlTexts } from "../right-to-left/addRightToLeftText";
+import { type BoxPlace, rtlTexts } from "../right-to-left/addRightToLeftText";
 import { hasRightToLeftChars } from "../right-to-left/editDirection";
 import { isSameText, logicalBlockText } from "../right-to-left/logicalText";
 import { layoutRightToLeft, layoutRtlLine } from "../right-to-left/rtlLayout";
@@ -28,7 +29,7 @@ import {
 import { measureText } from "../textFaces/faceUse";
 import { laidOutBounds, layoutText, textMatrix, textSize } from "../textWriter/layoutText";
 import { type WrittenText, writeText } from "../textWriter/textWriter";
-import { replaceLinks } from "../textWriter/uriLinks";
+import { moveWordLinks, replaceLinks } from "../textWriter/uriLinks";
 import { writeTexts } from "../textWriter/writeTexts";
 import { addVerticalText, REGION_FONTS } from "../vertical-text/addVerticalText";
 import { moveVerticalText, removeVerticalText } from "../vertical-text/changeRecords";
@@ -69,14 +70,10 @@ export function editTextBlock(document: PDFDocument, block: TextBlock, edit: Blo
   const request = { origin, angle, indent, width, text: text ?? block.text, style, look };
   // What can fail comes before the old text is gone.
   const layout = layoutText(document, pageByIndex(document, block.page), request);
-  const tag = takeTag(document, block);
+  const kept = takeLook(document, block, style);
   deleteTextBlock(document, block);
   const storedAlign = block.alignStored && style.align;
-  return writeText(document, block.page, {
-    ...layout,
-    look: { ...keptLook(block, style), ...(tag !== null && { tag }) },
-    ...(storedAlign && { storedAlign }),
-  });
+  return writeText(document, block.page, { ...layout, look: kept, ...(storedAlign && { storedAlign }) });
 }
 
 function editedStyle(block: TextBlock, edit: BlockEdit): TextStyle {
@@ -93,12 +90,14 @@ function keptLook({ look, style }: TextBlock, { colour }: TextStyle): KeptLook {
   return { ...look, ink: null, ...(follows && { outline: { ...outline, ink } }) };
 }
 
-function isSameColour(a: Colour, b: Colour): boolean {
-  return a.r === b.r && a.g === b.g && a.b === b.b;
+/** As `keptLook`, with the text's tag, which it has no longer then. */
+function takeLook(document: PDFDocument, block: TextBlock, style: TextStyle): KeptLook {
+  const tag = takeTag(document, block);
+  return { ...keptLook(block, style), ...(tag !== null && { tag }) };
 }
 
-function upperLeft({ bounds: { x1, y2 } }: TextBlock): Point {
-  return { x: x1, y: y2 };
+function isSameColour(a: Colour, b: Colour): boolean {
+  return a.r === b.r && a.g === b.g && a.b === b.b;
 }
 
 function regionOf({ verticalBox, runs }: TextBlock): CjkRegion {
@@ -109,10 +108,11 @@ function regionOf({ verticalBox, runs }: TextBlock): CjkRegion {
 
 function editVerticalBlock(document: PDFDocument, block: TextBlock, edit: BlockEdit, style: TextStyle): WrittenText {
   const { page, verticalBox } = block;
-  const origin = verticalBox?.origin ?? upperLeft(block);
+  const origin = verticalBox?.origin ?? { x: block.bounds.x1, y: block.bounds.y2 };
   const angle = verticalBox?.angle ?? 0;
   const height = verticalBox?.height ?? null;
   const text = edit.text ?? block.text;
+  const look = takeLook(document, block, style);
   deleteTextBlock(document, block);
   if (edit.style && "vertical" in edit.style && !edit.style.vertical) {
     const { vertical: _, ...level } = style;
@@ -120,7 +120,7 @@ function editVerticalBlock(document: PDFDocument, block: TextBlock, edit: BlockE
     const width = height ?? Number.POSITIVE_INFINITY;
     const request = { origin: baseline, width, text: withoutLineBreaks(text), style: level, angle };
     const layout = layoutText(document, pageByIndex(document, page), request);
-    return writeText(document, page, { ...layout, look: keptLook(block, style) });
+    return writeText(document, page, { ...layout, look });
   }
   const region = regionOf(block);
   const written = addVerticalText(document, page, {
@@ -130,24 +130,41 @@ function editVerticalBlock(document: PDFDocument, block: TextBlock, edit: BlockE
     style: { ...style, vertical: true },
     height,
     region,
-    look: keptLook(block, style),
+    look,
   });
   if (!written) throw new Error(VERTICAL_TEXT_REFUSAL);
   return written;
 }
 
 function makeVertical(document: PDFDocument, block: TextBlock, text: string, style: TextStyle): WrittenText {
+  const look = takeLook(document, block, style);
   deleteTextBlock(document, block);
   const written = addVerticalText(document, block.page, {
     text,
-    origin: upperLeft(block),
+    origin: boxOf(block).upperLeft,
+    angle: nearestQuarter(block.angle),
     style: { ...style, vertical: true },
     region: cjkScriptOf(text),
     height: blockWrapWidth(block),
-    look: keptLook(block, style),
+    look,
   });
   if (!written) throw new Error(VERTICAL_TEXT_REFUSAL);
   return written;
+}
+
+interface BlockBox {
+  /** Where its lines may begin, and the room that they have from there. */
+  readonly place: BoxPlace;
+  readonly width: number;
+  readonly upperLeft: Point;
+}
+
+/** The box of a block as it is read. */
+function boxOf({ origin, angle, bounds }: TextBlock): BlockBox {
+  const matrix = textMatrix(origin, angle);
+  const box = transformRect(invertMatrix(matrix), bounds);
+  const [start, upperLeft] = [0, box.y2].map((y) => transformPoint(matrix, { x: box.x1, y }));
+  return { place: { origin: start, angle }, width: rectWidth(box), upperLeft };
 }
 
 function editRightToLeftLines(
@@ -161,8 +178,7 @@ function editRightToLeftLines(
   const layout = layoutRightToLeft(document, block, text, style, { keepAlignment });
   if (!layout) throw new Error(RIGHT_TO_LEFT_REFUSAL);
   const page = pageByIndex(document, block.page);
-  const place = { origin: { x: block.bounds.x1, y: block.origin.y }, angle: 0 };
-  const lines = rtlTexts(layout, style, place, keepAlignment ? style.align : undefined);
+  const lines = rtlTexts(layout, style, boxOf(block).place, keepAlignment ? style.align : undefined);
   deleteTextBlock(document, block);
   const look = keptLook(block, style);
   writeTexts(
@@ -171,7 +187,7 @@ function editRightToLeftLines(
     lines.map((line) => ({ ...line, look })),
   );
   const bounds = rectUnionAll(lines.map((line) => line.bounds));
-  replaceLinks(document, page, bounds, style.link);
+  if (style.link !== null) replaceLinks(document, page, bounds, style.link);
   return { bounds, substituted: false, face: null };
 }
 
@@ -188,13 +204,15 @@ function editRightToLeftLine(
   const size = textSize(style);
   const width = measureText(use, line.drawn, size);
   const isAligned = isAlignmentChosen(block, edit) || (edit.style?.align ?? block.style.align) !== block.style.align;
-  const free = rectWidth(block.bounds) - width;
+  const box = boxOf(block);
+  const free = box.width - width;
   const shift = !isAligned || style.align === "right" ? free : style.align === "centre" ? free / 2 : 0;
-  const x = direction === "rtl" ? block.bounds.x1 + shift : block.origin.x;
-  const matrix = textMatrix({ x, y: block.origin.y }, block.angle);
+  const start = transformPoint(textMatrix(box.place.origin, block.angle), { x: shift, y: 0 });
+  const matrix = textMatrix(direction === "rtl" ? start : block.origin, block.angle);
   const lines = [{ text: line.drawn, width, x: 0, drop: 0 }];
   const bounds = laidOutBounds(lines, size, matrix);
   const storedAlign = isAligned && direction === "rtl" ? { storedAlign: style.align } : {};
+  const look = takeLook(document, block, style);
   deleteTextBlock(document, block);
   const { pieces } = line;
   return writeText(document, block.page, {
@@ -206,7 +224,7 @@ function editRightToLeftLine(
     matrix,
     bounds,
     pieces,
-    look: keptLook(block, style),
+    look,
     ...storedAlign,
   });
 }
@@ -235,7 +253,10 @@ export function moveTextBlock(document: PDFDocument, block: TextBlock, by: Point
   checkContentIsWhole(node);
   movePageObjects(document, page, drawnIds(document, block), by);
   if (verticalBox) moveVerticalText(document, page, verticalBox.origin, by);
-  if (style.link === null) return;
+  if (style.link === null) {
+    moveWordLinks(document, node, bounds, by);
+    return;
+  }
   replaceLinks(document, node, bounds, null);
   replaceLinks(document, node, moveRect(bounds, by.x, by.y), style.link);
 }

@@ -1,11 +1,10 @@
 import type { Colour } from "@quorvel/core/geometry/geometry";
-import { degToRad } from "@quorvel/core/geometry/numbers";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { flowedEdit } from "../flowing/flowText";
 import { hasRightToLeftChars } from "../right-to-left/editDirection";
 import { isSameText, logicalBlockText } from "../right-to-left/logicalText";
 import { canEditRtlLine, layoutRightToLeft, unsupportedMark } from "../right-to-left/rtlLayout";
-import { type BlockEdit, blockWrapWidth, isVerticalBlock, type TextBlock } from "../text-blocks/textBlock";
+import { type BlockEdit, blockWrapWidth, isTilted, isVerticalBlock, type TextBlock } from "../text-blocks/textBlock";
 import { onOneLine } from "../textFaces/characterSets";
 import { chooseFace, standardCanShow } from "../textFaces/chooseFace";
 import { missingFaceNote } from "../textFaces/writableText";
@@ -21,8 +20,6 @@ export const RIGHT_TO_LEFT_REFUSAL = `Right-to-left text (Arabic or Hebrew) cann
 const UNREAD_LETTERS = `Some letters of this text can't be told from its font, and would be lost. ${LEFT}`;
 const SCANNED_TEXT = "A scan edit needs OCR runs of one word each.";
 
-const LEVEL = 0.01;
-
 /** Why an edit can't be made, as a sentence; null when it can. */
 export function textEditRefusal(document: PDFDocument, block: TextBlock, edit: BlockEdit): string | null {
   if (isLinkOnly(edit) || onlyColour(block, edit)) return null;
@@ -30,10 +27,12 @@ export function textEditRefusal(document: PDFDocument, block: TextBlock, edit: B
   const isVertical = isVerticalBlock(block);
   if (isVertical) return verticalEditRefusal(document, block, edit);
   const hasVerticalRuns = block.runs.some(({ vertical }) => vertical);
+  const hasUnreadLetters = block.runs.some(({ unread }) => unread);
   if (edit.style?.vertical) {
     if (hasVerticalRuns) return FOREIGN_VERTICAL;
-    if (Math.abs(degToRad(block.angle)) > LEVEL) return TURNED_VERTICAL;
+    if (isTilted(block.angle)) return TURNED_VERTICAL;
     if (isScan) return SCAN_VERTICAL;
+    if (hasUnreadLetters) return UNREAD_LETTERS;
     const style = { ...block.style, ...edit.style };
     const set = setVerticalText(document, edit.text ?? block.text, style, blockWrapWidth(block));
     return set ? null : VERTICAL_TEXT_REFUSAL;
@@ -43,7 +42,7 @@ export function textEditRefusal(document: PDFDocument, block: TextBlock, edit: B
   // Written anew, the letters would be printed over the picture of the old ones.
   if (isScan) return SCANNED_TEXT;
   if (flowedEdit(document, block, edit)) return null;
-  if (block.runs.some(({ unread }) => unread)) return UNREAD_LETTERS;
+  if (hasUnreadLetters) return UNREAD_LETTERS;
   const text = edit.text ?? block.text;
   if (hasRightToLeftChars(block.text + text)) return rightToLeftRefusal(document, block, edit);
   const note = missingFaceNote(document, { ...block.style, ...edit.style }, text);

@@ -1,7 +1,8 @@
 /** Changes letters of a paragraph in their place. Whatever needn't move stays as another program has set it. */
 import type { Rect } from "@quorvel/core/geometry/geometry";
+import { IDENTITY_MATRIX } from "@quorvel/core/geometry/matrix";
 import { rectFromCoords, rectsEqual, rectUnionAll, transformRect } from "@quorvel/core/geometry/rect";
-import { drawBehindFrame, outgrownFrames } from "@quorvel/editing/content/objects/object-edits/frames";
+import { BehindFrames, outgrownFrames } from "@quorvel/editing/content/objects/object-edits/frames";
 import { type Replacements, withReplacements } from "@quorvel/editing/content/objects/object-edits/objectEdit";
 import { editPath } from "@quorvel/editing/content/objects/object-edits/pathEdits";
 import {
@@ -86,6 +87,7 @@ export function writeFlowed(document: PDFDocument, texts: readonly FlowedText[])
   const { page, ops, scope } = state;
   checkContentIsWhole(page);
   const edits: Replacements = new Map();
+  const behind = new BehindFrames(ops, edits);
   const made: PageFonts[] = [];
   const fonts = () => {
     if (made.length === 0) made.push(new PageFonts(document, editablePageResources(page)));
@@ -107,7 +109,7 @@ export function writeFlowed(document: PDFDocument, texts: readonly FlowedText[])
       edits.set(item.index, showLetters(source, frame ? [] : written, drawing));
       if (!frame) continue;
       const shows = showLettersFromLineStart(source, written, drawing);
-      drawBehindFrame(state, item, { frame, by: { x: 0, y: 0 }, shows }, edits);
+      behind.draw(item, { frame, change: IDENTITY_MATRIX, shows });
     }
   }
   // What marks say in words would be the old text.

@@ -40,7 +40,7 @@ export function addRightToLeftText(
   const lines = rtlTexts(layout, style, place, alignChosen ? style.align : undefined);
   writeTexts(document, page, lines);
   const bounds = rectUnionAll(lines.map((line) => line.bounds));
-  replaceLinks(document, page, bounds, style.link);
+  if (style.link !== null) replaceLinks(document, page, bounds, style.link);
   return { bounds, substituted: false, face: null };
 }
 

@@ -32,23 +32,35 @@ test("a line is drawn from left to right and cut into its words as they are read
 
 const LONG = "שלום (עולם) 12 ועוד מילה";
 
-test("Hebrew is written, read back in its own order, and edited", async () => {
-  const document = await testDrawing("");
-  const request = { origin: { x: 10, y: 80 }, width: 60, text: LONG, style: { size: 10 } };
-  expect(rtlFaceNeeded(document, {}, LONG)).toBe("hebrew");
-  expect(addRightToLeftText(document, 0, request)).toBeNull();
-  setTestHebrewFace(document);
-  expect(rtlFaceNeeded(document, {}, LONG)).toBeNull();
-  expect(addRightToLeftText(document, 0, { ...request, text: "abc" })).toBeNull();
-  addRightToLeftText(document, 0, request);
-  const [block] = blocksOn(document);
-  expect([logicalBlockText(block), block.lines.length, block.style.align]).toEqual([LONG, 2, "right"]);
-  expect(textEditRefusal(document, block, { width: 90 })).toContain("Right-to-left text");
-  editTextBlock(document, block, { text: LONG.replace("עולם", "חבר") });
-  const [edited, ...others] = blocksOn(document);
-  expect([logicalBlockText(edited), others]).toEqual([LONG.replace("עולם", "חבר"), []]);
-  expect(edited.bounds.x2).toBeCloseTo(70, 0);
-});
+test.each([
+  ["", "x2", 70],
+  ["/Rotate 90", "y2", 140],
+] as const)(
+  "Hebrew is written, read back in its own order, and edited on a sheet stored with %j",
+  async (turn, edge, end) => {
+    const document = await testDrawing("", "", {}, turn);
+    const request = { origin: { x: 10, y: 80 }, width: 60, text: LONG, style: { size: 10 } };
+    expect(rtlFaceNeeded(document, {}, LONG)).toBe("hebrew");
+    expect(addRightToLeftText(document, 0, request)).toBeNull();
+    setTestHebrewFace(document);
+    expect(rtlFaceNeeded(document, {}, LONG)).toBeNull();
+    expect(addRightToLeftText(document, 0, { ...request, text: "abc" })).toBeNull();
+    addRightToLeftText(document, 0, request);
+    const [block] = blocksOn(document);
+    expect([logicalBlockText(block), block.lines.length, block.style.align]).toEqual([LONG, 2, "right"]);
+    expect(textEditRefusal(document, block, { width: 90 })).toContain("Right-to-left text");
+    editTextBlock(document, block, { text: LONG.replace("עולם", "חבר") });
+    const [edited, ...others] = blocksOn(document);
+    expect([logicalBlockText(edited), others]).toEqual([LONG.replace("עולם", "חבר"), []]);
+    expect(edited.bounds[edge]).toBeCloseTo(end, 0);
+    editTextBlock(document, edited, { text: "שלום" });
+    const [line] = blocksOn(document);
+    editTextBlock(document, line, { text: "עולם רב" });
+    const [longer] = blocksOn(document);
+    expect([longer.text, longer.angle]).toEqual(["בר םלוע", block.angle]);
+    expect(longer.bounds[edge]).toBeCloseTo(end, 0);
+  },
+);
 
 test("Hebrew words within a Latin text run right to left", async () => {
   const document = await testDrawing("");

@@ -2,7 +2,7 @@ import { scriptFaceOf } from "@quorvel/editing/content/objects/text-runs/textFac
 import { defaultTextStyle, type TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { wrapParagraphs } from "../paragraphs/wrapParagraphs";
-import type { TextBlock } from "../text-blocks/textBlock";
+import { isTilted, type TextBlock } from "../text-blocks/textBlock";
 import { arabicMarksOf, hasHebrewOrArabic, onOneLine } from "../textFaces/characterSets";
 import { chooseFace, standardCanShow } from "../textFaces/chooseFace";
 import { type FaceUse, measureText } from "../textFaces/faceUse";
@@ -13,7 +13,6 @@ import { MAX_LINE_LENGTH, reversibleReorder, type VisualLine, visualPieces } fro
 
 const RTL_TEXT_LIMIT = 20_000;
 
-const LARGEST_ANGLE = 0.57; // degrees
 const UNSUPPORTED = /[\u06dd\u06de\u06e5\u06e6\u06e9\u08e2\ufe70-\ufe7f\u200c\u200d]/;
 const PRIVATE_USE = /[\ue000-\uf8ff]/;
 
@@ -59,10 +58,6 @@ function isSupported(document: PDFDocument, text: string): boolean {
   return arabicMarksOf(text).length === 0 || scriptFaceOf(document, "arabic") !== null;
 }
 
-function isTurned(angle: number): boolean {
-  return Math.abs(angle) > LARGEST_ANGLE;
-}
-
 /** The face for a text in its final shapes; null when none draws all of it. */
 function faceFor(document: PDFDocument, style: TextStyle, drawn: string): FaceUse | null {
   const { use, substituted } = chooseFace(document, style, drawn);
@@ -85,7 +80,7 @@ export function layoutRtlLine(
   const old = block.text;
   if (text.length > MAX_LINE_LENGTH || old.length > MAX_LINE_LENGTH || /[\r\n]/.test(text)) return null;
   if (!isSupported(document, text) || !isSupported(document, withoutArabicForms(old))) return null;
-  if (isTurned(block.angle)) return null;
+  if (isTilted(block.angle)) return null;
   if (hasRightToLeftChars(old) && reversibleReorder(old, editDirection(old, "")) === null) return null;
   const shaped = shapedText(text);
   const direction = editDirection(old, text);
@@ -117,7 +112,7 @@ export function layoutRightToLeft(
   partialStyle: Partial<TextStyle>,
   { direction = editDirection(box.text, text), keepAlignment = false }: RtlOptions = {},
 ): RtlLayout | null {
-  if (text.length > RTL_TEXT_LIMIT || box.text.length > RTL_TEXT_LIMIT || isTurned(box.angle)) return null;
+  if (text.length > RTL_TEXT_LIMIT || box.text.length > RTL_TEXT_LIMIT || isTilted(box.angle)) return null;
   if (!isSupported(document, text) || !isSupported(document, withoutArabicForms(box.text))) return null;
   const style = { ...defaultTextStyle, ...partialStyle };
   const shaped = shapedText(onOneLine(text));

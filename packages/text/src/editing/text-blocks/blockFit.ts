@@ -1,5 +1,7 @@
 import type { Rect } from "@quorvel/core/geometry/geometry";
-import { inflateRect, rectsIntersect } from "@quorvel/core/geometry/rect";
+import { transformVector } from "@quorvel/core/geometry/matrix";
+import { ORIGIN } from "@quorvel/core/geometry/point";
+import { inflateRect, moveRect, rectsIntersect, rectUnion } from "@quorvel/core/geometry/rect";
 import { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics/resourceScope";
 import { pathTouchesRect } from "@quorvel/editing/content/geometry/pathHitTests";
 import { openPageObjects } from "@quorvel/editing/content/objects/page-objects/listPageObjects";
@@ -9,7 +11,7 @@ import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { flowedEdit } from "../flowing/flowText";
 import { hasRightToLeftChars } from "../right-to-left/editDirection";
 import { layoutRightToLeft } from "../right-to-left/rtlLayout";
-import { layoutText } from "../textWriter/layoutText";
+import { layoutText, textMatrix } from "../textWriter/layoutText";
 import { decorationIds } from "./decorations";
 import { type BlockEdit, blockWrapWidth, type TextBlock } from "./textBlock";
 
@@ -68,7 +70,9 @@ function editedBox(
     const layout = layoutRightToLeft(document, block, text, style, { keepAlignment: edit.alignChosen });
     const lines = layout?.count ?? block.lines.length;
     const added = Math.max(0, lines - block.lines.length) * style.size * style.lineSpacing;
-    return { lines, bounds: { ...block.bounds, y1: block.bounds.y1 - added } };
+    // Downwards as the text is read.
+    const down = transformVector(textMatrix(ORIGIN, block.angle), { x: 0, y: -added });
+    return { lines, bounds: rectUnion(block.bounds, moveRect(block.bounds, down.x, down.y)) };
   }
   const { origin, angle, indent, look } = block;
   const width = edit.width ?? blockWrapWidth(block) ?? Number.POSITIVE_INFINITY;

@@ -105,6 +105,14 @@ export function isVerticalBlock({ verticalBox, runs }: TextBlock): boolean {
   return runs.length > 0 && runs.every(({ vertical, fontName }) => vertical === true && VERTICAL_FONT.test(fontName));
 }
 
+const QUARTER_TURN = 90;
+const LEVEL = 0.57; // degrees
+
+/** Whether a text stands askew. One that is upright on a sheet that is stored turned stands at a quarter turn. */
+export function isTilted(angle: number): boolean {
+  return Math.abs(angle - QUARTER_TURN * Math.round(angle / QUARTER_TURN)) > LEVEL;
+}
+
 /** Null for a single line, which may grow. */
 export function blockWrapWidth({ lines, width, style }: TextBlock): number | null {
   return lines.length > 1 ? Math.max(width, style.size) : null;

@@ -24,7 +24,8 @@ export function addTextToPage(document: PDFDocument, index: PageIndex, request: 
 export function writeText(document: PDFDocument, index: PageIndex, text: TextToWrite): WrittenText {
   const page = pageByIndex(document, index);
   writeTexts(document, page, [text]);
-  replaceLinks(document, page, text.bounds, text.style.link);
+  // Text that leads nowhere may stand on a part of the sheet that does.
+  if (text.style.link !== null) replaceLinks(document, page, text.bounds, text.style.link);
   const { bounds, substituted, use } = text;
   return { bounds, substituted, face: substituted && use.kind === "standard" ? use.face : null };
 }

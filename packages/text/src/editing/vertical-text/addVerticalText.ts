@@ -109,7 +109,7 @@ export function addVerticalText(document: PDFDocument, index: PageIndex, request
     return inLayers(written, request.look);
   });
   const bounds = columnBounds(record, layout);
-  replaceLinks(document, page, bounds, style.link);
+  if (style.link !== null) replaceLinks(document, page, bounds, style.link);
   return { bounds, substituted: false, face: null };
 }
 

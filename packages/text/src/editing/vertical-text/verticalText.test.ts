@@ -58,6 +58,16 @@ test("vertical text on a sheet that is stored turned is upright for the reader, 
   ]);
 });
 
+test("a text on a sheet that is stored turned is made vertical where it stands", async () => {
+  const document = await testDrawing("BT /F 10 Tf 0 1 -1 0 30 20 Tm (AB) Tj ET", "", {}, "/Rotate 90");
+  const [{ bounds }] = blocksOn(document);
+  editTextBlock(document, blocksOn(document)[0], { text: "文字", style: { vertical: true } });
+  const [block] = blocksOn(document);
+  expect(block).toMatchObject({ text: "文字", verticalBox: { angle: 90 } });
+  const { x, y } = block.verticalBox!.origin;
+  expect([x, y]).toEqual([expect.closeTo(bounds.x1), expect.closeTo(bounds.y1)]);
+});
+
 test("vertical text is read back as it was typed, edited, moved and deleted", async () => {
   const document = await testDrawing("");
   const style = { size: 10, lineSpacing: 1.5 };

@@ -18,7 +18,7 @@ import {
   pageKindFromLines,
 } from "./pageKind";
 import { ocrPrepOptions, prepareScanForOcr, releaseCanvases, unrotateOcrPoint } from "./scanPreparation";
-import { sureWords, turnSideways, turnUpright } from "./turnedScans";
+import { isMoreThanOneSign, sureWords, turnSideways, turnUpright } from "./turnedScans";
 
 const MOST_PIXELS = 40_000_000;
 const LONGEST_SIDE = 16_000;
@@ -88,10 +88,10 @@ export async function ocrReadPage(
   }
 }
 
-/** Lines look like single letters to the engine: they count in the direction in which most text runs. */
+/** Single signs count in the direction in which most text runs. */
 function readBothWays(level: readonly OcrWord[], sideways: readonly OcrWord[]): OcrWord[] {
   const [most, others] = sideways.length > level.length ? [sideways, level] : [level, sideways];
-  return surestWords([...most, ...others.filter(({ text }) => /[\p{L}\p{N}].*[\p{L}\p{N}]/u.test(text))]);
+  return surestWords([...most, ...others.filter(({ text }) => isMoreThanOneSign(text))]);
 }
 
 interface Reading {

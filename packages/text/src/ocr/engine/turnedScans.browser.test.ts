@@ -2,10 +2,10 @@ import { expect, test } from "vitest";
 import type { RecognisedBlock } from "../recognisedText";
 import type { OcrEngine } from "./ocrEngine";
 import { ocrReadPage } from "./readPage";
-import { turnUpright } from "./turnedScans";
+import { sureWords, turnUpright } from "./turnedScans";
 
-const found = (count: number, confidence: number): RecognisedBlock[] => {
-  const word = { text: "door", confidence, bbox: { x0: 20, y0: 10, x1: 40, y1: 20 } };
+const found = (count: number, confidence: number, text = "door"): RecognisedBlock[] => {
+  const word = { text, confidence, bbox: { x0: 20, y0: 10, x1: 40, y1: 20 } };
   return [{ paragraphs: [{ lines: [{ words: Array(count).fill(word) }] }] }];
 };
 
@@ -29,6 +29,11 @@ test("a scan of which little is sure is turned until it reads well", async () =>
   expect(turned?.back({ x: 5, y: 10 })).toEqual({ x: expect.closeTo(195), y: expect.closeTo(90) });
   expect(await turnUpright(scan(), found(10, 95), read)).toBeNull();
   expect(await turnUpright(scan(), found(10, 40), async () => found(10, 40))).toBeNull();
+});
+
+test("walls and sideways letters that pass for signs don't outnumber the words of a plan", () => {
+  const misread = ["=", "O", ":", ">"].flatMap((sign) => found(5, 95, sign));
+  expect(sureWords([...misread, ...found(8, 96)])).toBe(8);
 });
 
 test("a drawing is read level and sideways, and each place once", async () => {

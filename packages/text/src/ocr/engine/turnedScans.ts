@@ -8,11 +8,18 @@ import type { RecognisedBlock, RecognisedWord } from "../recognisedText";
 /** From which confidence on a word is taken for what it says. */
 const SURE = 70;
 
-const wordsOf = (blocks: readonly RecognisedBlock[]): RecognisedWord[] =>
-  blocks.flatMap(({ paragraphs }) => paragraphs.flatMap(({ lines }) => lines.flatMap(({ words }) => words)));
+/** Lines and letters that lie on their side look like single signs to the engine, and it is sure of them. */
+export function isMoreThanOneSign(text: string): boolean {
+  return /[\p{L}\p{N}].*[\p{L}\p{N}]/u.test(text);
+}
+
+function wordsOf(blocks: readonly RecognisedBlock[]): RecognisedWord[] {
+  const lines = blocks.flatMap(({ paragraphs }) => paragraphs.flatMap((paragraph) => paragraph.lines));
+  return lines.flatMap(({ words }) => words).filter(({ text }) => isMoreThanOneSign(text));
+}
 
 export function sureWords(blocks: readonly RecognisedBlock[]): number {
-  return wordsOf(blocks).filter(({ text, confidence }) => confidence >= SURE && text.trim() !== "").length;
+  return wordsOf(blocks).filter(({ confidence }) => confidence >= SURE).length;
 }
 
 /** In pixels, of the part of a scan by which the ways to turn it are compared. */

@@ -114,6 +114,9 @@ test.each([
   ["W101", "W-101", false],
   ["#", "", false],
   ["É4", "'É4\u00b7", true],
+  ["3'-6\"", "3-6\u201d", true],
+  ["6'", '6"', true],
+  ["3'-6\"", "3'-0\"", false],
 ])("%s read back as %s passes: %s", (word, read, passes) => {
   expect(readsBackAs(word, read)).toBe(passes);
 });

@@ -113,6 +113,9 @@ export function spreadMask({ width, height, coverage }: CoverageMask, weights: r
 /** Thinner ink is left out. */
 const LEAST_COVERAGE = 0.004;
 
+/** The variance of a pixel's width: so soft the edges of a mask are already. */
+const MASK_SOFTNESS = 1 / 12;
+
 /** Paints the word onto the picture of its paper, which has the mask's size. The same seed gives the same picture. */
 export function paintTypedWord(
   { rgb }: RgbPicture,
@@ -122,7 +125,8 @@ export function paintTypedWord(
   isHollow = false,
 ): void {
   const letters = isHollow ? word.coverage.map((value) => clamp((value - 0.25) / 0.5, 0, 1)) : word.coverage;
-  const { coverage } = blurMask({ ...word, coverage: letters }, look.blur);
+  const softness = isHollow ? look.blur : Math.sqrt(Math.max(0, look.blur ** 2 - MASK_SOFTNESS));
+  const { coverage } = blurMask({ ...word, coverage: letters }, softness);
   const random = seededNoise(seed);
   for (const [pixel, covered] of coverage.entries()) {
     if (covered < LEAST_COVERAGE) continue;
@@ -151,12 +155,17 @@ export function ringPaperLevel(pixels: ScanPixels, box: PixelBox, ring: number, 
 }
 
 /** Specks that text recognition takes for marks beside a word. */
-const SPECK = "['\"`.,\u00b7\u2018\u2019\u201c\u201d]";
+const SPECK = "[.,\u00b7]";
 
-/** Whether a drawn word was read as what it says. Thin marks between its letters, as in W-101, may have been passed over. */
+const QUOTES = /['"`\u2018\u2019\u201c\u201d]/g;
+
+/**
+ * Whether a drawn word was read as what it says. Thin marks between its letters, as in W-101, may have been passed over, and
+ * those of 3'-6" are mixed up as often as not.
+ */
 export function readsBackAs(word: string, read: string): boolean {
-  const wanted = word.trim();
-  let left = read.trim();
+  const wanted = word.replace(QUOTES, "").trim();
+  let left = read.replace(QUOTES, "").trim();
   if (/^[\p{L}\p{N}]/u.test(wanted)) left = left.replace(new RegExp(`^${SPECK}`), "");
   if (/[\p{L}\p{N}]$/u.test(wanted)) left = left.replace(new RegExp(`${SPECK}$`), "");
   if (left === wanted) return true;

@@ -44,9 +44,12 @@ export function planScanWords(
     .filter(({ kind, id }) => kind === "text" && !own.has(id))
     .map(({ bounds }) => levelRect(bounds, block.angle));
   const facts = { ...options, others, paper: plainColour(options.paper ?? WHITE) };
-  const page = pageInfoOf(document)[block.page]!.mediaBox;
-  const plan = planTypedEdit(levelText(block), levelRect(page, block.angle), text, facts, style);
-  const isOffPage = plan.result.lines.some((line) => !rectContainsRect(page, levelRect(lettersOf(line), -block.angle)));
+  const { mediaBox, cropBox } = pageInfoOf(document)[block.page]!;
+  const plan = planTypedEdit(levelText(block), levelRect(mediaBox, block.angle), text, facts, style);
+  // Words on a part that was cropped away would be gone for whoever reads the sheet.
+  const isOffPage = plan.result.lines.some(
+    (line) => !rectContainsRect(cropBox, levelRect(lettersOf(line), -block.angle)),
+  );
   return { ...plan, isBlocked: plan.isBlocked || isOffPage };
 }
 

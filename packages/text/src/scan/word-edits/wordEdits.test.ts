@@ -121,6 +121,12 @@ test("words set anew are text, and never lie over other text", async () => {
   expect(blockOf(document, "Upper").runs[0]).toMatchObject({ invisible: false, text: "Upper" });
   expect(blockOf(document, "floor").runs[0]!.invisible).toBe(true);
 
+  const cropped = await scan(["Ground floor"]);
+  cropped.getPage(0).setCropBox(0, 140, 400, 60);
+  expect(() => replaceScanWords(cropped, blockOf(cropped, "Ground"), "Ground floor", {}, { size: 16 })).toThrow(
+    "not enough room",
+  );
+
   const lines = await scan();
   const [first] = listTextBlocks(lines, 0) as TextBlock[];
   const title = { ...first!, runs: first!.runs.slice(0, 6) };

@@ -1,3 +1,5 @@
+import { type ReaderSpace, readerSpace } from "@quorvel/core/geometry/readerSpace";
+import { transformRect } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { pageParts } from "@quorvel/editing/pages/content/rewriting/contentParts";
 import { applyCuts, type Cut } from "@quorvel/editing/pages/content/rewriting/cuts";
@@ -5,6 +7,7 @@ import { rewritePage } from "@quorvel/editing/pages/content/rewriting/rewriteCon
 import { textEntry } from "@quorvel/editing/pages/frame/dictionaryEntries";
 import { loadPdf, loadPdfToChange } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { PagesError } from "@quorvel/editing/pages/frame/pagesError";
+import { pageInfoOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 import {
   addInfo,
   infoDict,
@@ -55,7 +58,7 @@ interface ReadPage {
 /** Marks all content of a document that has no tags, and gives it a structure tree. */
 export function autoTag(document: PDFDocument, { title = "", lang }: AutoTagOptions = {}): AutoTagResult {
   if (hasStructureTree(document)) return { alreadyTagged: true, blocks: 0, figures: 0, artifacts: 0 };
-  const pages = document.getPages().map((_, page) => readPage(readWholePage(document, page)));
+  const pages = pageInfoOf(document).map((info) => readPage(readWholePage(document, info.index), readerSpace(info)));
   const units = pages.flatMap((page) => page.units);
   const body = bodyTextSize(units);
   const sizes = headingSizes(units, body);
@@ -90,8 +93,11 @@ function readWholePage(document: PDFDocument, page: PageIndex): PageContent {
 const unreadPage = (page: PageIndex) =>
   new TagsError(`The drawing on page ${page + 1} could not be read whole, so nothing was changed.`);
 
-function readPage(content: PageContent): ReadPage {
-  const units = contentUnits(content);
+/** Its units lie where people see them: a sheet that is stored turned is read from its upper edge, too. */
+function readPage(content: PageContent, { fromPage, userUnit }: ReaderSpace): ReadPage {
+  const units = contentUnits(content).map((unit) => {
+    return { ...unit, box: transformRect(fromPage, unit.box), size: userUnit * unit.size };
+  });
   const paths = content.items.filter(({ kind }) => kind === "path").length;
   const texts = units.filter(({ kind }) => kind === "text").length;
   const isDrawing = units.length > 0 && paths >= DRAWING_PATHS && paths > DRAWING_PATHS_PER_TEXT * texts;

@@ -105,6 +105,8 @@ export interface Tool {
 
   /** A short click, told after its `pointerUp`. */
   tap?(pointer: ViewerPointer): void;
+  /** The press that is down turned out to be none. What was drawn before it stays; without this, all of it is cancelled. */
+  takeBackPress?(): void;
   doubleClick?(pointer: ViewerPointer): void;
   contextMenu?(pointer: ViewerPointer): void;
   /** True when the key was used. */

@@ -34,6 +34,7 @@ describe("ink", () => {
   test.each([
     ["level", [at(10, 10), at(200, 16)], [at(10, 13), at(200, 13)]],
     ["upright", [at(10, 10), at(14, 200)], [at(12, 10), at(12, 200)]],
+    ["short upright", [at(10, 10), at(14, 35)], [at(12, 10), at(12, 35)]],
     ["slanting", [at(10, 10), at(60, 60)], [at(10, 10), at(60, 60)]],
   ])("a %s highlighter stroke", (_, drawn, stored) => {
     const { tool, store } = activated(new InkTool({ highlighter: true }));

@@ -2,6 +2,7 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { TRANSPARENT } from "@quorvel/core/geometry/colour";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { pointsEqual } from "@quorvel/core/geometry/point";
+import { rectFromPoints } from "@quorvel/core/geometry/rect";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { DrawingTool, type DrawingToolOptions } from "../base/drawingTool";
 import { simplifyStroke } from "./penSimplification";
@@ -160,9 +161,11 @@ export class InkTool extends DrawingTool {
   }
 }
 
-/** The stroke along its mean line, when it was meant to be level or upright. */
+/** The stroke along its mean line, when it was meant to be level or upright. A short one may be either: its length tells. */
 function straightened(points: Stroke, within: number): Stroke {
-  for (const axis of ["y", "x"] as const) {
+  const { x1, y1, x2, y2 } = rectFromPoints(points);
+  const axes = x2 - x1 >= y2 - y1 ? (["y", "x"] as const) : (["x", "y"] as const);
+  for (const axis of axes) {
     if (points.some((point) => Math.abs(point[axis] - points[0][axis]) > within)) continue;
     const mean = points.reduce((sum, point) => sum + point[axis], 0) / points.length;
     return points.map((point) => ({ ...point, [axis]: mean }));

@@ -37,7 +37,7 @@ interface CloudPlusDrawing {
   isPlacing: boolean;
 }
 
-/** Page units. */
+/** Points of paper. */
 const MIN_SIDE = 2;
 
 /** Draws a cloud by a drag, then places a callout that points to it by a click. */
@@ -80,6 +80,11 @@ export class CloudPlusTool extends DrawingTool {
     this.drag(pointer);
   }
 
+  override takeBackPress(): void {
+    if (this.#drawing?.cloud) this.#drawing.isPlacing = false;
+    else super.takeBackPress();
+  }
+
   protected override drag(pointer: ViewerPointer): void {
     const drawing = this.#drawing;
     if (!drawing || pointer.page !== drawing.page || !pointer.pdf) return;
@@ -105,7 +110,8 @@ export class CloudPlusTool extends DrawingTool {
   #fixCloud(drawing: CloudPlusDrawing, pointer: ViewerPointer): void {
     const { draft } = this;
     const isDrawn = pointer.page === drawing.page && draft?.type === "square";
-    if (!isDrawn || Math.min(rectWidth(draft.box), rectHeight(draft.box)) < MIN_SIDE) {
+    const least = this.unitsOn(drawing.page, MIN_SIDE);
+    if (!isDrawn || Math.min(rectWidth(draft.box), rectHeight(draft.box)) < least) {
       this.cancel();
       return;
     }

@@ -36,7 +36,7 @@ export class FreeTextTool extends TwoPointTool {
   protected override buildShape(page: number, start: Point, end: Point, pointer: ViewerPointer): Annotation | null {
     const view = pageViewFor(this.requireContext(), page, pointer);
     if (!view) return null;
-    const isDragged = shorterSide(start, end) > CLICK_SIZE;
+    const isDragged = shorterSide(start, end) > this.unitsOn(page, CLICK_SIZE);
     return this.upsert("freetext", {
       ...this.styleFields(page),
       fillColour: DRAFT_FILL,

@@ -253,6 +253,13 @@ describe("redaction", () => {
     dragAlong(tool, [at(120, 50), at(160, 51)]);
     expect([store.size, tool.draft]).toEqual([0, null]);
   });
+
+  test("a line of text is covered on a sheet whose units are large", () => {
+    const { tool, store, context, events } = activated(new RedactTool());
+    tool.activate({ ...context, page: () => ({ ...TEST_PAGES[0], userUnit: 10 }) }, events);
+    dragAlong(tool, [at(120, 50), at(160, 51)]);
+    expect(store.size).toBe(1);
+  });
 });
 
 describe("a cloud with its callout", () => {

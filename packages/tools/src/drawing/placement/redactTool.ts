@@ -23,7 +23,7 @@ export interface RedactToolOptions extends DrawingToolOptions {
 }
 
 const PLAIN_OVERLAY: RedactOverlay = { text: "", textColour: RED, fontSize: 12, align: "left", repeat: false };
-/** Page units. */
+/** Points of paper. */
 const MIN_SIDE = 2;
 
 /** Marks areas or text for redaction. */
@@ -74,7 +74,7 @@ export class RedactTool extends TextRangeTool {
       return;
     }
     const box = rectFromTwoPoints(press.from, press.to);
-    if (Math.min(rectWidth(box), rectHeight(box)) < MIN_SIDE) this.setDraft(null);
+    if (Math.min(rectWidth(box), rectHeight(box)) < this.unitsOn(press.page, MIN_SIDE)) this.setDraft(null);
     else this.commit(this.#mark(press.page, [quadFromRect(box)], "area"));
   }
 

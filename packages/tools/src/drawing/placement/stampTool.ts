@@ -61,7 +61,8 @@ export class StampTool extends TwoPointTool {
     const { width, height } = rotatedSize(size, rotation);
     const [dx, dy] = [end.x - start.x, end.y - start.y];
     const scale = Math.min(Math.abs(dx) / width, Math.abs(dy) / height);
-    if (Math.max(width, height) * scale <= CLICK_SIZE) return rectAbout(start, size.width, size.height);
+    if (Math.max(width, height) * scale <= this.unitsOn(page, CLICK_SIZE))
+      return rectAbout(start, size.width, size.height);
     const corner = {
       x: start.x + (dx < 0 ? -width : width) * scale,
       y: start.y + (dy < 0 ? -height : height) * scale,

@@ -50,6 +50,10 @@ export class CalloutTool extends PathTool {
     super.pointerMove(this.#onOwnPage(pointer));
   }
 
+  override pointerUp(pointer: ViewerPointer): void {
+    super.pointerUp(this.#onOwnPage(pointer));
+  }
+
   /** Beside the pages the pointer stays on the callout's page, at its edge. */
   #onOwnPage(pointer: ViewerPointer): ViewerPointer {
     const page = this.pathPage;
@@ -60,6 +64,7 @@ export class CalloutTool extends PathTool {
   }
 
   protected override release(pointer: ViewerPointer): void {
+    super.release(pointer);
     const [tip] = this.fixedPoints;
     if (this.maxPoints > 2 || pointer.page !== this.pathPage || !pointer.pdf) return;
     const end = this.pathPointAt(pointer);

@@ -7,7 +7,7 @@ import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/poin
 import { draftStroke } from "../../editing/editingOverlays";
 import { pageToScreen, pageViewFor } from "../defaults/pagePoints";
 import { MeasuringTool, type MeasuringToolDefaults, type MeasuringToolOptions } from "../measuringTool";
-import { CLICK_SIZE, hasDragged, isClickSized, shorterSide } from "../pointerDrag";
+import { CLICK_SIZE, DRAG_PIXELS, hasDragged, isClickSized, shorterSide } from "../pointerDrag";
 import { type ArcRole, type PathPoint, roleAfter } from "./pathPoint";
 
 export interface PathToolDefaults extends MeasuringToolDefaults {
@@ -22,6 +22,8 @@ export interface PathToolDefaults extends MeasuringToolDefaults {
 export interface RunningPath {
   readonly page: number;
   fixed: readonly PathPoint[];
+  /** Those from before the latest press. */
+  beforePress: readonly PathPoint[];
   /** The point under the moving pointer. */
   rubber: Point | null;
   /** The latest one on the page. */
@@ -30,6 +32,8 @@ export interface RunningPath {
   boxPress: Point | null;
   /** The latest press was on the last point and added none. */
   pressWasDuplicate: boolean;
+  /** A finger is down, and puts its point where it is let go. */
+  fingerPlaces: boolean;
 }
 
 /** Screen pixels. */
@@ -106,7 +110,7 @@ export abstract class PathTool extends MeasuringTool {
 
   /** Goes on with a path that the active tool was drawing when it was put away. */
   resume(path: RunningPath): void {
-    this.#path = { ...path, rubber: null, boxPress: null };
+    this.#path = { ...path, rubber: null, boxPress: null, fingerPlaces: false };
     this.refreshPath();
   }
 
@@ -151,10 +155,12 @@ export abstract class PathTool extends MeasuringTool {
     this.#path = {
       page,
       fixed: [this.placePoint(pointer, page)],
+      beforePress: [],
       rubber: null,
       pointer,
       boxPress: this.dragBox ? viewer : null,
       pressWasDuplicate: false,
+      fingerPlaces: false,
     };
     this.refreshPath();
   }
@@ -162,16 +168,28 @@ export abstract class PathTool extends MeasuringTool {
   protected override continuePress(pointer: ViewerPointer): void {
     const path = this.#follow(pointer);
     if (!path) return;
-    path.pressWasDuplicate = false;
+    path.beforePress = path.fixed;
+    path.pressWasDuplicate = this.#isOnLastPoint(this.pathPointAt(pointer));
+    // A finger may be the first of two that zoom: only its release is a click.
+    path.fingerPlaces = pointer.pointerKind === "touch" && !path.pressWasDuplicate;
+    if (path.fingerPlaces) this.drag(pointer);
+    else this.#place(path, pointer);
+  }
+
+  /** Does what a click at the pointer does: it adds a point, unless it was for something else or on the last one. */
+  #place(path: RunningPath, pointer: ViewerPointer): void {
     const point = this.pathPointAt(pointer);
     if (this.interceptPress(pointer, point)) return;
-    if (this.screenDistance(path.fixed[path.fixed.length - 1], point) > DUPLICATE_DISTANCE) {
+    if (!this.#isOnLastPoint(point)) {
       this.addPoint(point);
       return;
     }
-    path.pressWasDuplicate = true;
     path.rubber = null;
     this.refreshPath();
+  }
+
+  #isOnLastPoint(point: Point): boolean {
+    return this.screenDistance(this.fixedPoints[this.fixedPoints.length - 1], point) <= DUPLICATE_DISTANCE;
   }
 
   protected override drag(pointer: ViewerPointer): void {
@@ -182,17 +200,20 @@ export abstract class PathTool extends MeasuringTool {
   }
 
   protected override release(pointer: ViewerPointer): void {
-    const boxPress = this.#path?.boxPress;
-    if (this.#path) this.#path.boxPress = null;
+    if (!this.#path) return;
+    const { boxPress, fingerPlaces } = this.#path;
+    this.#path.boxPress = null;
+    this.#path.fingerPlaces = false;
     const path = this.#follow(pointer);
     if (!path) return;
-    if (boxPress && hasDragged(boxPress, pointer)) this.#finishBox(path, this.pathPointAt(pointer));
+    if (fingerPlaces) this.#place(path, pointer);
+    else if (boxPress && hasDragged(boxPress, pointer)) this.#finishBox(path, this.pathPointAt(pointer));
     else if (this.dragEndsArc) this.#dragArcEnd(path, this.arcEndAt(pointer));
   }
 
   #finishBox(path: RunningPath, corner: Point): void {
     const [first] = path.fixed;
-    const isFlat = shorterSide(first, corner) <= CLICK_SIZE;
+    const isFlat = shorterSide(first, corner) <= this.unitsOn(path.page, CLICK_SIZE);
     if (isFlat) return;
     path.fixed = [first, { x: corner.x, y: first.y }, corner, { x: first.x, y: corner.y }];
     this.finishPath();
@@ -262,10 +283,21 @@ export abstract class PathTool extends MeasuringTool {
   // Finishing
 
   doubleClick(): void {
+    if (this.#path) this.#dropSecondClick(this.#path);
     this.finishPath();
   }
 
+  /** The second click of a double click is for no point, but seldom quite where the first one was. */
+  #dropSecondClick(path: RunningPath): void {
+    const { fixed, beforePress, pointer } = path;
+    const [before, last] = fixed.slice(-2);
+    if (fixed.length <= beforePress.length || !last) return;
+    if (this.screenDistance(before, last) < DRAG_PIXELS[pointer.pointerKind]) path.fixed = beforePress;
+  }
+
   contextMenu(): void {
+    // A finger that rests on the last point asks for the menu before it is let go.
+    if (this.#path?.fingerPlaces) this.#place(this.#path, this.#path.pointer);
     this.finishPath();
   }
 
@@ -293,12 +325,25 @@ export abstract class PathTool extends MeasuringTool {
   }
 
   override undoPoint(): boolean {
-    const path = this.#path;
-    if (!path) return false;
-    path.fixed = path.fixed.slice(0, -1);
-    if (path.fixed.length === 0) this.cancel();
-    else this.refreshPath();
+    if (!this.#path) return false;
+    this.#keepPoints(this.#path, this.#path.fixed.slice(0, -1));
     return true;
+  }
+
+  override takeBackPress(): void {
+    if (!this.#path) {
+      super.takeBackPress();
+      return;
+    }
+    this.#path.rubber = null;
+    this.#path.fingerPlaces = false;
+    this.#keepPoints(this.#path, this.#path.beforePress);
+  }
+
+  #keepPoints(path: RunningPath, points: readonly PathPoint[]): void {
+    path.fixed = points;
+    if (points.length === 0) this.cancel();
+    else this.refreshPath();
   }
 
   // Drawing

@@ -40,13 +40,20 @@ const pointsOf = (markup: Annotation | undefined) => (markup && "points" in mark
 describe("paths", () => {
   const corners = [at(10, 10), at(100, 10), at(100, 80)];
 
-  test("the second click of a double click adds no point", () => {
-    const { tool, store } = start(new PolylineTool({ style: { endEnding: "OpenArrow" } }));
-    clicks(tool, [...corners, at(101, 80)]);
-    tool.doubleClick();
-    expect(store.all()).toMatchObject([{ type: "polyline", endEnding: "OpenArrow", points: corners }]);
-    expect([tool.inProgress, tool.draft]).toEqual([false, null]);
-  });
+  test.each([
+    ["mouse", 1],
+    ["mouse", 4],
+    ["touch", 9],
+  ] as const)(
+    "the second click of a double click by %s, %i pixels beside the first, adds no point",
+    (pointerKind, by) => {
+      const { tool, store } = start(new PolylineTool({ style: { endEnding: "OpenArrow" } }));
+      clicks(tool, [...corners, at(100 + by, 80)], { pointerKind });
+      tool.doubleClick();
+      expect(store.all()).toMatchObject([{ type: "polyline", endEnding: "OpenArrow", points: corners }]);
+      expect([tool.inProgress, tool.draft]).toEqual([false, null]);
+    },
+  );
 
   test.each([
     ["Enter", 3, [3]],

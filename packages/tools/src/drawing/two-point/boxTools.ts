@@ -7,7 +7,7 @@ import { type CloudOption, withCloudyBorder, withOwnStyle } from "../ownStyle";
 import { shorterSide } from "../pointerDrag";
 import { type ShiftConstraint, TwoPointTool, type TwoPointToolOptions } from "./twoPointTool";
 
-/** Page units. */
+/** Points of paper. */
 const MIN_SIDE = 0.5;
 
 /** The base of the tools that draw into a box from corner to corner. */
@@ -15,7 +15,8 @@ export abstract class BoxTool extends TwoPointTool {
   override shiftConstraint: ShiftConstraint = "square";
 
   protected override isTooSmall(start: Point, end: Point, pointer: ViewerPointer): boolean {
-    return super.isTooSmall(start, end, pointer) || shorterSide(start, end) < MIN_SIDE;
+    const least = this.unitsOn(pointer.page ?? 0, MIN_SIDE);
+    return super.isTooSmall(start, end, pointer) || shorterSide(start, end) < least;
   }
 }
 

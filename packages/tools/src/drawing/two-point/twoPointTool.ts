@@ -119,7 +119,16 @@ export abstract class TwoPointTool extends MeasuringTool {
   }
 
   protected override continuePress(pointer: ViewerPointer): void {
-    if (this.#drawing && this.#follow(this.#drawing, pointer)) this.#finish(this.#drawing);
+    const drawing = this.#drawing;
+    if (!drawing || !this.#follow(drawing, pointer)) return;
+    // A finger may be the first of two that zoom: only its release is a click.
+    if (pointer.pointerKind === "touch") drawing.mode = "drag";
+    else this.#finish(drawing);
+  }
+
+  override takeBackPress(): void {
+    if (this.#drawing && !this.#drawing.isFirstPress) this.#drawing.mode = "two-clicks";
+    else super.takeBackPress();
   }
 
   protected override drag(pointer: ViewerPointer): void {

@@ -93,6 +93,14 @@ test("close up, a thin wall is measured, and a click still draws nothing", () =>
   expect(store.size).toBe(1);
 });
 
+test("a flat box is drawn on a sheet whose units are large", () => {
+  const { tool, store, context } = activated(new RectangleTool());
+  const page = () => ({ ...TEST_PAGES[0], userUnit: 10 });
+  tool.activate({ ...context, page }, toolSurroundings(store).events);
+  dragAlong(tool, [at(50, 50), at(90, 50.4)]);
+  expect(store.size).toBe(1);
+});
+
 test("Shift makes lines run in steps of 45 degrees, and boxes square", () => {
   const line = activated(new LineTool());
   dragAlong(line.tool, [at(50, 50), at(90, 52)], { shift: true });

@@ -5,9 +5,10 @@ import {
   captionPosition,
   hasCaptionLeader,
 } from "@quorvel/annotations/drawing/captions/captionPosition";
-import { isCloudy, rectAbout } from "@quorvel/annotations/geometry/bounds/boxKinds";
+import { measureLabelGeometry } from "@quorvel/annotations/drawing/captions/labelGeometry";
+import { rectAbout } from "@quorvel/annotations/geometry/bounds/boxKinds";
 import { lineLeaderGeometry } from "@quorvel/annotations/geometry/bounds/leaders";
-import { annotationOutline } from "@quorvel/annotations/geometry/bounds/outline";
+import { regionLabelPoint } from "@quorvel/annotations/measuring/labels/placement/regions";
 import type { Annotation, LineMarkup } from "@quorvel/annotations/model/markupRecord";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { degToRad } from "@quorvel/core/geometry/numbers";
@@ -23,7 +24,7 @@ import {
   subtractPoints,
   unitVector,
 } from "@quorvel/core/geometry/point";
-import { pointInPolygon, polygonCentroid } from "@quorvel/core/geometry/polygon";
+import { pointInPolygon } from "@quorvel/core/geometry/polygon";
 import { rectCentre, rectCorners, rectFromPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { answerOf } from "../answerOf";
 import { type EditHandle, type HandleContext, type HandleSizes, handleCursor } from "./handleKinds";
@@ -97,11 +98,19 @@ function placeByCaption(
   return captionPointClear(line, position, zones, side / 2);
 }
 
+/** The places of area captions: to find one among holes takes a millisecond, and handles are asked for at every move. */
+const captionAnchors = new WeakMap<Annotation, Point | null>();
+
 /** Where the caption of a measured area is drawn while it isn't moved. */
 export function areaCaptionAnchor(markup: Annotation): Point | null {
   if (markup.type === "circle") return rectCentre(markup.box);
-  if (markup.type !== "polygon" || markup.points.length < 3) return null;
-  return polygonCentroid(isCloudy(markup) ? markup.points : annotationOutline(markup)[0]);
+  if (markup.type !== "polygon") return null;
+  const known = captionAnchors.get(markup);
+  if (known !== undefined) return known;
+  const geometry = measureLabelGeometry(markup, 1);
+  const anchor = geometry?.kind === "region" ? regionLabelPoint(geometry.points, geometry.holes) : null;
+  captionAnchors.set(markup, anchor);
+  return anchor;
 }
 
 /** Moves the caption of a measured area. */

@@ -1,5 +1,5 @@
-import { markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists/markupDrawingList";
-import { BULGE_KEY } from "@quorvel/annotations/model/dataKeys";
+import { measureLabels } from "@quorvel/annotations/measuring/takeoff/measureOverlay";
+import { BULGE_KEY, TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, DEFAULT_FLAGS, type MarkupMeasure } from "@quorvel/annotations/model/markupRecord";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { makePageGeometry } from "@quorvel/core/geometry/page";
@@ -179,14 +179,18 @@ test("the caption handle stands beside the label, inside the area", () => {
   expect(placesOf(area, "caption", { ...context, drawnAreaCaption: () => label })).toEqual([at(160, 167)]);
 });
 
-test.each<[string, object]>([
-  ["an L", {}],
-  ["an L with a bent side", { data: { [BULGE_KEY]: [0.8] } }],
-  ["a cloudy L", { border: { style: "cloudy" } }],
-])("the caption of %s is taken hold of where it is drawn", (_, more) => {
-  const corner = [at(0, 0), at(300, 0), at(300, 20), at(100, 20), at(100, 100), at(0, 100)];
-  const area = polygon(corner, { ...measured("area"), ...more });
-  const [caption] = markupDrawingList(area).filter((item) => item.kind === "text");
-  const { x, y } = rectCentre(caption.box);
+const L = [at(0, 0), at(300, 0), at(300, 20), at(100, 20), at(100, 100), at(0, 100)];
+const U = [at(0, 0), at(300, 0), at(300, 300), at(260, 300), at(260, 60), at(40, 60), at(40, 300), at(0, 300)];
+const HOLE = { [TAKEOFF_KEYS.cutouts]: [[130, 140, 170, 140, 170, 160, 130, 160]] };
+test.each<[string, readonly Point[], object]>([
+  ["an L", L, {}],
+  ["an L with a bent side", L, { data: { [BULGE_KEY]: [0.8] } }],
+  ["a cloudy L", L, { border: { style: "cloudy" } }],
+  ["a U", U, {}],
+  ["a room with a shaft in its middle", rectCorners(box), { data: HOLE }],
+])("the caption of %s is taken hold of where it is drawn", (_, points, more) => {
+  const area = polygon(points, { ...measured("area"), ...more });
+  const [label] = measureLabels([area], { unitsPerPixel: 0.1 });
+  const { x, y } = rectCentre(label.box);
   expect(placesOf(area, "caption")).toEqual([at(expect.closeTo(x), expect.closeTo(y))]);
 });

@@ -18,12 +18,12 @@ import {
   type RendererPage,
   type RenderTask,
 } from "../renderer/rendererLibrary";
-import { loadCjkFaces } from "./cjkFaces";
+import { loadAnnotationFaces, loadCjkFaces } from "./cjkFaces";
 import type { DrawnDocument, RenderProgressOptions } from "./drawnDocument";
 import { EarlyPictures } from "./earlyPictures";
 import { heavyPage, mayBlock } from "./heavyPages";
 import { drawingListBytes, givenListBytes } from "./operatorLists";
-import { boxKind } from "./recordedBoxes";
+import { boxKind, reachingPictures } from "./recordedBoxes";
 import { CanvasSurface, FrameSurface, hasBrowserCanvases, type Surface } from "./surfaces";
 
 /** A render's leave to use the renderer worker, which is replaced only when nobody has one. */
@@ -69,7 +69,7 @@ export async function drawPage(
   const { rendererDocument, geometry, optionalContentConfig } = document;
   const blankBox = geometry[request.page]?.cropBox;
   const rendererPage = await document.readPage(request.page);
-  const needsPageFonts = rendererPage !== null && (await loadCjkFaces(document, rendererPage));
+  const needsPageFonts = rendererPage !== null && (await needsFaces(document, rendererPage, request));
   const hiddenGroups = hiddenGroupsOf(await optionalContentConfig);
   stopIfOver(document, options);
 
@@ -83,6 +83,11 @@ export async function drawPage(
   }
   const wholeSize = pixelRect(cropBox, { ...request, region: null });
   return drawScene({ document, rendererPage, request, part, wholeSize, hiddenGroups, needsPageFonts }, options);
+}
+
+async function needsFaces(document: DrawnDocument, page: RendererPage, { includeAnnotations }: RenderRequest) {
+  const annotationsNeedThem = includeAnnotations === true && (await loadAnnotationFaces(document, page));
+  return (await loadCjkFaces(document, page)) || annotationsNeedThem;
 }
 
 function stopIfOver(document: DrawnDocument, { signal }: DrawOptions): void {
@@ -195,7 +200,7 @@ async function renderOn(surface: Surface, scene: Scene, { signal, progress, turn
   try {
     await task.promise;
     stats.finish(statsId, task.isWorkerRendering);
-    boxes.finish();
+    boxes.finish(task);
     isPageDrawn = isPagePicture;
   } catch (error) {
     isCancelled = signal?.aborted === true || (error as Error | null)?.name === CANCELLED_ERROR_NAME;
@@ -225,7 +230,7 @@ function contentOptions({ document, request, part }: Scene, scale: number): Part
 
 interface BoxPlan {
   readonly options: Pick<PageRenderOptions, "recordOperations" | "operationsFilter">;
-  readonly finish: () => void;
+  readonly finish: (task: RenderTask) => void;
 }
 
 /**
@@ -242,8 +247,10 @@ function planBoxes(scene: Scene, isWaitedFor = false): BoxPlan {
     rendererPage.recordedBBoxes = null;
     return {
       options: { recordOperations: true },
-      finish() {
-        if (rendererPage.recordedBBoxes) boxes.add({ page: rendererPage, kind, boxes: rendererPage.recordedBBoxes });
+      finish(task) {
+        const found = rendererPage.recordedBBoxes;
+        const codes = renderProgress(task)?.operatorList.fnArray ?? [];
+        if (found) boxes.add({ page: rendererPage, kind, boxes: reachingPictures(found, codes) });
         rendererPage.recordedBBoxes = null;
       },
     };

@@ -1,3 +1,4 @@
+import { zlibSync } from "fflate";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import type { RenderRequest, RenderResult } from "../../rendering/planning/renderRequest";
 import { cmapBaseUrl } from "../opening/dataFolders";
@@ -123,6 +124,22 @@ describe("pictures of pages", () => {
     expect(drawn.map((one) => (typeof one === "number" ? one : colourAt(one, 40, 140)))).toEqual([GREEN, 0, GREEN, 1]);
   });
 
+  test("of parts have large scans in the colour that is set for them", async () => {
+    const [width, height] = [8000, 4200];
+    const bytes = testDrawing(["q 0 0 1 rg 9 9 1 1 re f Q 1 0 0 rg q 200 0 0 100 0 0 cm /X Do Q"], {
+      pageEntries: "/Resources << /XObject << /X 100 0 R >> >>",
+      more(file) {
+        const entries = `/Type /XObject /Subtype /Image /Width ${width} /Height ${height} /ImageMask true`;
+        file.stream(100, `${entries} /Filter /FlateDecode`, zlibSync(new Uint8Array((width / 8) * height)));
+      },
+    });
+    const document = await open(bytes);
+    expect(colourAt(await document.render(request()), 100, 50)).toBe(RED);
+    const part = request({ zoom: 3, region: { x1: 140, y1: 40, x2: 200, y2: 100 } });
+    expect(colourAt(await document.render(part), 20, 20)).toBe(RED);
+    expect(document.renderStats.opsSkipped).toBeGreaterThan(0);
+  });
+
   test("show a layer that was hidden when the page was drawn last", async () => {
     const layers = "/Resources << /Properties << /L 100 0 R >> >>";
     const bytes = testDrawing([`/OC /L BDC ${SQUARES} EMC`], {
@@ -140,6 +157,41 @@ describe("pictures of pages", () => {
     config.setVisibility("100R", true);
     document.optionalContentConfig = Promise.resolve(config);
     expect(colourAt(await document.render(part), 10, 10)).toBe(RED);
+  });
+
+  test.each([
+    ["hides itself, but no automatic state lists it", "OFF", "", RED],
+    [
+      "hides itself as an automatic state tells",
+      "OFF",
+      "/AS [<< /Event /View /Category [/View] /OCGs [100 0 R] >>]",
+      WHITE,
+    ],
+    [
+      "is off, but shown by an automatic state",
+      "ON",
+      "/OFF [100 0 R] /AS [<< /Event /View /Category [/View] /OCGs [100 0 R] >>]",
+      RED,
+    ],
+    [
+      "is off, and only printing has an automatic state",
+      "ON",
+      "/OFF [100 0 R] /AS [<< /Event /Print /Category [/View] /OCGs [100 0 R] >>]",
+      WHITE,
+    ],
+  ])("show a layer as the file does that %s", async (_, viewState, configuration, colour) => {
+    const bytes = testDrawing([`/OC /L BDC ${SQUARES} EMC`], {
+      pageEntries: "/Resources << /Properties << /L 100 0 R >> >>",
+      more(file) {
+        file.object(100, `<< /Type /OCG /Name (Walls) /Usage << /View << /ViewState /${viewState} >> >> >>`);
+        file.object(
+          1,
+          `<< /Type /Catalog /Pages 2 0 R /OCProperties << /OCGs [100 0 R] /D << ${configuration} >> >> >>`,
+        );
+      },
+    });
+    const document = await open(bytes);
+    expect(colourAt(await document.render(request()), 10, 90)).toBe(colour);
   });
 
   test("fail for an abort before the start without reading anything", async () => {

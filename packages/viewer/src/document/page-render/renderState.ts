@@ -23,6 +23,7 @@ export class RenderState {
   readonly triedCoarsely = new WeakSet<RendererPage>();
   /** Whether the page is drawn with faces that stand in for its CJK fonts. */
   readonly usesCjkFaces = new WeakMap<RendererPage, boolean>();
+  readonly annotationsUseCjkFaces = new WeakMap<RendererPage, boolean>();
   /** Until a page's picture is asked for. */
   ahead: PictureAhead | null = null;
   recycler: RendererRecycler | null = null;

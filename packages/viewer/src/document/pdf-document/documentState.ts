@@ -12,6 +12,7 @@ import { TextFontMemory } from "../text-runs/textFontMemory";
 import type { TextRunDocument } from "../textRuns";
 import type { WidgetDocument } from "../widgets/widgetDocument";
 import { WidgetState } from "../widgets/widgetState";
+import { heedAutomaticLayers } from "./automaticLayers";
 import { HeldPages } from "./heldPages";
 import type { PageList } from "./pageList";
 import type { PageOrder } from "./pageOrder";
@@ -40,6 +41,7 @@ export class DocumentState implements AdoptingDocument, DrawnDocument, TextRunDo
     this.reportScripts = reportScripts;
     this.glyphAdvances = glyphAdvances;
     this.#endStreams = followStreams(rendererDocument);
+    heedAutomaticLayers(rendererDocument, file);
   }
 
   get destroyed(): boolean {

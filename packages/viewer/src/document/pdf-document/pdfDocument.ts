@@ -16,6 +16,7 @@ import { adoptBytes } from "../opening/adoptBytes";
 import { cMapLoader } from "../opening/dataFolders";
 import { DocumentFile } from "../opening/documentFile";
 import { readWholeBytes } from "../opening/wholeBytes";
+import { loadAnnotationFaces } from "../page-render/cjkFaces";
 import { walkContent } from "../page-render/contentWalk";
 import type { RenderProgressOptions } from "../page-render/drawnDocument";
 import { heavyPage } from "../page-render/heavyPages";
@@ -225,7 +226,7 @@ export class PdfDocument {
     rect: Rect,
     scale: number,
   ): Promise<MarkupAppearance | null> {
-    return (await loadWidgets()).markupAppearance(this.#state, page, annotationId, rect, scale);
+    return (await this.#annotationDrawing(page)).markupAppearance(this.#state, page, annotationId, rect, scale);
   }
 
   /** Several annotations of one page, by their ids. Those that draw nothing are missing. */
@@ -234,22 +235,33 @@ export class PdfDocument {
     annotations: readonly FoundAnnotation[],
     scale: number,
   ): Promise<ReadonlyMap<string, MarkupAppearance>> {
-    return (await loadWidgets()).markupAppearances(this.#state, page, annotations, scale);
+    return (await this.#annotationDrawing(page)).markupAppearances(this.#state, page, annotations, scale);
   }
 
   /** The pictures of a page's widgets, by widget id. */
   async widgetAppearances(page: number, scale: number): Promise<ReadonlyMap<string, WidgetAppearance>> {
-    return (await loadWidgets()).widgetAppearances(this.#state, page, scale);
+    return (await this.#annotationDrawing(page)).widgetAppearances(this.#state, page, scale);
   }
 
   /** The pictures of a page's push buttons, by widget id. */
   async buttonAppearances(page: number, scale: number): Promise<ReadonlyMap<string, AppearancePicture>> {
-    return (await loadWidgets()).buttonAppearances(this.#state, page, scale);
+    return (await this.#annotationDrawing(page)).buttonAppearances(this.#state, page, scale);
   }
 
   /** What the file shows of a page's annotations besides markups: fields with what they hold, links, films and such. */
   fixedLooks(page: number, scale: number): Promise<readonly PlacedLook[]> {
-    return this.#state.unlessClosed(loadWidgets().then(({ fixedLooks }) => fixedLooks(this.#state, page, scale)));
+    const looks = this.#annotationDrawing(page).then(({ fixedLooks }) => fixedLooks(this.#state, page, scale));
+    return this.#state.unlessClosed(looks);
+  }
+
+  /** What draws the annotations of a page, once there are faces for their letters. */
+  async #annotationDrawing(page: number): ReturnType<typeof loadWidgets> {
+    const loadFaces = async () => {
+      const rendererPage = await this.#state.readPage(page);
+      if (rendererPage) await loadAnnotationFaces(this.#state, rendererPage);
+    };
+    const [widgets] = await Promise.all([loadWidgets(), loadFaces().catch(() => {})]); // whoever draws hears of it
+    return widgets;
   }
 
   /** Takes the whole file that a preview shows; false, with nothing changed, when its pages aren't those shown. */

@@ -3,7 +3,6 @@ import parsingScript from "./mainWorker?worker&url";
 import preludeScript from "./preludes/runPreludes?worker&url";
 import { drawFineDashesSolid } from "./preludes/visibleDashes";
 import type { RendererLibrary } from "./rendererLibrary";
-import { drawScans } from "./scans/drawScans";
 
 /** Address of the script of the worker that draws pages. */
 export const RENDERER_WORKER_SCRIPT: string = drawingScript;
@@ -16,8 +15,9 @@ export const PARSING_WORKER_SCRIPT: string = parsingScript;
 
 /** The renderer's module, loaded when the first drawing opens. */
 export async function loadRenderer(): Promise<RendererLibrary> {
-  // The package's own types leave most of what we use open.
-  const library = (await import("pdfjs-dist")) as unknown as RendererLibrary;
+  // The page begins with next to nothing, so what only the renderer needs comes along with it.
+  const [module, { drawScans }] = await Promise.all([import("pdfjs-dist"), import("./scans/drawScans")]);
+  const library = module as unknown as RendererLibrary; // the package's own types leave most of what we use open
   library.GlobalWorkerOptions.workerSrc = parsingScript;
   const contexts = [globalThis.CanvasRenderingContext2D, globalThis.OffscreenCanvasRenderingContext2D];
   drawFineDashesSolid(...contexts);

@@ -22,6 +22,9 @@ export const OPERATION = {
   /** First argument: the form's matrix, or null. */
   beginForm: 74,
   endForm: 75,
+  /** Of content that is painted together, such as what is transparent as a whole. */
+  beginGroup: 76,
+  endGroup: 77,
   /** Arguments: annotation id, rectangle, two matrices, and whether it draws into a canvas of its own. */
   beginAnnotation: 80,
   endAnnotation: 81,

@@ -79,6 +79,8 @@ test("the library still uses the numbers and names that we rely on", async () =>
     endMarkedContent: OPS.endMarkedContent,
     beginForm: OPS.paintFormXObjectBegin,
     endForm: OPS.paintFormXObjectEnd,
+    beginGroup: OPS.beginGroup,
+    endGroup: OPS.endGroup,
     beginAnnotation: OPS.beginAnnotation,
     endAnnotation: OPS.endAnnotation,
     paintPicture: OPS.paintImageXObject,
@@ -210,28 +212,40 @@ const SCAN = { width: 8000, height: 4200 };
 const [BLACK, WHITE] = ["0 0 0", "255 255 255"];
 
 test.each([
-  ["grey", "/ColorSpace /DeviceGray /BitsPerComponent 1", [BLACK, WHITE], "127 127 127"],
+  ["grey", "/ColorSpace /DeviceGray /BitsPerComponent 1", [BLACK, WHITE], "153 153 153"],
   [
     "inverted grey",
-    "/ColorSpace [/CalGray << /WhitePoint [1 1 1] >>] /BitsPerComponent 1 /Decode [1 0]",
+    "/ColorSpace [/CalGray << /WhitePoint [1 1 1] >>] /BitsPerComponent 1 /Decode [1 0] /Filter /FlateDecode",
     [WHITE, BLACK],
-    "128 128 128",
+    "102 102 102",
   ],
   [
     "two colours",
     "/ColorSpace [/Indexed /DeviceRGB 1 <0000C8FFFF00>] /BitsPerComponent 1",
     ["0 0 200", "255 255 0"],
-    "127 127 100",
+    "153 153 80",
   ],
-  ["a stencil", "/ImageMask true", ["255 0 0", WHITE], "255 127 127"],
+  ["a stencil", "/ImageMask true /Filter /FlateDecode", ["255 0 0", WHITE], "255 153 153"],
+  [
+    "amounts of ink",
+    `/ColorSpace [/Indexed [/Separation /Black /DeviceGray << /FunctionType 2 /Domain [0 1] /C0 [1] /C1 [0] /N 1 >>]
+      1 <00FF>] /BitsPerComponent 1 /Filter /FlateDecode`,
+    [WHITE, BLACK],
+    null, // the renderer decodes this one itself
+  ],
 ])("a large scan in %s is sharp when seen closely, and even from afar", async (_, entries, [zero, one], mean) => {
-  // Every other column is 0.
-  const samples = zlibSync(new Uint8Array((SCAN.width / 8) * SCAN.height).fill(0b01010101));
+  // In the middle of the sheet every other column is 0, all over it two of five.
+  const stripes = [0, 0xff, 0b01010101, 0xff, 0b01010101];
+  const samples = Uint8Array.from({ length: (SCAN.width / 8) * SCAN.height }, (_, at) => stripes[at % 5]);
   const bytes = testDrawing(["1 0 0 rg 200 0 0 100 0 0 cm /X Do"], {
     pageEntries: "/Resources << /XObject << /X 100 0 R >> >>",
     more: (file) => {
       const size = `/Width ${SCAN.width} /Height ${SCAN.height}`;
-      file.stream(100, `/Type /XObject /Subtype /Image ${size} ${entries} /Filter /FlateDecode`, samples);
+      file.stream(
+        100,
+        `/Type /XObject /Subtype /Image ${size} ${entries}`,
+        entries.includes("/Filter") ? zlibSync(samples) : samples,
+      );
     },
   });
   const page = await (await open(bytes)).getPage(1);
@@ -247,7 +261,8 @@ test.each([
   const closely = SCAN.width / 200;
   expect(await shown(closely, 0)).toEqual([zero, one, zero]);
   expect(await shown(closely, 90, true)).toEqual([zero, one, zero]);
-  expect(await shown(1, 0)).toEqual([mean, mean, mean]);
+  page.cleanup(); // it is read from the file again
+  if (mean) expect(await shown(1, 0)).toEqual([mean, mean, mean]);
 });
 
 test("a fresh worker takes over and draws what the old one drew, text included", async () => {

@@ -140,6 +140,23 @@ test("a highlight darkens the page's picture, and is painted again when that cha
   expect(layer.paints).toBe(paints);
 });
 
+test("a highlight follows the page's picture also when its canvas was painted part by part", () => {
+  const quads = [quadFromRect({ x1: 49, y1: 49, x2: 51, y2: 51 })];
+  const highlight = createAnnotation("highlight", { page: 0, quads, colour: YELLOW });
+  const atOnce = { requestIdle: (work: () => void) => work(), zoomHoldMinPaintMs: 0 };
+  const layer = new MarkupCanvasLayer({ annotationsOn: () => [highlight] }, { ...settings, ...atOnce });
+  layer.setBackdrop(() => []);
+  layer.mount(0, page, VIEW, REGION);
+  layer.flush();
+  layer.update(0, { ...VIEW, zoom: 8 }, { x1: 0, y1: 0, x2: 800, y2: 800 });
+  layer.bitmapShown(0);
+  const { paints } = layer;
+  layer.flush();
+  layer.flush();
+  expect(layer.paints).toBe(paints + 2); // what is on screen, then the rest
+  expect(layer.blendedPages).toEqual([0]);
+});
+
 test("one markup that can't be drawn doesn't hide the others, and pages without any have no canvas", () => {
   const onError = vi.fn();
   let markups = [square("a", 0), square("far", 5000), square("b", 100)];

@@ -143,6 +143,7 @@ export class MarkupCanvasLayer extends PageOverlays {
 
   setSource(source: MarkupSource): void {
     this.#source = source;
+    this.#images.leaveDrawing?.();
     this.invalidate();
   }
 
@@ -293,6 +294,8 @@ export class MarkupCanvasLayer extends PageOverlays {
     const backdrop = this.#backdropPainter(page, canvas);
     const shown = { unitsPerPixel, viewRotation: view.rotation };
     const cull = this.paintCull;
+    // What another part of the canvas was blended with still shows.
+    if (cull && wasBlended) this.#blended.add(page);
     const area = pageArea(matrix, cull && !cull.isOutside ? cull.rect : wholeCanvas(canvas));
     const paint: Paint = { context, matrix, canvas, shown, backdrop, cull, area };
     const markups = this.#markupsOn(page, unitsPerPixel);

@@ -6,8 +6,9 @@ import type { ContentObjects } from "./pageStreams";
 export type HiddenGroups = ReadonlySet<number>;
 
 const MAX_GROUPS = 100_000;
+const MAX_AUTOMATIC_STATES = 1000;
 
-/** The layers that a file turns off by default; null for a file without layers. */
+/** The layers that a file hides when it is opened on a screen; null for a file without layers. */
 export function defaultHiddenGroups(objects: ContentObjects): HiddenGroups | null {
   const catalog = objects.dict(objects.trailer?.entries.get("Root"));
   const properties = objects.dict(catalog?.entries.get("OCProperties"));
@@ -23,7 +24,24 @@ export function defaultHiddenGroups(objects: ContentObjects): HiddenGroups | nul
     const shown = new Set(groupsAt(configuration, "ON"));
     for (const group of groupsAt(properties, "OCGs")) if (!shown.has(group)) hidden.add(group);
   }
+  const automatic = objects.array(configuration?.entries.get("AS")) ?? [];
+  for (const state of automatic.slice(0, MAX_AUTOMATIC_STATES).map((value) => objects.dict(value))) {
+    const categories = objects.array(state?.entries.get("Category")) ?? [];
+    const isForScreen = objects.name(state?.entries.get("Event")) === "View";
+    if (!isForScreen || !categories.some((category) => objects.name(category) === "View")) continue;
+    for (const group of groupsAt(state, "OCGs")) {
+      const wish = viewState(objects, group);
+      if (wish === "OFF") hidden.add(group);
+      else if (wish === "ON") hidden.delete(group);
+    }
+  }
   return hidden;
+}
+
+/** What a layer asks for itself on a screen. It counts only where an automatic state lists the layer. */
+function viewState(objects: ContentObjects, group: number): string | undefined {
+  const usage = objects.dict(objects.dict({ kind: "ref", num: group, gen: 0 })?.entries.get("Usage"));
+  return objects.name(objects.dict(usage?.entries.get("View"))?.entries.get("ViewState"));
 }
 
 /** The layers that are off now, from the renderer's layer settings; null when these can't be read. */

@@ -103,6 +103,12 @@ function startRenderer(state: PdfViewerState, document: PdfDocument): void {
   renderer.partialWanted = (request) => wantsPartial(state, request);
   renderer.events.on("rendered", (result) => showPicture(state, result));
   renderer.events.on("progress", (result) => showPicture(state, result));
+  renderer.events.on("failed", ({ request: { page, role, focusPage = page }, error }) => {
+    // Other pages may only be too heavy to be drawn before their turn.
+    if (role !== "page" || focusPage !== page) return;
+    state.firstPaint.end();
+    state.events.emit("page-failed", { page, error });
+  });
   renderer.events.on("idle", () => {
     if (state.prerenders) return;
     state.prerenders = true;

@@ -2,14 +2,16 @@ import type { PageRotation, Rect, Size } from "@quorvel/core/geometry/geometry";
 import { normaliseRotation } from "@quorvel/core/geometry/page";
 import type { PageSlot } from "../../document/pdf-document/pageOrder";
 import type { PdfDocument } from "../../document/pdf-document/pdfDocument";
+import { rowPages } from "../../layout/viewModes";
 import { growRect } from "../../rendering/planning/planRenders";
 import type { RenderRequest } from "../../rendering/planning/renderRequest";
 import type { BuiltPage } from "../page-pictures/builtPage";
 import { destroyPage, destroyPages, placePage } from "../page-pictures/pageElements";
+import { type KeptView, keptView, showView } from "./keptView";
 import type { PdfViewerState } from "./pdfViewerState";
 import { emitLayout, emitPageChange, keepingAnchor, relayout } from "./relayout";
 import { update } from "./updatePass";
-import { refitOrGoToPage, refitOrUpdate } from "./zooming";
+import { fitPages, refitOrGoToPage, refitOrUpdate } from "./zooming";
 
 export interface PageTurn {
   readonly page: number;
@@ -74,6 +76,7 @@ export function remapPages(
   const oldToNew = new Map<number, number>();
   for (const [page, old] of newToOld.entries()) if (old !== null) oldToNew.set(old, page);
   const previous = state.currentPage;
+  const view = movedView(keptView(state), oldToNew);
   state.geometry = newToOld.map((_, page) => document.geometry(page));
   moveBuiltPages(state, oldToNew, renderer.remapPages(newToOld));
   state.smallPictures.remap(oldToNew);
@@ -93,10 +96,22 @@ export function remapPages(
   }
   state.events.emit("pages-remapped", { newToOld: [...newToOld], pageCount: newToOld.length });
   emitPageChange(state, previous);
-  refitOrGoToPage(state);
+  if (view) showView(state, view);
+  else refitOrGoToPage(state);
   emitLayout(state);
   update(state);
   return true;
+}
+
+/** Who looks at a page closely finds the same place when others come and go. Null when what was looked at is gone. */
+function movedView(view: KeptView | null, oldToNew: ReadonlyMap<number, number>): KeptView | null {
+  const page = oldToNew.get(view?.page ?? -1);
+  if (!view || page === undefined) return null;
+  const { point } = view;
+  const pointPage = point === null || point.page === null ? null : oldToNew.get(point.page);
+  if (pointPage === undefined) return null;
+  const fittedPage = oldToNew.get(view.fittedPage) ?? page;
+  return { ...view, page, fittedPage, point: point && { ...point, page: pointPage } };
 }
 
 function moveBuiltPages(
@@ -142,6 +157,7 @@ export function removePages(state: PdfViewerState, pages: readonly number[]): bo
 export function followGeometry(state: PdfViewerState, document: PdfDocument, pages: readonly number[]): void {
   if (state.document !== document || state.isDestroyed) return;
   const changed = pages.filter((page) => page in state.geometry);
+  const isChanged = (page: number) => changed.includes(page);
   keepingAnchor(state, () => {
     takeGeometry(state, document, changed);
     for (const page of changed) {
@@ -151,7 +167,10 @@ export function followGeometry(state: PdfViewerState, document: PdfDocument, pag
     }
   });
   emitLayout(state);
-  update(state);
+  const { fitKind, fittedPage, currentPage, mode } = state;
+  const isFitted = fittedPage === currentPage && rowPages(currentPage, state.geometry.length, mode).some(isChanged);
+  if (fitKind && isFitted) fitPages(state, fitKind);
+  else update(state);
 }
 
 function takeGeometry(state: PdfViewerState, document: PdfDocument, pages: readonly number[]): void {

@@ -110,6 +110,20 @@ test("fits each row that it goes to, where it shows one at a time", async () => 
   expect(viewer.zoom).toBe(2);
 });
 
+test("fits a page anew that turns out larger than it was taken for", async () => {
+  const document = await drawing(3);
+  const geometry = vi.spyOn(document, "geometry");
+  const follow = vi.spyOn(document, "onGeometryChange");
+  const viewer = await viewerOn(1, { mode: "single" });
+  await viewer.open(document);
+  viewer.goToPage(1);
+  const { zoom } = viewer;
+  const { cropBox, ...known } = document.geometry(1);
+  geometry.mockReturnValue({ ...known, cropBox: { ...cropBox, x2: 2 * cropBox.x2, y2: 2 * cropBox.y2 } });
+  follow.mock.calls[0][0]([1]);
+  expect(viewer.zoom).toBeCloseTo(zoom / 2);
+});
+
 test("goes to pages, also where a very tall layout shows them one by one", async () => {
   const viewer = await viewerOn(5, { zoom: 1, maxContentHeight: 2000 });
   expect(viewer.mode).toBe("continuous");
@@ -272,6 +286,18 @@ test("lets pages keep their pictures when others are removed, moved and added", 
   expect(viewer.removePages([0, 1])).toBe(false);
 });
 
+test("shows the same place of a page when others are removed", async () => {
+  const viewer = await viewerOn(4, { zoom: 3 });
+  viewer.goToPage(2, { at: { x: 200, y: 500 } });
+  const { element } = viewer;
+  const middle = () => viewer.pageAtViewer({ x: element.scrollLeft + 400, y: element.scrollTop + 400 });
+  const { pdf } = middle()!;
+  viewer.removePages([3]);
+  expect(middle()).toEqual({ page: 2, pdf: { x: expect.closeTo(pdf.x, 0), y: expect.closeTo(pdf.y, 0) } });
+  viewer.removePages([0]);
+  expect(middle()).toEqual({ page: 1, pdf: { x: expect.closeTo(pdf.x, 0), y: expect.closeTo(pdf.y, 0) } });
+});
+
 test("shows a turned page at once with its old picture, until the new one is drawn", async () => {
   const viewer = await viewerOn(2, { zoom: 0.5 });
   await drawn(viewer, 0);
@@ -352,6 +378,17 @@ test("draws the next pages ahead once all in sight is drawn", async () => {
   const viewer = await viewerOn(12, { zoom: 1 });
   const drawnPages = () => [...new Set(viewer.scheduler!.cache.entries().map(({ request }) => request.page))].sort();
   await vi.waitFor(() => expect(drawnPages()).toEqual([0, 1, 2, 3]), 20_000);
+});
+
+test("tells that a page can't be drawn, and nobody waits for its picture", async () => {
+  const viewer = await viewerOn(1);
+  const failures = recorded(viewer, "page-failed");
+  const broken = await drawing(1);
+  const error = new Error("broken");
+  vi.spyOn(broken, "render").mockRejectedValue(error);
+  await viewer.open(broken);
+  await viewer.whenFirstPainted;
+  expect(failures[0]).toEqual({ page: 0, error });
 });
 
 test("closes and ends without leaving anything behind", async () => {

@@ -7,8 +7,6 @@ import { captionLayout } from "./captionLayout";
 import { captionOperand, withLatin1Only } from "./captionText";
 import { type SymbolGlyph, symbolCaptionGlyphs } from "./symbolGlyphs";
 
-/** How the looks of widgets write their numbers: as the appearance streams of markups do. */
-
 /** The resource names that the content uses. */
 export const ICON_RESOURCE = "/QvIcon";
 export const CAPTION_RESOURCE = "/QvCap";

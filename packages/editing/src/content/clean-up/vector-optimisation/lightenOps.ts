@@ -1,5 +1,5 @@
 import type { Rect } from "@quorvel/core/geometry/geometry";
-import { rectsIntersect, rectUnion } from "@quorvel/core/geometry/rect";
+import { rectHeight, rectsIntersect, rectUnion, rectWidth } from "@quorvel/core/geometry/rect";
 import type { ContentOp } from "../../stream/operations/contentOp";
 import { formatOperand } from "../../stream/operations/serializeContent";
 import { type DrawnPath, drawnPathAt, FILLING, rawBox } from "../drawnPaths";
@@ -26,6 +26,8 @@ export interface LightenedOps {
 const MAX_LIGHTENED_OPS = 5_000_000;
 const MAX_JOIN = 2000;
 const MAX_SEEN = 50_000;
+/** How many times longer than wide a filled box is that people take for a line. */
+const LINE_SHAPE = 10;
 const ONLY_FILLING: readonly string[] = ["f", "F", "f*"];
 
 /** Neighbouring paths that are painted alike. */
@@ -83,7 +85,8 @@ export function lightenOps(ops: readonly ContentOp[], limits: LightenLimits = {}
     if (run.seen.size < maxSeen) run.seen.add(key);
     const box = rawBox(ops, path);
     const isApart = paint === "S" || (box !== null && run.box !== null && !rectsIntersect(box, run.box));
-    if (run.paths > 0 && run.paths < maxJoin && isApart) {
+    const isLine = paint !== "S" && box !== null && isLong(box);
+    if (run.paths > 0 && run.paths < maxJoin && isApart && !isLine) {
       const painting = light.pop()!;
       copy(path.start, path.paint - 1);
       light.push(painting);
@@ -92,11 +95,17 @@ export function lightenOps(ops: readonly ContentOp[], limits: LightenLimits = {}
       pathsJoined++;
     } else {
       copy(path.start, path.paint);
-      run.paths = paint === "S" || ONLY_FILLING.includes(paint) ? 1 : 0;
+      run.paths = !isLine && (paint === "S" || ONLY_FILLING.includes(paint)) ? 1 : 0;
       run.box = box;
     }
   }
   return { ops: light, pathsJoined, duplicates, noOps, skipped: false };
+}
+
+/** Lines of tables are often filled boxes. Readers draw them crisp only while each is a path by itself. */
+function isLong(box: Rect): boolean {
+  const [width, height] = [rectWidth(box), rectHeight(box)];
+  return Math.max(width, height) > LINE_SHAPE * Math.min(width, height);
 }
 
 function pathKey(ops: readonly ContentOp[], { start, paint }: DrawnPath): string {

@@ -29,6 +29,15 @@ test("standard fonts bring their own metrics, under their other names as well", 
   expect(arial.encode("Aж")).toBeNull();
 });
 
+test.each([
+  ["/Ascent 900 /Descent -300", [0.9, -0.3]],
+  ["/Ascent 9.464 /Descent -2.73 /FontBBox [-627 -376 2000 1010]", [1.01, -0.376]],
+  ["/Ascent 0 /Descent 0 /FontBBox [0 0 0 0]", [0.8, -0.2]],
+])("letters have a height with %s", async (heights, [ascent, descent]) => {
+  const { ascent: up, descent: down } = await read(`/Subtype /TrueType /FontDescriptor << ${heights} >>`);
+  expect([up, down]).toEqual([expect.closeTo(ascent), expect.closeTo(descent)]);
+});
+
 test("a font's own encoding tells its letters", async () => {
   const encoding = "/Encoding << /Differences [32 /space /A 65 /B /uni0416] >>";
   const own = await read(`/Subtype /Type1 /BaseFont /Own /FirstChar 32 /Widths [250 500 0] ${encoding}`);
@@ -38,6 +47,11 @@ test("a font's own encoding tells its letters", async () => {
   expect(own.encode("B")).toBeNull();
   const mac = await read("/Subtype /TrueType /BaseFont /Own /Encoding /MacRomanEncoding");
   expect(mac.unicode(0x8a)).toBe("ä");
+  const silent = await read("/Subtype /Type1 /BaseFont /Helvetica");
+  expect([0xf1, 0xf9, 0xe9].map(silent.unicode)).toEqual(["æ", "ø", "Ø"]);
+  const windows = await read("/Subtype /TrueType /BaseFont /Arial");
+  expect([0xe9, 0x27].map(windows.unicode)).toEqual(["é", "'"]);
+  expect([silent.encode("é"), silent.encode("ø'")]).toEqual([null, Uint8Array.of(0xf9, 0xa9)]);
 });
 
 test("glyphs that are content are measured by their own matrix", async () => {

@@ -32,15 +32,19 @@ export interface DescriptorMetrics {
 
 const USUAL_ASCENT = 800;
 const USUAL_DESCENT = -200;
+/** Some programs state heights in points, or none. Letters without a height could be neither chosen nor redacted. */
+const LEAST_ASCENT = 100;
 
 /** How far a font reaches above and below the line; null without a descriptor. */
 export function descriptorMetrics(descriptor: PDFDict | null, scale: number): DescriptorMetrics | null {
   if (!descriptor) return null;
   const box = numbersEntry(descriptor, "FontBBox", 4);
   const [, lowest = 0, , highest = USUAL_ASCENT] = box?.length === 4 ? box : [];
-  const [ascent, descent] = [numberEntry(descriptor, "Ascent") ?? 0, numberEntry(descriptor, "Descent") ?? 0];
+  const ascent = numberEntry(descriptor, "Ascent") ?? 0;
+  const isInPoints = ascent > 0 && ascent < LEAST_ASCENT;
+  const descent = isInPoints ? 0 : (numberEntry(descriptor, "Descent") ?? 0);
   return {
-    ascent: scale * (ascent > 0 ? ascent : highest),
+    ascent: scale * ([ascent, highest].find((height) => height >= LEAST_ASCENT) ?? USUAL_ASCENT),
     descent: scale * (descent < 0 ? descent : lowest < 0 ? lowest : USUAL_DESCENT),
     missing: numberEntry(descriptor, "MissingWidth") ?? 0,
   };

@@ -1,5 +1,7 @@
 /** Which glyph a code of a simple font names, and which character a glyph's name stands for. */
+import { numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { glyphNameToUnicode } from "@quorvel/fonts/programs/cff/glyphNames";
+import { standardGlyphName } from "@quorvel/fonts/programs/glyph-programs/encodings";
 import { ownGlyphNames } from "@quorvel/fonts/programs/glyph-programs/fontFiles";
 import {
   type PDFDict,
@@ -16,6 +18,7 @@ import {
   resolveStream,
   streamBytesOrEmpty,
 } from "../../stream/streamData";
+import { hasFontFile } from "./fontSource";
 
 type StandardFontKey = Parameters<typeof StandardFontEmbedder.for>[0];
 
@@ -65,6 +68,16 @@ const ENCODINGS = {
   ZapfDingbats: encodingOf("ZapfDingbats"),
 };
 
+/** What fonts outside of the file go by where nothing else is said. Its accents stand elsewhere than those of Windows. */
+const STANDARD_ENCODING: ReadonlyMap<number, string> = new Map(
+  Array.from({ length: 256 }, (_, code) => [code, standardGlyphName(code)] as const).filter(
+    (entry): entry is [number, string] => entry[1] !== null,
+  ),
+);
+
+/** Among the flags of a font descriptor. */
+const NONSYMBOLIC = 32;
+
 const CHARACTERS = new Map<string, number>();
 for (const font of ["Helvetica", "Symbol", "ZapfDingbats"]) {
   const { encoding } = standardMetrics(font);
@@ -93,14 +106,24 @@ export function glyphNamesOf(
 ): ReadonlyMap<number, string> {
   const stored = lookupEntry(font, "Encoding");
   const dict = resolveDict(document, stored);
-  const encoding = resolveName(document, stored ?? undefined) ?? baseEncoding(document, dict);
-  const names = new Map([...baseNames(encoding, standard), ...(encoding ? [] : programNames(document, font))]);
+  const descriptor = resolveDict(document, lookupEntry(font, "FontDescriptor")) ?? null;
+  const hasProgram = hasFontFile(descriptor);
+  const usual = hasProgram || !isWindowsFont(document, font, descriptor) ? undefined : "WinAnsiEncoding";
+  const encoding = resolveName(document, stored ?? undefined) ?? baseEncoding(document, dict) ?? usual;
+  const base = baseNames(encoding, standard, hasProgram);
+  const names = new Map([...base, ...(encoding ? [] : programNames(document, font))]);
   let code = 0;
   for (const item of resolvedItems(document, lookupEntry(dict, "Differences"))) {
     if (item instanceof PDFNumber) code = item.asNumber();
     else if (item instanceof PDFName) names.set(code++, item.decodeText());
   }
   return names;
+}
+
+/** Whether readers take the codes of a font outside of the file for those of Windows, where nothing else is said. */
+function isWindowsFont(document: PDFDocument, font: PDFDict, descriptor: PDFDict | null): boolean {
+  const isNonsymbolic = (((descriptor && numberEntry(descriptor, "Flags")) ?? 0) & NONSYMBOLIC) !== 0;
+  return resolveName(document, lookupEntry(font, "Subtype")) === "TrueType" && !isNonsymbolic;
 }
 
 /** What the font's own program calls the codes. Names that say nothing leave them as they usually are. */
@@ -116,10 +139,15 @@ function baseEncoding(document: PDFDocument, encoding: PDFDict | undefined): str
   return resolveName(document, lookupEntry(encoding, "BaseEncoding"));
 }
 
-function baseNames(encoding: string | undefined, standard: string | null): ReadonlyMap<number, string> {
+function baseNames(
+  encoding: string | undefined,
+  standard: string | null,
+  hasProgram: boolean,
+): ReadonlyMap<number, string> {
   if (standard === "Symbol" || standard === "ZapfDingbats") return ENCODINGS[standard];
   if (encoding === "MacRomanEncoding") return macNames();
-  if (encoding !== "StandardEncoding" && (encoding !== undefined || standard)) return ENCODINGS.windows;
+  if (encoding === "StandardEncoding" || (encoding === undefined && !hasProgram)) return STANDARD_ENCODING;
+  if (encoding !== undefined) return ENCODINGS.windows;
   return new Map(ENCODINGS.windows).set(39, "quoteright").set(96, "quoteleft");
 }
 

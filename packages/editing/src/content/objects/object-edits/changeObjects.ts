@@ -1,14 +1,23 @@
 import type { Colour, Point } from "@quorvel/core/geometry/geometry";
+import { translationMatrix } from "@quorvel/core/geometry/matrix";
+import { moveRect } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { pageInfoAt } from "../../../pages/sequence/pageGeometry";
-import { marksAround, withoutTexts } from "../../redaction/page-redaction/markedTexts";
 import type { PlacedImage, PlacedText } from "../../stream/interpreter";
 import type { ContentOp } from "../../stream/operations/contentOp";
 import { checkContentIsWhole } from "../../stream/streamData";
 import { findTextOrPicture, itemAt, type PageState, takePageState, writePageState } from "../page-objects/pageState";
-import { editPageContent } from "./editPageContent";
-import { drawBehindFrame, type Framed, leftFrames } from "./frames";
+import { dropMarkTexts, editPageContent } from "./editPageContent";
+import {
+  BehindFrames,
+  type CroppedPicture,
+  croppedPicture,
+  type Framed,
+  framesAround,
+  isDrawnOver,
+  leftFrames,
+} from "./frames";
 import {
   type ObjectEdit,
   type PathColours,
@@ -19,7 +28,7 @@ import {
   withReplacements,
 } from "./objectEdit";
 import { editPath } from "./pathEdits";
-import { withStencilGrounds } from "./stencilGround";
+import { stencilGround, withStencilGrounds } from "./stencilGround";
 import { isolateTextShow, keepTextAdvance } from "./textShows";
 
 /** Gives the page's new operations. */
@@ -39,8 +48,9 @@ export function removeObjects(state: PageState, ids: readonly string[]): readonl
 }
 
 /**
- * Shifts texts, pictures and paths. What would leave a frame that cuts it off is drawn behind that. Of what stands in forms only
- * paths can be moved, and only within their form.
+ * Shifts texts, pictures and paths. What would leave a frame that cuts it off is drawn behind that, and a cropped picture stays
+ * cropped, unless it would hide what its frame draws over it. Of what stands in forms only paths can be moved, and only within
+ * their form.
  */
 export function movePageObjects(document: PDFDocument, index: PageIndex, named: readonly string[], by: Point): void {
   const state = takePageState(document, index);
@@ -52,9 +62,21 @@ export function movePageObjects(document: PDFDocument, index: PageIndex, named: 
     [...objects.values()].filter((object) => object !== null),
     { by, sheet },
   );
+  const cropped = new Map<Framed, CroppedPicture>();
+  const pictures = [...objects.values()].filter((object) => object?.kind === "image");
+  const around = framesAround(state, new Set(pictures.map((picture) => picture.index)));
+  for (const object of pictures) {
+    const crop = croppedPicture(state, object, sheet, around);
+    if (!crop || crop.frame.start < 0 || stencilGround(state, object.index)) continue;
+    if (!leaving.has(object) && isDrawnOver(state, object, crop.frame, moveRect(crop.seen, by.x, by.y))) continue;
+    cropped.set(object, crop);
+    leaving.set(object, crop.frame);
+  }
   const edits: Replacements = new Map();
-  for (const [item, frame] of leaving) {
-    drawBehindFrame(state, item, { frame, by }, edits);
+  const behind = new BehindFrames(state.ops, edits);
+  // What lay over another one still does.
+  for (const [item, frame] of [...leaving].sort(([a], [b]) => a.index - b.index)) {
+    behind.draw(item, { frame, change: translationMatrix(by.x, by.y), shows: cropped.get(item)?.shows });
     if (item.kind === "path") editPath(state, item.index, { kind: "delete" }, edits);
     else edits.set(item.index, item.kind === "text" ? keepTextAdvance(state.ops[item.index], item) : []);
   }
@@ -112,12 +134,7 @@ function editObjects(
     const item = findTextOrPicture(state, id);
     edits.set(item.index, replace(state.ops[item.index], item));
   }
-  if (edit.kind === "delete") {
-    // What marks say in words would still tell of it.
-    for (const mark of marksAround(state.ops, (index) => edits.has(index))) {
-      edits.set(mark, [withoutTexts(state.ops[mark], state.scope).operation]);
-    }
-  }
+  if (edit.kind === "delete") dropMarkTexts(state, edits);
   const inner = ids.filter(isInnerId);
   const innerEdits = inner.length > 0 ? editPageContent(state, inner, edit) : [];
   const ops = withReplacements(state.ops, new Map([...edits, ...innerEdits]));

@@ -2,6 +2,7 @@ import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { PDFDict, PDFName, type PDFRef, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { OwnResources } from "../../redaction/ownResources";
+import { marksAround, withoutTexts } from "../../redaction/page-redaction/markedTexts";
 import type { PlacedPath } from "../../stream/interpreter";
 import { nameOperand } from "../../stream/operations/contentOp";
 import { parseContentStream } from "../../stream/operations/parseContentStream";
@@ -24,6 +25,13 @@ import { keepTextAdvance } from "./textShows";
  */
 export function editPageContent(state: PageState, ids: readonly string[], edit: ObjectEdit): Replacements {
   return new ContentEditor(state, edit).run(editTreesOf(ids));
+}
+
+/** What marks say in words would still tell of what is deleted. */
+export function dropMarkTexts({ ops, scope }: ContentLayer, edits: Replacements): void {
+  for (const mark of marksAround(ops, (index) => edits.has(index))) {
+    edits.set(mark, [withoutTexts(ops[mark], scope).operation]);
+  }
 }
 
 /** Content with what it draws with. */
@@ -112,7 +120,7 @@ class ContentEditor {
     const copy = () => copyResources(this.state.scope.document, resources);
     const own = new OwnResources(copy);
     const ops = withReplacements(layer.ops, this.#editLayer({ layer, resources, own, frames }, tree, stack));
-    const unused = resources && tree.forms.size > 0 ? droppableFormNames(layer, tree.forms, ops, resources) : [];
+    const unused = resources ? droppableFormNames(layer, tree, ops, resources) : [];
     const changed = own.dict ?? (unused.length > 0 ? copy() : null);
     if (changed) dropFormNames(changed, unused);
     return writeEditedStream(stream, ops, changed);
@@ -151,6 +159,7 @@ class ContentEditor {
       const copy = this.#editStream(form.stream, opened, resources, inner, [...stack, form.stream], cutOffBy);
       edits.set(index, [{ op: "Do", args: [nameOperand(own.add("XObject", "QwPath", copy))] }]);
     }
+    if (mayDelete) dropMarkTexts(layer, edits);
     return edits;
   }
 

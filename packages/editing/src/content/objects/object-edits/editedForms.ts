@@ -6,6 +6,7 @@ import { serializeContent } from "../../stream/operations/serializeContent";
 import { lookupEntry, readStreamBytes, resourceKey } from "../../stream/streamData";
 import type { ContentLayer } from "../page-objects/pageState";
 import { MAX_STREAM_BYTES } from "../path-listing/formLayers";
+import type { EditTree } from "./editTree";
 
 const RESOURCES = PDFName.of("Resources");
 const XOBJECTS = PDFName.of("XObject");
@@ -41,13 +42,14 @@ export function dropFormNames(resources: PDFDict, names: readonly string[]): voi
   for (const name of names) xobjects.delete(resourceKey(name));
 }
 
-/** The names of deleted forms that nothing can draw any more. None wherever that isn't certain. */
+/** The names of forms that were deleted or edited, and that nothing can draw any more. None wherever that isn't certain. */
 export function droppableFormNames(
   { items }: ContentLayer,
-  deleted: ReadonlySet<number>,
+  { forms: deleted, inForms: edited }: EditTree,
   ops: readonly ContentOp[],
   resources: PDFDict,
 ): string[] {
+  if (deleted.size + edited.size === 0) return [];
   const forms = items.filter((item) => item.kind === "form");
   const borrowing = forms.filter(({ index, stream }) => !deleted.has(index) && !hasResources(stream));
   if (borrowing.length > MAX_FORMS_READ || borrowing.some(mayDrawObjects) || patternsMayBorrow(resources)) return [];
@@ -57,7 +59,7 @@ export function droppableFormNames(
     if (!isNameOperand(args[0])) return [];
     drawn.add(args[0].name);
   }
-  const names = forms.filter(({ index }) => deleted.has(index)).map(({ name }) => name);
+  const names = forms.filter(({ index }) => deleted.has(index) || edited.has(index)).map(({ name }) => name);
   return [...new Set(names)].filter((name) => !drawn.has(name));
 }
 

@@ -54,7 +54,7 @@ test("what is moved out of its frame is drawn behind that, as it looked inside",
   const frame = "q 0 0 50 50 re W n /OC /L BDC 0 G 9 w 1 0 0 RG 3 w";
   const inside = "1 1 m 9 9 l S BT /F 10 Tf 5 20 Td (a) Tj (b) Tj ET BI /W 1 ID x EI EMC";
   const document = await testDrawing(`${frame} ${inside} Q 0 g`);
-  movePageObjects(document, 0, ["p11", "t15"], { x: 60, y: 0 });
+  movePageObjects(document, 0, ["t15", "p11"], { x: 60, y: 0 });
   const red = "/OC /L BDC q 1 0 0 RG 3 w";
   expect(contentOf(document)).toContain(
     `Q ${red} 1 0 0 1 60 0 cm 1 1 m 9 9 l S Q EMC ${red} /F 10 Tf 1 0 0 1 60 0 cm BT`,

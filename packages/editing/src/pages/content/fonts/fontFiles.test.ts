@@ -84,17 +84,37 @@ test("standard fonts get a file, and show the letters that they did", async () =
       4: font("Helvetica-Bold"),
       5: font("Arial,Bold", "/Encoding /WinAnsiEncoding"),
       6: font("Times-Roman"),
-      7: font("Helvetica-Bold", "/Encoding /MacRomanEncoding"),
+      7: font("Helvetica-Bold", "/Encoding /MacExpertEncoding"),
+      8: font(
+        "Helvetica-Bold",
+        "/Encoding << /Differences [24 /breve /.notdef 39 /quotesingle 128 /bullet 160 /Euro] >>",
+      ),
+      9: font("Helvetica-Bold", "/Encoding /MacRomanEncoding"),
     }),
   );
   expect(embedStandardFonts(document, undefined)).toEqual([]);
-  expect(embedStandardFonts(document, { bold: FILE, regular: new Uint8Array(99) })).toHaveLength(2);
+  expect(embedStandardFonts(document, { bold: FILE, regular: new Uint8Array(99) })).toHaveLength(4);
   expect(faultsOf(await savePdf(document))).toBe("");
-  const [standard, windows, ...others] = [4, 5, 6, 7].map((num) => String(document.context.lookup(PDFRef.of(num))));
+  const written = [4, 5, 8, 9, 6, 7].map((num) => String(document.context.lookup(PDFRef.of(num))).replace(/\s+/g, " "));
+  const [standard, windows, form, mac, ...others] = written;
   expect(standard).toContain("/BaseFont /LiberationSans-Bold");
   expect(standard).toMatch(/\/Differences \[ 39 \/quoteright 96 \/quoteleft .* \/guilsinglright \/fi \/fl /);
   expect(windows).toContain("/Encoding /WinAnsiEncoding");
+  expect(form).toMatch(/\/Differences \[ 24 \/breve 96 \/quoteleft 127 \/space \/bullet .* \/Euro 164 /);
+  expect(form).toMatch(/\/FirstChar 24 .*\/Widths \[ 333 0 0 0 0 0 0 0 278 /);
+  expect(mac).toMatch(/\/Differences \[ 127 \/space \/Adieresis \/Aring /);
   expect(others.join("")).not.toContain("Liberation");
+});
+
+test("an Arial that plans leave to the reader keeps its letters at their places", async () => {
+  const font = (entries: string) => `<< /Type /Font /Subtype /TrueType /BaseFont /Arial-BoldMT ${entries} >>`;
+  const widths = "/FirstChar 65 /LastChar 66 /Widths [700 0]";
+  const plan = testPdf({ 3: testPage(), 4: font(`/Encoding /WinAnsiEncoding ${widths}`), 5: font(widths) });
+  const document = await loadPdf(plan);
+  expect(embedStandardFonts(document, { bold: FILE })).toEqual([document.context.lookup(PDFRef.of(4))]);
+  const written = String(document.context.lookup(PDFRef.of(4)));
+  expect(written).toContain("/BaseFont /LiberationSans-Bold");
+  expect(written.replace(/\s+/g, " ")).toContain("/FirstChar 65 /LastChar 66 /Widths [ 700 0 ]");
 });
 
 test("the figures of a font file", () => {

@@ -1,7 +1,11 @@
 import { entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
-import { type NamedGlyph, STANDARD } from "@quorvel/fonts/programs/cff/glyphNames";
-import { type PDFDict, type PDFDocument, PDFName, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import type { NamedGlyph } from "@quorvel/fonts/programs/cff/glyphNames";
+import { type BaseEncoding, namesOfCode, standardGlyphName } from "@quorvel/fonts/programs/glyph-programs/encodings";
+import { PDFDict, type PDFDocument, PDFName, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import { glyphNameText } from "../../../content/fonts/font-metrics/glyphNames";
+import { arrayEntry, nameObject } from "../../frame/dictionaryEntries";
 import { forEachDictionary } from "../streams/dictionaryWalk";
+import { encodingOf } from "./embeddedLetters";
 import { isFontEmbedded } from "./fontPrograms";
 import { characterOfCode, FIRST_CODE, LAST_CODE, MetricsReader, type TrueTypeMetrics } from "./trueTypeFiles";
 
@@ -55,10 +59,40 @@ export function embedStandardFonts(document: PDFDocument, files: StandardFontFil
 
 /** The face that can stand in for a font that isn't in the file; null where none can. */
 export function standInStyle(font: PDFDict): FontStyle | null {
-  if (nameEntry(font, "Type") !== "Font" || nameEntry(font, "Subtype") !== "Type1") return null;
+  // Some programs leave out that it is a font, and every reader takes it for one.
+  const isFont = [null, "Font"].includes(nameEntry(font, "Type"));
+  const isSimple = ["Type1", "TrueType"].includes(nameEntry(font, "Subtype") ?? "");
+  if (!isFont || !isSimple || isFontEmbedded(font)) return null;
+  const style = STYLES.get(nameEntry(font, "BaseFont"));
+  return style && ownLetters(font) ? style : null;
+}
+
+/** The codes that mean another letter in a font than they do to Windows; null where nobody can tell. */
+function ownLetters(font: PDFDict): ReadonlyMap<number, NamedGlyph> | null {
   const encoding = entryOf(font, "Encoding");
-  if (encoding !== undefined && encoding !== PDFName.of("WinAnsiEncoding")) return null;
-  return isFontEmbedded(font) ? null : (STYLES.get(nameEntry(font, "BaseFont")) ?? null);
+  const stated = encoding instanceof PDFDict ? nameEntry(encoding, "BaseEncoding") : nameEntry(font, "Encoding");
+  const { base, differences } = encodingOf(font);
+  // Without a base a TrueType font goes by its own file, which nobody has.
+  if (stated !== base || (base === null && nameEntry(font, "Subtype") === "TrueType")) return null;
+  const letters = new Map<number, NamedGlyph>();
+  for (let code = 0; code <= LAST_CODE; code++) {
+    if (base === "WinAnsiEncoding" && !differences.has(code)) continue;
+    const name = differences.get(code) ?? nameIn(base, code);
+    // A code without a letter shows nothing.
+    const isBlank = name === undefined || name === ".notdef";
+    const cp = isBlank ? BLANK.cp : glyphNameText(name)?.codePointAt(0);
+    if (cp === undefined) return null;
+    if (cp !== characterOfCode(code) && !(isBlank && code < FIRST_CODE))
+      letters.set(code, isBlank ? BLANK : { name, cp });
+  }
+  return letters;
+}
+
+const BLANK: NamedGlyph = { name: "space", cp: 32 };
+
+function nameIn(base: BaseEncoding | null, code: number): string | undefined {
+  if (base === null || base === "StandardEncoding") return standardGlyphName(code) ?? undefined;
+  return namesOfCode(code, base)[0];
 }
 
 /** Null for a file that can't be used: its fonts stay as they are. */
@@ -88,62 +122,34 @@ function describeFont({ context }: PDFDocument, font: PDFDict, style: FontStyle,
     StemV: isBold ? 120 : 80,
     FontFile2: file.ref,
   });
-  const widths = [...metrics.widths];
-  const isStandard = entryOf(font, "Encoding") === undefined;
-  if (isStandard) for (const [code, { cp }] of STANDARD_DIFFERENCES) widths[code - FIRST_CODE] = reader.widthOf(cp);
+  const letters = ownLetters(font)!;
+  const firstCode = Math.min(FIRST_CODE, ...letters.keys());
+  const widths = Array.from({ length: LAST_CODE - firstCode + 1 }, (_, index) => {
+    const letter = letters.get(firstCode + index);
+    return letter ? reader.widthOf(letter.cp) : (metrics.widths[firstCode + index - FIRST_CODE] ?? 0);
+  });
+  // Letters stay where the file has them: only standard fonts may leave their widths to the reader.
+  const hasWidths = nameEntry(font, "Subtype") === "TrueType" && arrayEntry(font, "Widths") !== null;
   const entries = {
+    Type: PDFName.of("Font"),
     Subtype: PDFName.of("TrueType"),
     BaseFont: PDFName.of(EMBEDDED_NAMES[style]),
-    Encoding: isStandard
-      ? context.obj({ Type: "Encoding", BaseEncoding: "WinAnsiEncoding", Differences: writtenDifferences() })
-      : PDFName.of("WinAnsiEncoding"),
-    FirstChar: context.obj(FIRST_CODE),
-    LastChar: context.obj(LAST_CODE),
-    Widths: context.obj(widths),
+    Encoding:
+      letters.size > 0
+        ? context.obj({ Type: "Encoding", BaseEncoding: "WinAnsiEncoding", Differences: writtenDifferences(letters) })
+        : PDFName.of("WinAnsiEncoding"),
+    ...(!hasWidths && {
+      FirstChar: context.obj(firstCode),
+      LastChar: context.obj(LAST_CODE),
+      Widths: context.obj(widths),
+    }),
     FontDescriptor: context.register(descriptor),
   };
   for (const [key, value] of Object.entries(entries)) font.set(PDFName.of(key), value);
 }
 
-/** The encoding that standard fonts have by themselves, as runs of codes, each with the number of its first letter among the standard strings. */
-const STANDARD_RUNS = [
-  [32, 126, 1],
-  [161, 175, 96],
-  [177, 180, 111],
-  [182, 189, 115],
-  [191, 191, 123],
-  [193, 200, 124],
-  [202, 203, 132],
-  [205, 208, 134],
-  [225, 225, 138],
-  [227, 227, 139],
-  [232, 235, 140],
-  [241, 241, 144],
-  [245, 245, 145],
-  [248, 251, 146],
-];
-
-/** The codes that mean another letter in a font without an encoding of its own than they do to Windows. */
-const STANDARD_DIFFERENCES: ReadonlyMap<number, NamedGlyph> = standardDifferences();
-
-function standardDifferences(): Map<number, NamedGlyph> {
-  const blank = STANDARD.get(1)!;
-  const letters = new Map<number, NamedGlyph>();
-  for (const [first, last, letter] of STANDARD_RUNS) {
-    for (let code = first; code <= last; code++) letters.set(code, STANDARD.get(letter + code - first)!);
-  }
-  const differences = new Map<number, NamedGlyph>();
-  for (let code = FIRST_CODE; code <= LAST_CODE; code++) {
-    // A code without a letter shows nothing.
-    const letter = letters.get(code) ?? blank;
-    if (letter.cp !== characterOfCode(code)) differences.set(code, letter);
-  }
-  return differences;
-}
-
 /** Each code with the names of the letters from there on. */
-function writtenDifferences(): (number | string)[] {
-  return [...STANDARD_DIFFERENCES].flatMap(([code, { name }]) => {
-    return STANDARD_DIFFERENCES.has(code - 1) ? [name] : [code, name];
-  });
+function writtenDifferences(letters: ReadonlyMap<number, NamedGlyph>): (number | PDFName)[] {
+  const inOrder = [...letters].sort(([a], [b]) => a - b);
+  return inOrder.flatMap(([code, { name }]) => (letters.has(code - 1) ? [nameObject(name)] : [code, nameObject(name)]));
 }

@@ -142,6 +142,42 @@ test("no marks or tags repeat in words the texts that were taken out", async () 
   expect(text).toMatch(/shown, as tagged/);
 });
 
+test("nothing tells of the texts that were taken out of forms, however deep", async () => {
+  const marked = (mark: string, content: string) => `/Span ${mark} BDC ${content} EMC`;
+  const text = (x: number) => `BT /F 10 Tf ${x} 10 Td (SECRET) Tj ET`;
+  const outside = `${marked("<< /MCID 0 /ActualText (SECRET) >>", text(900))} ${marked("/Named", text(900))}`;
+  const shown = marked("<< /MCID 1 /ActualText (shown) >>", "0 0 9 9 re f");
+  const form = (content: string, entries = "", named = "") => {
+    const resources = `/Font << /F 20 0 R >> /Properties << /Named << /Alt (SECRET) >> >> /XObject << ${named} >>`;
+    return testStream(
+      content,
+      `/Type /XObject /Subtype /Form /BBox [0 0 999 99] /Resources << ${resources} >> ${entries}`,
+    );
+  };
+  const element = (id: number, words: string) =>
+    `<< /S /P /ActualText (${words}) /K << /Type /MCR /Pg 3 0 R /Stm 11 0 R /MCID ${id} >> >>`;
+  const file = testPdf(
+    {
+      3: testPage("/Contents 4 0 R /Resources << /XObject << /Outer 10 0 R /Unseen 12 0 R >> >>"),
+      4: testStream(`/Outer Do ${marked("<< /E (SECRET) >>", "/Unseen Do")}`),
+      10: form(`${outside} /Inner Do`, "", "/Inner 11 0 R"),
+      11: form(`${outside} ${shown}`, "/StructParents 7"),
+      12: form(marked("/Named", "BT /F 10 Tf 10 10 Td 3 Tr (SECRET) Tj ET")),
+      20: "<< /Type /Font /Subtype /Type1 /BaseFont /Courier >>",
+    },
+    `/StructTreeRoot << /K [${element(0, "SECRET")} ${element(1, "as tagged")}] >>`,
+  );
+  const { bytes, removed } = await sanitise(file, {
+    ...only({ hiddenText: true, outsidePage: true }),
+    geometry: removeHiddenContent,
+  });
+  expect(removed).toEqual({ hiddenText: 1, outsidePage: 4 });
+  const left = await textOf(bytes);
+  expect(left).not.toContain("SECRET");
+  expect(left).toContain("(shown)");
+  expect(left).toContain("(as tagged)");
+});
+
 test("text that can't be taken out without moving what follows is left and told", async () => {
   const content = testStream("BT /F 9 Tf 3 Tr (unseen) Tj 0 Tr (seen) Tj ET");
   const result = await sanitise(testPdf({ 3: testPage("/Contents 4 0 R"), 4: content }), only({ hiddenText: true }));

@@ -9,7 +9,7 @@ import { flattenNameTree } from "../../navigation/destinations/nameTree";
 import { removeAnnotations, removeThumbnails } from "../annotations";
 import { removeTextsOfNothing } from "../emptyMarks";
 import { removeHiddenLayers } from "../hiddenLayers";
-import { removeTextsOf } from "../structureTexts";
+import { followEditedForms, removeTextsOf } from "../structureTexts";
 import { removeInvisibleText } from "./invisibleText";
 import { removeActions, SCRIPTING_ACTIONS } from "./removeActions";
 
@@ -103,7 +103,10 @@ class Sanitiser {
     if (this.#isOn("hiddenText")) this.#removeInvisibleText();
     await this.#removeByPlace();
     const takesContent = (["hiddenText", "overlapping", "outsidePage"] as const).some((one) => this.#isOn(one));
-    if (takesContent) removeTextsOfNothing(this.document);
+    if (takesContent) {
+      followEditedForms(document, this.#dead);
+      removeTextsOfNothing(document);
+    }
     this.#removeAnnotations();
     if (this.#isOn("forms")) this.#deleteFromCatalog("AcroForm");
     if (this.#isOn("attachments")) this.#removeAttachments();

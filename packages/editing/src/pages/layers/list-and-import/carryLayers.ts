@@ -70,18 +70,27 @@ export function carryLayers(
 }
 
 /** The layers of everything that a page draws with, in the order of the file's list. */
-function usedLayers({ catalog, context }: PDFDocument, page: PDFPageLeaf): PDFObject[] {
+export function usedLayers({ catalog, context }: PDFDocument, page: PDFPageLeaf): PDFObject[] {
   const properties = dictEntry(catalog, "OCProperties");
   const layers = properties ? layerGroups(properties).slice(0, LAYER_LIMITS.orderEntries) : [];
+  const reached = reachedFrom(context, [entryOf(page, "Resources")]);
+  return layers.filter((layer) => reached.has(layer));
+}
+
+/** What these lead to, without other pages. */
+export function reachedFrom(
+  context: PDFDict["context"],
+  roots: readonly (PDFObject | null | undefined)[],
+): ReadonlySet<PDFObject> {
   const reached = new Set<PDFObject>();
-  const pending = [entryOf(page, "Resources")];
+  const pending = [...roots];
   while (pending.length > 0) {
     const value = pending.pop();
     if (!value || reached.has(value)) continue;
     reached.add(value);
     for (const part of partsOf(value instanceof PDFRef ? context.lookup(value) : value)) pending.push(part);
   }
-  return layers.filter((layer) => reached.has(layer));
+  return reached;
 }
 
 /** Pages don't come along, nor does what only they lead to. */

@@ -119,9 +119,12 @@ test("links go with their pages, whichever way they tell them", async () => {
 test("links to a page that is gone go too, but not those with an unknown name", async () => {
   const links = [link("/Dest [5 0 R /Fit]"), link("/Dest (gone)"), link("/Dest (unknown)"), link("/Dest [4 0 R]")];
   const names = "/Dests << /five [5 0 R /Fit] >> /Names << /Dests << /Names [(gone) /five] >> >>";
-  const document = await loadPdf(testPdf({ ...PAGES, 3: testPage(`/Annots [${links.join(" ")}]`) }, names));
+  const actions = "/AA << /O << /S /GoTo /D [5 0 R /Fit] >> /C << /S /GoTo /D [4 0 R /Fit] >> >>";
+  const document = await loadPdf(testPdf({ ...PAGES, 3: testPage(`/Annots [${links.join(" ")}] ${actions}`) }, names));
   severReferences(document, new Set([ref(5)]));
   removeDeadLinks(document);
   const left = text(document.getPages()[0].node.lookup(PDFName.of("Annots")));
   expect(left.match(/\/Dest (\(\w+\)|\[.*?\])/g)).toEqual(["/Dest (unknown)", "/Dest [ 4 0 R ]"]);
+  // Many programs would go to the first page whenever this one is opened.
+  expect(text(document.getPages()[0].node.get(PDFName.of("AA")))).toBe("<< /C << /S /GoTo /D [ 4 0 R /Fit ] >> >>");
 });

@@ -235,6 +235,11 @@ export function removeDeadLinks(document: PDFDocument): void {
       const place = destinationPlace(annotation);
       return place !== null && isDead(entryOf(place.holder, place.key));
     });
+    for (const [holder, key] of furtherActions(node)) {
+      const action = dictEntry(holder, key);
+      const isGone = action !== null && nameEntry(action, "S") === "GoTo" && isDead(entryOf(action, "D"));
+      if (isGone) holder.delete(PDFName.of(key));
+    }
   }
   for (const bookmark of bookmarksOf(document)) {
     const place = destinationPlace(bookmark);

@@ -2,7 +2,7 @@ import { makeOutlineItem, type OutlineItem } from "./outlineItem";
 import { OUTLINE_LIMITS } from "./readOutline";
 
 export interface BroughtOutline {
-  /** One bookmark for the file with its own ones below it, or none. */
+  /** One bookmark for the file with its own ones below it, or none. Without a title its own ones. */
   readonly items: readonly OutlineItem[];
   readonly added: number;
   readonly dropped: number;
@@ -15,7 +15,7 @@ export interface BroughtOutline {
 export function bringOutline(
   items: readonly OutlineItem[],
   pageOf: (page: number) => number | null | undefined,
-  title: string,
+  title: string | null,
   page: number,
 ): BroughtOutline {
   let [seen, added, dropped] = [0, 0, 0];
@@ -38,7 +38,7 @@ export function bringOutline(
     return [{ ...rest, dest, otherAction: false, source: null, children }];
   };
   const kept = items.flatMap((item) => bring(item, 0));
-  if (kept.length === 0) return { items: [], added: 0, dropped };
+  if (kept.length === 0 || title === null) return { items: kept, added, dropped };
   const top = makeOutlineItem(title, { page, left: null, top: null, zoom: null, fit: "Fit" });
   return { items: [{ ...top, children: kept }], added, dropped };
 }

@@ -145,6 +145,7 @@ test("the bookmarks of brought pages come along below one for their file", async
   expect([shape(brought.items), brought.added, brought.dropped]).toEqual(["Plans(2 3(3.1))", 3, 2]);
   expect(flattenOutline(brought.items).map((row) => row.item.dest?.page)).toEqual([7, 7, undefined, 7]);
   expect(bringOutline(items, () => undefined, "Plans", 0)).toEqual({ items: [], added: 0, dropped: 5 });
+  expect(shape(bringOutline(items, (page) => (page === 1 ? 7 : undefined), null, 7).items)).toBe("2 3(3.1)");
 
   const document = await loadPdf(testPdf(PAGES));
   appendOutline(document, remapOutline(brought.items, [0, 1, 2, 3, 4, 5, 6, 1]));

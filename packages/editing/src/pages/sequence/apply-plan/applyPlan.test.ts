@@ -180,6 +180,8 @@ test("pages of another file bring what belongs to them, and nothing else", async
     ["Other", 1, 0],
     ["B", 1, 1],
   ]);
+  const joined = await applyPlan(DRAWING, planInsertFrom(3, 1, 0, [1]), [OTHER], { sourceNames: [null] });
+  expect((await readOutline(joined.bytes)).items.map(({ title }) => title)).toEqual(["Sheet 2", "B"]);
   expect(await isSignedFile(bytes)).toBe(false);
   const document = await loadPdf(bytes);
   const objects = document.context.enumerateIndirectObjects().map(([, object]) => String(object));
@@ -305,6 +307,47 @@ test("a form that doesn't list its fields keeps what it says for them", async ()
   const form = dictEntry((await loadPdf(bytes)).catalog, "AcroForm")!;
   expect([textEntry(form, "DA"), entryOf(form, "NeedAppearances")]).toEqual(["/Own 9 Tf", undefined]);
   expect(Array.from(dictsEntry(form, "Fields"), (field) => textEntry(field, "T"))).toEqual(["name_2", "sum"]);
+});
+
+test("the layers of a replaced page go, where nothing else uses them", async () => {
+  const sheet = (layers: string) => testPage(`/Resources << /Properties << ${layers} >> >>`);
+  const layer = (name: string) => `<< /Type /OCG /Name (${name}) >>`;
+  const order = "[6 0 R [5 0 R] 7 0 R [(Inserted file 1) 8 0 R] 9 0 R [5 0 R]]";
+  const note = `<< /Type /Annot /Subtype /Text /Rect [0 0 9 9] /OC 10 0 R >>`;
+  const file = testPdf(
+    {
+      3: testPage(`/Annots [${note}] /Resources << /Properties << /A 5 0 R /B 7 0 R /C 8 0 R /D 9 0 R /E 10 0 R >> >>`),
+      4: sheet("/A 5 0 R"),
+      5: layer("shared"),
+      6: layer("for later"),
+      7: layer("old"),
+      8: layer("inserted"),
+      9: layer("above the shared one"),
+      10: layer("of the note"),
+    },
+    `/OCProperties << /OCGs [5 0 R 6 0 R 7 0 R 8 0 R 9 0 R 10 0 R] /D << /OFF [7 0 R 5 0 R] /Order ${order} >> >>`,
+  );
+  const namesAfter = async (plan: Parameters<typeof applyPlan>[1], sources?: Uint8Array[]) => {
+    const { bytes } = await applyPlan(file, plan, sources);
+    expect(faultsOf(bytes)).toBe("");
+    const properties = dictEntry((await loadPdf(bytes)).catalog, "OCProperties")!;
+    expect(String(properties).includes("Inserted file 1")).toBe(false);
+    return Array.from(dictsEntry(properties, "OCGs"), (group) => textEntry(group, "Name"));
+  };
+  const stay = ["shared", "for later", "above the shared one"];
+  const plain = [testPdf({ 3: testPage() })];
+  const inherited = testPdf(
+    {
+      2: "<< /Type /Pages /Kids [3 0 R] /Count 1 /Resources << /Properties << /A 5 0 R >> >> >>",
+      3: "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 9 9] >>",
+      5: layer("old"),
+    },
+    "/OCProperties << /OCGs [5 0 R] /D << >> >>",
+  );
+  const { bytes: revised } = await applyPlan(inherited, planReplace(1, [0], 0, [0], false), plain);
+  expect([...dictsEntry(dictEntry((await loadPdf(revised)).catalog, "OCProperties")!, "OCGs")]).toEqual([]);
+  expect(await namesAfter(planReplace(2, [0], 0, [0], false), plain)).toEqual(stay);
+  expect(await namesAfter(planReplace(2, [0], 0, [0], true), plain)).toEqual([...stay, "of the note"]);
 });
 
 test("configurations of layers keep names of their own", async () => {

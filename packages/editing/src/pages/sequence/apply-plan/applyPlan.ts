@@ -13,9 +13,10 @@ import {
 import { collectGarbage, severReferences } from "../../frame/collectGarbage";
 import { loadPdf, savePdf } from "../../frame/loadAndSavePdf";
 import { PagesError } from "../../frame/pagesError";
-import { annotationsOf, blankPage, pageNode, setPages } from "../../frame/pageTree";
+import { annotationsOf, blankPage, pageNode, setPages, settleInheritedAttributes } from "../../frame/pageTree";
 import { clearSignatures } from "../../frame/signatures";
 import { removeTextsOf } from "../../hidden-information/structureTexts";
+import { dropLayersOf } from "../../layers/droppedLayers";
 import { destinationName, listWithView, storedView } from "../../navigation/destinations/destination";
 import { NameClaims } from "../../navigation/destinations/nameClaims";
 import { settleNumberedPages } from "../../navigation/destinations/numberedPages";
@@ -46,7 +47,8 @@ export interface PlanReport {
 export interface PlanOptions {
   /** File names: links between these files become links within the document. */
   readonly documentName?: string;
-  readonly sourceNames?: readonly string[];
+  /** Null for one that was joined of several files: it has a bookmark for each of them already. */
+  readonly sourceNames?: readonly (string | null)[];
 }
 
 export interface AppliedPlan {
@@ -94,13 +96,18 @@ export async function applyPlanToDoc(
   const oldPages = document.getPages().map(({ ref }) => ref);
   const form = new JoinedForm(document);
   const files = await importPages(document, plan, sources, form);
+  const kept = new Set(plan.slots.flatMap((slot) => (slot.kind === "keep" ? [slot.index] : [])));
+  // Revised sheets bring their own layers, mostly of the same names, so those of the old ones go.
+  const replaced = files.size > 0 ? oldPages.filter((_, index) => !kept.has(index)) : [];
+  const replacedNodes = replaced.map((page) => pageNode(document, page));
+  replacedNodes.forEach(settleInheritedAttributes);
   setPages(document, pagesOf(document, plan, oldPages, files));
 
-  const kept = new Set(plan.slots.flatMap((slot) => (slot.kind === "keep" ? [slot.index] : [])));
   if (files.size > 0) joinLinks(document, oldPages, kept, files, options);
   carryMarkups(document, plan, oldPages, kept);
   const map = mapOfPlan(plan);
   dropPages(document, oldPages, kept, map);
+  dropLayersOf(document, replacedNodes);
   // The names of fields that went are free by now.
   await form.write();
   bringOutlines(document, plan, files, options);
@@ -263,7 +270,8 @@ function bringOutlines(
       if (slot.kind === "import" && slot.source === source && !places.has(slot.index)) places.set(slot.index, place);
     }
     const [first = 0] = places.values();
-    const title = (sourceNames[source] ?? "").replace(/\.pdf$/i, "") || `Inserted file ${source + 1}`;
+    const { [source]: name = "" } = sourceNames;
+    const title = name === null ? null : name.replace(/\.pdf$/i, "") || `Inserted file ${source + 1}`;
     const brought = bringOutline(outline, (page) => places.get(page), title, first);
     appendOutline(document, brought.items);
     if (!report) continue;

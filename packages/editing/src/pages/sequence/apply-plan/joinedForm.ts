@@ -16,7 +16,7 @@ import { arrayEntry, textEntry } from "../../frame/dictionaryEntries";
 import { loadPdf, savePdf } from "../../frame/loadAndSavePdf";
 import type { ObjectCopier } from "../../frame/objectCopier";
 import { withFieldsBelow } from "./copiedFields";
-import { renameInActions } from "./fieldActions";
+import { renameInActions, SCRIPT_TRIGGERS } from "./fieldActions";
 import { freeFontNames, joinFonts, renameFonts } from "./formFonts";
 
 const MAX_ANCESTORS = 32;
@@ -44,8 +44,8 @@ interface BroughtFields {
  */
 export class JoinedForm {
   readonly renamed: [name: string, former: string][] = [];
-  /** Those that came with the fonts of the forms, which are compared and drawn with in the end. */
-  readonly fontStreams = new Set<PDFRef>();
+  /** Fonts of the forms and scripts of their fields, which are still read in the end. */
+  readonly streamsInUse = new Set<PDFRef>();
   readonly #brought: BroughtFields[] = [];
 
   constructor(private readonly document: PDFDocument) {}
@@ -59,7 +59,10 @@ export class JoinedForm {
     const resources = dictEntry(form, "DR");
     const resourcesCopy = resources && copier.copy(resources);
     const fonts = resourcesCopy instanceof PDFDict ? dictEntry(resourcesCopy, "Font") : null;
-    for (const stream of fonts ? streamsBelow(fonts) : []) this.fontStreams.add(stream);
+    const scripts = [...living].flatMap((field) => scriptsOf(this.document.context.lookup(field, PDFDict)));
+    for (const stream of [fonts, ...scripts].flatMap((object) => (object ? streamsBelow(object) : []))) {
+      this.streamsInUse.add(stream);
+    }
     const defaults = [...DEFAULTS.keys()].flatMap((key): [PDFName, PDFObject][] => {
       const value = form.lookup(key);
       return value && value !== PDFNull ? [[key, copier.copy(value)]] : [];
@@ -87,7 +90,7 @@ export class JoinedForm {
       const added = brought.fields.map((field) => context.lookup(field, PDFDict));
       if (sides.every((side) => side.fields.length === 0)) takeDefaults(form, brought);
       else keepDefaults(form, brought, added);
-      this.#giveNames(added, names);
+      this.renamed.push(...giveNames(added, names));
       for (const field of brought.fields) fields.push(field);
       if (brought.calculated.length > 0) for (const field of brought.calculated) listOf(form, "CO").push(field);
       sides.push({ fields: added, needsAppearances: brought.needsAppearances });
@@ -108,27 +111,35 @@ export class JoinedForm {
     if (inNeed.length > 0 && !areDrawn) form.set(NEEDS_APPEARANCES, form.context.obj(true));
     else form.delete(NEEDS_APPEARANCES);
   }
+}
 
-  #giveNames(fields: readonly PDFDict[], used: Set<string | null>): void {
-    const newNames = new Map<string, string>();
-    for (const field of fields) {
-      const name = textEntry(field, "T");
-      if (name === null) continue;
-      // Fields of one file that share a name go on sharing it.
-      const newName = newNames.get(name) ?? this.#freeName(name, used);
-      newNames.set(name, newName);
-      if (newName !== name) field.set(PDFName.of("T"), textString(newName));
-    }
-    renameInActions(fields, newNames);
+/** Gives fields names that aren't used yet, also where others name them. Tells those that changed. */
+function giveNames(fields: readonly PDFDict[], used: Set<string | null>): [name: string, former: string][] {
+  const newNames = new Map<string, string>();
+  for (const field of fields) {
+    const name = textEntry(field, "T");
+    if (name === null) continue;
+    // Fields of one file that share a name go on sharing it.
+    const newName = newNames.get(name) ?? freeName(name, used);
+    newNames.set(name, newName);
+    if (newName !== name) field.set(PDFName.of("T"), textString(newName));
   }
+  renameInActions(fields, newNames);
+  return [...newNames].flatMap(([former, name]) => (name === former ? [] : [[name, former]]));
+}
 
-  #freeName(former: string, used: Set<string | null>): string {
-    let name = former;
-    for (let number = 2; used.has(name); number++) name = `${former}_${number}`;
-    used.add(name);
-    if (name !== former) this.renamed.push([name, former]);
-    return name;
-  }
+function freeName(former: string, used: Set<string | null>): string {
+  let name = former;
+  for (let number = 2; used.has(name); number++) name = `${former}_${number}`;
+  used.add(name);
+  return name;
+}
+
+/** A copy of a file whose fields have other names than those taken. */
+export async function withFreeFieldNames(bytes: Uint8Array, taken: ReadonlySet<string>): Promise<Uint8Array> {
+  const document = await loadPdf(bytes);
+  giveNames(fieldsOf(document), new Set(taken));
+  return savePdf(document);
 }
 
 /**
@@ -144,6 +155,12 @@ export async function withFormToShare(bytes: Uint8Array, takenFonts: ReadonlySet
   form.delete(NEEDS_APPEARANCES);
   renameFonts([form, ...fields], freeFontNames(form, takenFonts));
   return savePdf(document);
+}
+
+/** Those that name other fields. */
+function scriptsOf(field: PDFDict): PDFDict[] {
+  const triggers = dictEntry(field, "AA");
+  return SCRIPT_TRIGGERS.flatMap((trigger) => (triggers && dictEntry(triggers, trigger)) ?? []);
 }
 
 function streamsBelow(dictionary: PDFDict): PDFRef[] {

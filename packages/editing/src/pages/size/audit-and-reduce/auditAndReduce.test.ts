@@ -77,6 +77,14 @@ test("pictures get no smaller than the target asks", async () => {
   expect([alone.splitParts, alone.message]).toEqual([null, expect.stringMatching(/over the target of 0\.00 MB\.$/)]);
 });
 
+test("a file isn't changed by the step in which it was cancelled", async () => {
+  const control = new AbortController();
+  const { signal } = control;
+  const bytes = picturePdf(150);
+  const reduced = reduceToTarget(bytes, { targetBytes: bytes.length - 1, signal, onProgress: () => control.abort() });
+  await expect(reduced).rejects.toMatchObject({ code: "cancelled" });
+});
+
 test("a file under its target stays as it is, and what can't be reduced is refused", async () => {
   const bytes = picturePdf(30);
   const small = await reduceToTarget(bytes, { targetBytes: MEGABYTE });

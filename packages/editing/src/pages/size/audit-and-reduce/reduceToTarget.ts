@@ -49,11 +49,10 @@ export async function reduceToTarget(bytes: Uint8Array, options: ReduceOptions):
   const steps: { name: string; size: number }[] = [];
   let best = bytes;
   const attempt = async (name: string, make: () => ReturnType<typeof optimisePdf>) => {
-    if (options.signal?.aborted) {
-      throw new PagesError("cancelled", "Reduce file size was cancelled. The file is as it was.");
-    }
+    refuseCancelled(options);
     options.onProgress?.(name, steps.length, REDUCE_STEPS.length + 1);
     const { bytes: made } = await make();
+    refuseCancelled(options); // the step may be the last one
     steps.push({ name, size: made.length });
     if (made.length < best.length) best = made;
     return made;
@@ -72,6 +71,10 @@ export async function reduceToTarget(bytes: Uint8Array, options: ReduceOptions):
     await attempt(`${dpi} dpi, quality ${quality}`, () => optimisePdf(base, { images }));
   }
   return resultOf(bytes, best, options, steps, pageCount);
+}
+
+function refuseCancelled({ signal }: ReduceOptions): void {
+  if (signal?.aborted) throw new PagesError("cancelled", "Reduce file size was cancelled. The file is as it was.");
 }
 
 function resultOf(

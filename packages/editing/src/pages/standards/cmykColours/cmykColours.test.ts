@@ -62,6 +62,14 @@ test.each([
   expect([before.blocked, result.blocked, left.rgb]).toEqual([[], [], []]);
 });
 
+test("a form goes on in the colour space of the page that draws it", async () => {
+  const { before, left, textOf } = await converted({
+    4: testStream("/DeviceRGB cs /F Do"),
+    11: testStream("0 0 1 sc 0.5 g 1 sc", "/Subtype /Form"),
+  });
+  expect([before.rgb.at(-1), textOf(11), left.rgb]).toEqual(["form 11 0 R sc", "1 1 0 0 sc 0.5 g 1 sc", []]);
+});
+
 test("named colour spaces are converted once the content is read", async () => {
   const { before, spaces } = await converted({});
   expect(before.rgb).toEqual(["colour space C", "colour space P", "colour space I"]);

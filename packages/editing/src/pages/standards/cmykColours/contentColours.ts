@@ -5,8 +5,11 @@ import { contentOps, MAX_CONTENT_OPS, type RawContentOp } from "../../content/st
 import type { InkConverter } from "../colour-profiles/pressProfile";
 import { type ColourClass, colourClass, isPalette, isRgbPattern, roundedInk } from "./colourClasses";
 
-/** "palette" and "pattern" stand for colours that are red, green and blue by way of these. */
-type PaintClass = ColourClass | "palette" | "pattern";
+/**
+ * "palette" and "pattern" stand for colours that are red, green and blue by way of these, "inherited" for those that are in
+ * force where the content is drawn.
+ */
+type PaintClass = ColourClass | "palette" | "pattern" | "inherited";
 
 interface Paints {
   readonly fill: PaintClass;
@@ -37,7 +40,7 @@ class ContentConverter {
   readonly #rgb: string[] = [];
   readonly #blocked = new Set<string>();
   readonly #saved: Paints[] = [];
-  #paints: Paints = { fill: "gray", stroke: "gray" };
+  #paints: Paints = { fill: "inherited", stroke: "inherited" };
 
   constructor(
     private readonly text: string,
@@ -122,7 +125,8 @@ class ContentConverter {
     const paint = this.#paints[STROKING.has(op) ? "stroke" : "fill"];
     const isPattern = operands.at(-1)?.startsWith("/") ?? false;
     if (isPattern && operands.length === 1) return; // it has colours of its own
-    if (paint !== (isPattern ? "pattern" : "rgb")) return;
+    const isRgb = paint === "rgb" || (paint === "inherited" && operands.length === 3);
+    if (isPattern ? paint !== "pattern" : !isRgb) return;
     if (!this.converter) this.#rgb.push(op);
     else this.#convert(operation, isPattern ? `${operands.at(-1)} ${op}` : op);
   }

@@ -73,6 +73,8 @@ describe("writing", () => {
     const fresh = await writeDocProps(withPacket(commented), NEW, NOW);
     expect(fresh.warnings.join(" ")).toMatch(/\(has a comment or CDATA\).*PDF\/A-2B claim is kept/);
     expect((await readDocProps(fresh.bytes)).pdfa).toEqual({ part: "2", conformance: "B" });
+    const unbound = await writeDocProps(withPacket(packet("><dc:title>Old</dc:title>")), NEW, NOW);
+    expect(unbound.warnings.join(" ")).toContain("(a prefix is not bound)");
   });
 
   test("a signed file is refused until that is allowed", async () => {

@@ -112,6 +112,13 @@ function declaredPrefixes(text: string): (readonly [prefix: string, namespace: s
   return [...found.values()];
 }
 
+/** Other programs read nothing of such a packet, whatever is written into it. */
+function unboundPrefix(text: string): string | null {
+  const bound = new Set(["xml", ...declaredPrefixes(text).map(([prefix]) => prefix)]);
+  const isBound = Array.from(text.matchAll(/<([A-Za-z_][\w.-]*):/g)).every(([, prefix]) => bound.has(prefix!));
+  return isBound ? null : "a prefix is not bound";
+}
+
 const REPLACED: readonly (readonly [Schema, string])[] = [
   ["dc", "title"],
   ["dc", "creator"],
@@ -125,7 +132,7 @@ const REPLACED: readonly (readonly [Schema, string])[] = [
 
 /** A packet with the new values. One that can't be edited gives way to a new one, which keeps only its claim. */
 export function updateXmp(oldText: string | null, fields: XmpFields, forcedReason?: string): UpdatedXmp {
-  const reason = forcedReason ?? (oldText === null ? "missing" : xmpUnsafe(oldText));
+  const reason = forcedReason ?? (oldText === null ? "missing" : (xmpUnsafe(oldText) ?? unboundPrefix(oldText)));
   if (oldText === null || reason) {
     const description = xmpDescription(fields, "", oldText === null ? null : xmpPdfA(oldText));
     return { xml: xmpPacket(description), created: true, reason: reason ?? "missing" };

@@ -1,8 +1,10 @@
+import { withAncestors } from "@quorvel/pdf/files/page-readers/inheritance";
+import { pageEntryOf } from "@quorvel/pdf/files/page-readers/pages";
 import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { isDictValue, isRefValue, type PdfDict, type PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
 import { annotationLists } from "./annotationLists";
 import { ObjectRoles } from "./objectRoles";
-import { isPlainDict, readsTheSame, serialiseValue } from "./revisionValues";
+import { isPlainDict, reachableObjects, readsTheSame, serialiseValue } from "./revisionValues";
 import { scanSignatureObjects } from "./scanSignatures";
 import type { ObjectChange, RevisionObjects } from "./signaturesAndChanges";
 
@@ -18,6 +20,11 @@ const MAX_PARENTS = 30;
 /** The entries of a field that a person sees, apart from its value. */
 const SHOWN_ENTRIES = ["AS", "AP", "Rect", "F", "MK"];
 const STORE_LISTS = ["Certs", "CRLs", "OCSPs"];
+const PAGE_BOXES = ["MediaBox", "CropBox", "BleedBox", "TrimBox", "ArtBox"];
+/** Programs that count with fewer digits round the edges in whatever they write anew, by less than this. */
+const ROUNDED_BY = 0.002;
+/** In points. On a page that counts in larger ones, so little would be seen. */
+const LARGEST_ROUNDED_UNIT = 100;
 
 /** Tells what kind of change it is that an object differs from the signed revision. */
 export class ChangeClassifier {
@@ -29,6 +36,7 @@ export class ChangeClassifier {
   readonly #signed: PdfObjects;
   readonly #now: PdfObjects;
   #newSignatures: ReadonlySet<number> | null = null;
+  #signedReferences: ReadonlySet<number> | null = null;
   #annotationLists: readonly [signed: ReadonlyMap<number, number>, now: ReadonlyMap<number, number>] | null = null;
 
   constructor(signed: RevisionObjects, now: RevisionObjects) {
@@ -51,6 +59,9 @@ export class ChangeClassifier {
     }
     if (after === null && isPlainDict(before) && this.#category(before, this.#signed) === "annotation") {
       return { kind: "annotation", type: `${this.#name(before, "Subtype", this.#signed) ?? "Unknown"} annotation` };
+    }
+    if (!isDictValue(after) && before === undefined && !isShown && this.#isOfNewLook(num)) {
+      return { kind: "appearance", type: "Appearance resource" };
     }
     if (Array.isArray(after)) return this.#listChange(num, after, before);
     if (!isDictValue(after)) return { kind: "content", type: "Object" };
@@ -132,20 +143,20 @@ export class ChangeClassifier {
     const value = this.#now.resolve(after.entries.get("V"));
     const earlier = this.#signed.resolve(before?.entries.get("V"));
     const hasOtherValue = !readsTheSame(value, earlier);
-    const looksOther = before !== undefined && SHOWN_ENTRIES.some((key) => !sameEntry(before, after, key));
+    const looksOther = before !== undefined && SHOWN_ENTRIES.some((key) => !this.#sameEntry(before, after, key));
     const isRenamed = before !== undefined && earlierName !== name;
     // Under another name a field would be rid of the locks on it.
     if (hasOtherValue || looksOther || isRenamed) this.#noteFields(name, earlierName);
     if (type !== "Sig") {
       // To add, move, resize or rename a field is more than to fill it in: it could cover what was signed.
-      const isFilledIn = before !== undefined && !isRenamed && sameEntry(before, after, "Rect");
+      const isFilledIn = before !== undefined && !isRenamed && this.#sameEntry(before, after, "Rect");
       return { kind: isFilledIn ? "form" : "annotation", type: name ? `Field ${name}` : "Form field" };
     }
     const label = name ? `Signature field ${name}` : "Signature field";
     const isSigned = isPlainDict(value);
     if (before !== undefined && isPlainDict(earlier)) {
       // Once it is signed, a field keeps its signature with its look, and the lock that the signature put on others.
-      const isKept = !isRenamed && ["V", "Lock", "AP", "Rect"].every((key) => sameEntry(before, after, key));
+      const isKept = !isRenamed && ["V", "Lock", "AP", "Rect"].every((key) => this.#sameEntry(before, after, key));
       return { kind: isKept ? "signature" : "content", type: label };
     }
     // A look of its own could cover what was signed, so somebody has to sign with it.
@@ -189,7 +200,12 @@ export class ChangeClassifier {
   }
 
   #pageChange(after: PdfDict, before: PdfDict | undefined): Change {
-    if (!before || !sameBut(["Annots"], before, after)) return { kind: "content", type: "Page" };
+    const isSameSheet =
+      before &&
+      sameBut(["Annots", ...PAGE_BOXES], before, after) &&
+      PAGE_BOXES.every((key) => this.#sameEntry(before, after, key)) &&
+      sameBox(viewOf(before, this.#signed), viewOf(after, this.#now));
+    if (!isSameSheet) return { kind: "content", type: "Page" };
     const listed = this.#now.array(after.entries.get("Annots")) ?? [];
     const earlier = this.#signed.array(before.entries.get("Annots")) ?? [];
     const listedTexts = new Set(listed.map(serialiseValue));
@@ -262,14 +278,34 @@ export class ChangeClassifier {
     });
   }
 
+  /** Some programs keep the widths of a font's letters, for one, in a list of their own. */
+  #isOfNewLook(num: number): boolean {
+    const isLook = this.#after.markupLooks.has(num) || this.#after.fieldLooks.has(num);
+    return isLook && !this.#wasReferredTo(num);
+  }
+
+  /** The signed revision may have referred to an object that it lacks, for it to be filled in later. */
+  #wasReferredTo(num: number): boolean {
+    this.#signedReferences ??= reachableObjects(this.#revisions[0]);
+    return this.#signedReferences.has(num);
+  }
+
+  #sameEntry(a: PdfDict, b: PdfDict, key: string): boolean {
+    const [first, second] = [a.entries.get(key), b.entries.get(key)];
+    const mayBeRounded =
+      (key === "Rect" || PAGE_BOXES.includes(key)) && this.#before.largestUnit <= LARGEST_ROUNDED_UNIT;
+    return (mayBeRounded && sameBox(first, second)) || readsTheSame(first, second);
+  }
+
   #lookChange(num: number, after: PdfDict, isAdded: boolean): Change | null {
     const isMarkupLook = this.#before.markupLooks.has(num) || this.#after.markupLooks.has(num);
     if (!isMarkupLook && !this.#before.fieldLooks.has(num) && !this.#after.fieldLooks.has(num)) return null;
     const isForm = this.#name(after, "Subtype") === "Form";
     const isFont = this.#name(after, "Type") === "Font";
     const type = isForm ? "Appearance" : isFont ? "Font" : "Appearance resource";
-    // The signed revision may have referred to it already, for it to be filled in later.
-    if (isAdded && !this.#before.inUse.has(num)) return { kind: "appearance", type };
+    if (isAdded && !this.#wasReferredTo(num)) return { kind: "appearance", type };
+    // What the signed revision had for something else, such as a field's value, must not change as a look.
+    if (!this.#before.markupLooks.has(num) && !this.#before.fieldLooks.has(num)) return null;
     // A markup that looks different is a changed markup, even when its own object stays the same.
     if (isMarkupLook) return { kind: "annotation", type };
     const fields = this.#before.widgetsShowing(num).map((widget) => this.#fieldOf(widget, this.#signed));
@@ -284,14 +320,24 @@ function isSignature({ entries, stream }: PdfDict, type: string | undefined): bo
   return type === "Sig" || type === "DocTimeStamp" || entries.has("ByteRange");
 }
 
-function sameEntry(a: PdfDict, b: PdfDict, key: string): boolean {
-  return readsTheSame(a.entries.get(key), b.entries.get(key));
+/** The part of a page that is shown: all of it where the crop box misses it, which may take no more than a rounded edge. */
+function viewOf(page: PdfDict, objects: PdfObjects): PdfValue {
+  const chain = [...withAncestors(objects, page)].toReversed();
+  return [...pageEntryOf(objects, chain, { num: 0, gen: 0 }).view];
+}
+
+function sameBox(a: PdfValue | undefined, b: PdfValue | undefined): boolean {
+  const isSameEdge = (edge: PdfValue, other: PdfValue | undefined) =>
+    typeof edge === "number" && typeof other === "number" && Math.abs(edge - other) < ROUNDED_BY;
+  return Array.isArray(a) && Array.isArray(b) && a.length === b.length && a.every((edge, i) => isSameEdge(edge, b[i]));
 }
 
 /** Whether two dictionaries are the same apart from some entries. */
 function sameBut(keys: readonly string[], a: PdfDict, b: PdfDict): boolean {
-  const others = ({ entries }: PdfDict) => new Map([...entries].filter(([key]) => !keys.includes(key)));
-  return readsTheSame({ kind: "dict", entries: others(a) }, { kind: "dict", entries: others(b) });
+  const others = ({ stream: _, ...dict }: PdfDict): PdfDict => {
+    return { ...dict, entries: new Map([...dict.entries].filter(([key]) => !keys.includes(key))) };
+  };
+  return readsTheSame(others(a), others(b));
 }
 
 /** What a list gained, if it kept all its entries in their order; else null. */

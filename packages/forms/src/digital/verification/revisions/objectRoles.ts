@@ -55,6 +55,8 @@ export class ObjectRoles {
   readonly inUse: ReadonlySet<number>;
   /** The document's description. */
   readonly description: number | null;
+  /** The largest unit that one of the pages counts in, in points. */
+  largestUnit = 1;
 
   readonly #widgets: PdfValue[] = [];
 
@@ -163,6 +165,7 @@ export class ObjectRoles {
     const markup: Looks = { objects: new Set(), resources: [] };
     const field: Looks = { objects: new Set(), resources: [] };
     for (const page of this.#pages(pages)) {
+      this.largestUnit = Math.max(this.largestUnit, this.objects.number(page.entries.get("UserUnit")) ?? 1);
       for (const item of this.objects.array(page.entries.get("Annots")) ?? []) {
         const annotation = this.objects.dict(item);
         if (!annotation) continue;

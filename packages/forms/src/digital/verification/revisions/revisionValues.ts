@@ -1,6 +1,12 @@
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
-import { isDictValue, isRefValue, type PdfDict, type PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
+import {
+  hasSameKeyBytes,
+  isDictValue,
+  isRefValue,
+  type PdfDict,
+  type PdfValue,
+} from "@quorvel/pdf/objects/syntax/pdfValue";
 import { hex } from "../../keys/provider/providerBytes";
 import type { RevisionObjects } from "./signaturesAndChanges";
 
@@ -89,7 +95,9 @@ export function serialiseValue(value: PdfValue | undefined): string {
   if (value.kind === "name") return value.raw ? `/#${hex(value.raw)}` : `/${JSON.stringify(value.name)}`;
   if (value.kind === "string") return `<${hex(value.bytes)}>`;
   if (value.kind === "ref") return `${value.num} ${value.gen} R`;
-  const entries = Array.from(value.entries, ([key, entry]) => `/${JSON.stringify(key)} ${serialiseValue(entry)} `);
+  const entries = Array.from(value.entries, ([key, entry]) => {
+    return `/${value.utf8Keys?.has(key) ? "#" : ""}${JSON.stringify(key)} ${serialiseValue(entry)} `;
+  });
   return `<<${entries.join("")}>>${value.stream ? "stream" : ""}`;
 }
 
@@ -111,7 +119,7 @@ export function readsTheSame(a: PdfValue | undefined, b: PdfValue | undefined): 
     return a.raw && b.raw ? sameData(a.raw, b.raw) : !a.raw && !b.raw && a.name === b.name;
   if (a.kind === "string" && b.kind === "string") return sameData(a.bytes, b.bytes);
   if (a.kind !== "dict" || b.kind !== "dict") return false;
-  return Boolean(a.stream) === Boolean(b.stream) && sameEntries(a.entries, b.entries);
+  return Boolean(a.stream) === Boolean(b.stream) && hasSameKeyBytes(a, b) && sameEntries(a.entries, b.entries);
 }
 
 function sameEntries(a: ReadonlyMap<string, PdfValue>, b: ReadonlyMap<string, PdfValue>): boolean {
@@ -136,7 +144,7 @@ export function sameValue(
   if (!aHasData || !bHasData) return readsTheSame(a, b);
   if (isSamePlace(a, aRevision, b, bRevision)) return true;
   const hasSameEntries = sameEntries(streamEntries(a, aRevision), streamEntries(b, bRevision));
-  return hasSameEntries && sameData(storedData(a, aRevision), storedData(b, bRevision));
+  return hasSameEntries && hasSameKeyBytes(a, b) && sameData(storedData(a, aRevision), storedData(b, bRevision));
 }
 
 /** Whether one revision is the beginning of the other, in the same memory. */

@@ -66,6 +66,24 @@ test.each<[string, Objects, string[], string, number[]?]>([
     "allowed disallowed allowed allowed",
   ],
   [
+    "a signature's look whose font has its widths in a list of their own",
+    {
+      9: "<< /Subtype /Widget /FT /Sig /T (builder) /V 23 0 R /AP << /N 20 0 R >> >>",
+      20: stream("/Type /XObject /Subtype /Form /BBox [0 0 9 9] /Resources << /Font << /F 21 0 R >> >>", "(B) Tj"),
+      21: "<< /Type /Font /Subtype /Type1 /BaseFont /Own /Widths 22 0 R >>",
+      22: "[500 600]",
+      23: "<< /Type /Sig >>",
+    },
+    [
+      "signature Signature field builder",
+      "appearance Appearance",
+      "appearance Font",
+      "appearance Appearance resource",
+      "signature Signature",
+    ],
+    "allowed disallowed allowed allowed",
+  ],
+  [
     "a replaced signature",
     { 7: CONTRACT[7]!.replace("8 0 R", "20 0 R"), 20: "<< /Type /Sig >>" },
     ["content Signature field owner", "signature Signature"],
@@ -87,6 +105,21 @@ test.each<[string, Objects, string[], string, number[]?]>([
     ["annotation Page annotations", "annotation Ink annotation"],
     "allowed disallowed disallowed allowed",
   ],
+  [
+    "a markup on a sheet whose size was rounded",
+    {
+      3: PAGE.replace("99 99", "99.0004 99").replace("6 0 R", "6 0 R 20 0 R"),
+      20: "<< /Type /Annot /Subtype /Ink >>",
+    },
+    ["annotation Page annotations", "annotation Ink annotation"],
+    "allowed disallowed disallowed allowed",
+  ],
+  [
+    "a filled field whose place was rounded",
+    { 6: CONTRACT[6]!.replace("100", "200").replace("9 9]", "9.0004 9]") },
+    ["form Field price"],
+    "allowed disallowed allowed allowed",
+  ],
   ["a markup's look alone", { 13: look("open") }, ["annotation Appearance"], "allowed disallowed disallowed allowed"],
   [
     "page content",
@@ -107,6 +140,40 @@ test.each<[string, Objects, string[], string, number[]?]>([
   expect(changes.changes.map(({ kind, type }) => `${kind} ${type}`)).toEqual(expected);
   const levels: (DocMdpLevel | null)[] = [null, 1, 2, 3];
   expect(levels.map((level) => ratePermission(changes, level, null, "owner").status).join(" ")).toBe(ratings);
+});
+
+const FONT = "/Type /Font /Subtype /Type1 /BaseFont /Own";
+const withFont = (font: string) => stream(`/Subtype /Form /BBox [0 0 9 9] /Resources << /Font << /F ${font} >> >>`, "");
+const ownUnit = (left: number) => PAGE.replace("[0 0 99 99]", `[${left} 0 0.003 0.003] /UserUnit 200000`);
+const cropped = (left: number) => PAGE.replace("/Contents", `/CropBox [${left} 0 200 99] /Contents`);
+
+/** Prepared before it was signed, so that a change that looks harmless shows something else. */
+test.each<[string, Objects, Objects, string]>([
+  [
+    "a value that is added as the resource of a look",
+    { 6: CONTRACT[6]!.replace("(100)", "20 0 R") },
+    { 13: withFont(`<< ${FONT} /Widths 20 0 R >>`), 20: "(900)" },
+    "content Object",
+  ],
+  [
+    "a value that is added as a look",
+    { 6: CONTRACT[6]!.replace("(100)", "20 0 R") },
+    { 13: withFont("20 0 R"), 20: stream("", "900") },
+    "content Stream",
+  ],
+  ["a crop box that misses the sheet by a hair", { 3: cropped(99) }, { 3: cropped(98.9985) }, "content Page"],
+  ["a sheet with a huge unit", { 3: ownUnit(0) }, { 3: ownUnit(0.0019) }, "content Page"],
+  [
+    "a field on such a sheet",
+    { 3: ownUnit(0) },
+    { 6: CONTRACT[6]!.replace("[0 0", "[0.0019 0") },
+    "annotation Field price",
+  ],
+])("%s is no harmless change", async (_, prepared, objects, expected) => {
+  const file = revise(new TestFile(), { ...CONTRACT, ...prepared }, TRAILER);
+  const end = file.text.length;
+  const { changes } = await changesAfter(revise(file, objects, TRAILER).bytes(), end);
+  expect(changes.map(({ kind, type }) => `${kind} ${type}`)).toContain(expected);
 });
 
 test.each<[FieldLock, Objects, string[]]>([

@@ -104,6 +104,16 @@ test.each<[string, (file: TestFile) => TestFile, string, Objects?]>([
   ["certified, a markup", update(markup), "invalid ok valid disallowed", certified(2)],
   ["certified, a longer list", update(otherField), "valid ok valid allowed", { ...certified(2), ...LISTED_APART }],
   [
+    "certified, a longer list, where the catalog tells its panel twice",
+    update(otherField),
+    "valid ok valid allowed",
+    {
+      ...certified(2),
+      ...LISTED_APART,
+      1: certified(2)[1].replace("/Pages", "/PageMode /UseOC /PageMode /UseOutlines /Pages"),
+    },
+  ],
+  [
     "certified, a new list",
     update({ ...otherField, 3: LISTED_APART[3]!, 9: "[20 0 R]" }),
     "valid ok valid allowed",

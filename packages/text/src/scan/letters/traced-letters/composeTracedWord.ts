@@ -20,6 +20,7 @@ export interface TracedWordMask {
 const USUAL_GAP = 0.12;
 const SPACE = 0.45;
 const LEAST_SQUEEZE = 0.88;
+const MOST_COMPARED = 12;
 /** Fainter columns of a face's letter are its soft edge. */
 const LEAST_INK = 0.1;
 
@@ -42,7 +43,7 @@ export function composeTracedWord(
       all.map((letter) => Math.min(letter.gap, letter.unit) / letter.unit),
       USUAL_GAP,
     );
-  const stroke = unit * upperMedian(all.map((letter) => letter.stroke / letter.unit));
+  let weight: number | null = null;
   const xHigh = all.filter(({ character }) => X_HIGH_LETTERS.test(character));
   const xHeight = unit * upperMedian(xHigh.map((letter) => -letter.top / letter.unit));
   const items: WordItem[] = [];
@@ -59,6 +60,8 @@ export function composeTracedWord(
       const face = faceLetter(character);
       if (!face)
         return { mask: null, need: Number.POSITIVE_INFINITY, traced: tracedText, faced: facedText, condense: 0 };
+      weight ??= weightAgainstFace(all, faceLetter);
+      const stroke = (weight * unit * face.stroke) / face.capHeight;
       items.push(facedItem(matchFaceStroke(face, targetUnit(character, face, unit, xHeight), stroke)));
       facedText += character;
     }
@@ -75,6 +78,20 @@ export function composeTracedWord(
     x += (item.width + gap) * squeeze;
   }
   return { ...result, mask, condense: Math.round((1 - squeeze) * 1000) / 1000 };
+}
+
+/** How many times as thick the scan's letters are as the same ones of the typeface; 0 where that can't be told. */
+function weightAgainstFace(
+  letters: readonly TracedLetter[],
+  faceLetter: (character: string) => FaceLetter | null,
+): number {
+  const compared = letters.filter(({ character }) => /[\p{L}\p{N}]/u.test(character)).slice(0, MOST_COMPARED);
+  return upperMedian(
+    compared.flatMap(({ character, stroke, unit }) => {
+      const face = faceLetter(character);
+      return face ? (stroke * face.capHeight) / (unit * face.stroke) : [];
+    }),
+  );
 }
 
 /** Small letters of the typeface become as high as the scan's own, where it shows any. */

@@ -52,6 +52,8 @@ const NO_NEIGHBOUR = 99;
 const USUAL_X_HEIGHT = 0.72;
 export const CAPITALS = /[A-IK-PR-Z]/;
 export const X_HIGH_LETTERS = /[acemnorsuvwxz]/;
+/** On the baseline. Half the signs of 3'-0" hang above it. */
+const STANDING_LETTERS = /(?![gjpqy])[\p{L}\p{N}]/u;
 
 /** Whether words are drawn with letters traced from the scan; on unless the person's settings hold a 0. */
 export function tracedLettersEnabled(readSetting: (key: string) => string | null): boolean {
@@ -166,19 +168,32 @@ function findLetters(pixels: ScanPixels, word: ScanWord, inkLevel: number, isStr
   if (width < 3 || height < 3 || width * height > pixels.width * pixels.height * 2) return null;
   const map = inkMapOf(pixels, crop, inkLevel);
   const least = Math.max(3, Math.round(0.004 * inner ** 2));
-  const { labels, groups } = letterGroups(map, (component) => {
+  const { labels, groups: pieces } = letterGroups(map, (component) => {
     const { box } = component;
     const centre = (box.x1 + box.x2) / 2;
     const inside = Math.min(box.y2, height - MARGIN) - Math.max(box.y1, MARGIN);
     return component.pixels >= least && centre >= 2 && centre <= width - 2 && inside > (box.y2 - box.y1) / 2;
   });
+  const groups = withWholeQuotes(pieces, characters);
   if (isStrict && groups.length !== characters.length) return null;
   const merged = mergedToCount(groups, characters.length, Math.max(2, inner / 6));
   const letters = assignLetters(merged, characters);
   if (!letters || letters.length === 0) return null;
-  const standing = letters.filter(({ character }) => !/[gjpqy]/.test(character));
+  const standing = letters.filter(({ character }) => STANDING_LETTERS.test(character));
   const bottoms = (standing.length > 0 ? standing : letters).map(({ group }) => group.box.y2);
   return { crop, map, labels, letters, baseline: upperMedian(bottoms), isApart: merged.length === characters.length };
+}
+
+/** Joins the two strokes of each sign for inches. */
+function withWholeQuotes(pieces: readonly LetterGroup[], characters: readonly string[]): readonly LetterGroup[] {
+  const counts = characters.map((character) => (/["\u201c\u201d]/.test(character) ? 2 : 1));
+  if (pieces.length === characters.length || pieces.length !== counts.reduce((sum, count) => sum + count, 0))
+    return pieces;
+  let next = 0;
+  return counts.map((count) => {
+    next += count;
+    return count === 1 ? pieces[next - 1]! : joinedGroups(pieces[next - 2]!, pieces[next - 1]!);
+  });
 }
 
 /** Joins the nearest neighbours while there are more groups than letters. */

@@ -42,6 +42,15 @@ test("draws a word again as it stands on the scan", () => {
   expect(difference(mask!, pixels, x1, y1)).toBeLessThan(0.2);
 });
 
+test("feet and inches are told apart, and stand on the baseline of their digits", () => {
+  const { pixels, words } = writtenWords(["3'-0''", "DOOR"]);
+  const read = [{ ...words[0]!, text: "3'-0\"" }, words[1]!];
+  const letters = traceLetters(pixels, read, LEVELS);
+  const widths = ["'", "-", "0", '"'].map((character) => letters.get(character)!.width);
+  expect(widths).toEqual([4, expect.closeTo(15, -1), expect.closeTo(23, -1), 16]);
+  expect(measureTracedWord(pixels, read[0]!, LEVELS, letters)).toEqual({ baseline: words[0]!.box.y2, unit: 40 });
+});
+
 test("capitals of a mixed word are as high as those of a word in capitals", () => {
   const letters = lettersOf(["HOT", "PIN"]);
   const halved = writtenWords(["HOT"], { height: 20, stroke: 2, gap: 4 });

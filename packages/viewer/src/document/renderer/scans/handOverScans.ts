@@ -24,6 +24,8 @@ interface Entries {
 
 interface PictureStream {
   readonly dict: Entries;
+  /** What it has unpacked. */
+  readonly buffer?: Uint8Array;
   reset(): void;
   getBytes(): Uint8Array;
   getImageData(length: number): Promise<Uint8Array>;
@@ -92,10 +94,12 @@ function coloursOf(dict: Entries): Colours | undefined {
   if (dict.get("BitsPerComponent") !== 1) return undefined;
   const space = dict.getArray("ColorSpace");
   if (!Array.isArray(space)) return undefined;
-  const [family, base, last, table] = space as [Name?, Partial<PictureStream>?, unknown?, (string | PictureStream)?];
+  const [family, base, last, table] = space as [Name?, unknown?, unknown?, (string | PictureStream)?];
   if (family?.name === "CalGray") return [BLACK, WHITE];
-  if (family?.name === "ICCBased") return base?.dict?.get("N") === 1 ? [BLACK, WHITE] : undefined;
-  if (family?.name !== "Indexed" || last !== 1 || !table) return undefined;
+  if (family?.name === "ICCBased") {
+    return (base as Partial<PictureStream> | undefined)?.dict?.get("N") === 1 ? [BLACK, WHITE] : undefined;
+  }
+  if (family?.name !== "Indexed" || last !== 1 || !table || !isLight(base)) return undefined;
   const values = typeof table === "string" ? latin1Bytes(table) : table.getBytes();
   if (values.length === 2) return [grey(values[0]), grey(values[1])];
   if (values.length !== 6) return undefined;
@@ -104,6 +108,12 @@ function coloursOf(dict: Entries): Colours | undefined {
     [red, green, blue, 255],
     [otherRed, otherGreen, otherBlue, 255],
   ];
+}
+
+/** Whether higher values are lighter, as on the screen: those of inks are darker. */
+function isLight(space: unknown): boolean {
+  const [family] = (Array.isArray(space) ? space : [space]) as [Name?];
+  return ["DeviceGray", "CalGray", "DeviceRGB", "CalRGB", "ICCBased"].includes(family?.name ?? "");
 }
 
 function grey(value: number): Pixel {
@@ -124,7 +134,8 @@ function packScans(prototype: PictureStream, colours: WeakMap<Entries, Colours>,
     const [zero, one] = colours.get(dict) ?? [BLACK, WHITE];
     const decode = dict.getArray("Decode") as readonly number[] | undefined;
     const scan = PackedScan.pack(rows, { width, height }, decode && decode[0] > 0 ? [one, zero] : [zero, one]);
-    letGo(rows.buffer); // or it would stay until the next sheet is decoded, too
+    // Else it would stay until the next sheet is decoded, too. Of a picture that isn't packed, it is the whole file's.
+    if (rows.length > 0 && rows.buffer === this.buffer?.buffer) letGo(rows.buffer);
     return scan.buffer;
   };
 }
