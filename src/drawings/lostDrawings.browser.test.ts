@@ -21,9 +21,14 @@ test("drawings that the page before left unsaved are tabs again", async () => {
   for (const name of ["kept.pdf", "clean.pdf", "later.pdf"]) await keepCopyOf(name, new TextEncoder().encode(name));
   const inLibrary = { name: "in library.pdf", libraryFile: "1" };
   sessionStorage.setItem("quorvel-markup.unsaved", JSON.stringify(["kept.pdf", "gone.pdf", "later.pdf", inLibrary]));
-  const openFromLibrary = vi.fn(async () => true);
+  let openBefore = 0;
+  const openFromLibrary = vi.fn(async () => {
+    openBefore = viewerStore.get().tabs.tabs.length;
+    return true;
+  });
   await bringBackLostDrawings(openFromLibrary);
   expect(openFromLibrary.mock.calls).toEqual([["1", "in library.pdf"]]);
+  expect(openBefore).toBe(2); // it was in front, and is so again
   const { tabs } = viewerStore.get().tabs;
   expect(tabs.map(({ name }) => name)).toEqual(["kept.pdf", "later.pdf"]);
   expect(askInDialog.mock.calls).toMatchObject([[{ text: expect.stringContaining(" gone.pdf again") }]]);
@@ -31,6 +36,8 @@ test("drawings that the page before left unsaved are tabs again", async () => {
   // It stays noted until its drafts can be laid over it, and is noted again as soon as it is unsaved.
   const noted = () => sessionStorage.getItem("quorvel-markup.unsaved");
   expect(noted()).toBe('["kept.pdf","later.pdf"]');
+  viewerStore.set({ tabs: { tabs, active: tabs[0].id } });
+  expect(noted()).toBe('["later.pdf","kept.pdf"]');
   for (const { drawing } of tabs) drawing.ownMarkups = "read";
   viewerStore.set({ menu: null });
   expect(noted()).toBe("[]");

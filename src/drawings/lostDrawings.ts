@@ -32,22 +32,26 @@ export async function bringBackLostDrawings(
   /** Another drawing may take its place before its drafts are laid over it. */
   const isWaiting = ({ name, drawing }: DrawingTab) =>
     areBack && lost.some((one) => one.name === name) && drawing.ownMarkups === "unread";
-  const note = () =>
-    noteUnsaved(
-      viewerStore.get().tabs.tabs.flatMap((tab) => (tab.dirty || isWaiting(tab) ? [lostDrawingOf(tab)] : [])),
-    );
+  const note = () => {
+    const { tabs, active } = viewerStore.get().tabs;
+    const unsaved = tabs.filter((tab) => tab.dirty || isWaiting(tab));
+    // What is opened last is in front.
+    const inOrder = [...unsaved.filter(({ id }) => id !== active), ...unsaved.filter(({ id }) => id === active)];
+    noteUnsaved(inOrder.map(lostDrawingOf));
+  };
   note(); // a drawing that ends the page is opened once, and not again and again
   viewerStore.subscribe(note);
   if (lost.length === 0) return;
-  const others: string[] = [];
+  const kept = await listKeptFiles();
+  const others = new Set<string>();
   for (const { name, libraryFile } of lost) {
-    if (libraryFile === undefined || !(await openFromLibrary(libraryFile, name))) others.push(name);
+    if (libraryFile !== undefined && (await openFromLibrary(libraryFile, name))) continue;
+    if (!others.has(name)) await openAll(kept.filter((file) => file.name === name));
+    others.add(name);
   }
-  const kept = (await listKeptFiles()).filter(({ name }) => others.includes(name));
-  await openAll(kept.toSorted((a, b) => others.indexOf(a.name) - others.indexOf(b.name)));
   areBack = true;
   note();
-  const missing = others.filter((name) => !kept.some((file) => file.name === name));
+  const missing = [...others].filter((name) => !kept.some((file) => file.name === name));
   if (missing.length > 0) void askForFiles(missing);
 }
 
@@ -71,7 +75,8 @@ function lostDrawingOf({ name, drawing }: DrawingTab): LostDrawing {
 
 /** For the desktop: opens drawings again that were made here and never saved. Only a crash leaves any. */
 export async function bringBackNewDrawings(): Promise<void> {
-  await openAll((await listKeptFiles()).filter(({ isNew }) => isNew));
+  const newestFirst = (await listKeptFiles()).filter(({ isNew }) => isNew);
+  await openAll(newestFirst.toReversed()); // the one that was changed last comes to the front
 }
 
 async function openAll(kept: readonly KeptFileMeta[]): Promise<void> {

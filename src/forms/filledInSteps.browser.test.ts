@@ -45,6 +45,8 @@ test("what is typed into a field until it is left is one step to undo", async ()
     ["{Control>}y{/Control}", ["Hall", ""]],
     ["x{Control>}z{/Control}", ["Hall", ""]],
     ["{Control>}y{/Control}", ["Hall", "x"]],
+    ["{Control>}z{/Control}", ["Hall", ""]],
+    ["{Control>}z{/Control}", ["", ""]], // and not what was taken back already
   ] as const) {
     await userEvent.keyboard(keys);
     await vi.waitFor(() => expect(values()).toEqual(expected));

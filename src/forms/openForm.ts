@@ -81,7 +81,11 @@ function showForm(opened: OpenedForm, openWebLink: (address: string) => void): (
   const layer = new FormsLayer(backend, form, {
     ...{ isReadOnly, onPress, onReach: reachWidget, isCovered: isSigned, signatureOf },
     onFault: (text) => showToast(text),
-    onHistory: (step) => (step === "undo" ? undoCommand() : redoCommand()),
+    onHistory(step) {
+      if (step === "redo") return redoCommand();
+      if (isFillingTakenBack(form)) undoCommand(); // nobody would see anything of that step
+      undoCommand();
+    },
   });
   const now: ShownForm = { ...opened, layer, isRestoring: false };
   shown = now;
@@ -149,7 +153,14 @@ function noteTyped(now: ShownForm, name: string): void {
 }
 
 /** The latest step of the timeline, while the person is still in the field whose letters it takes back. */
-let filling: { readonly name: string; readonly step: DocumentStep | null; value: FieldValue } | null = null;
+let filling: Filling | null = null;
+
+interface Filling {
+  readonly name: string;
+  readonly before: FieldValue;
+  step: DocumentStep | null;
+  value: FieldValue;
+}
 
 /** All that is typed into a field until it is left can be taken back in one step. */
 function noteFilledIn(form: FormModel, name: string, before: FieldValue): void {
@@ -158,7 +169,7 @@ function noteFilledIn(form: FormModel, name: string, before: FieldValue): void {
     filling.value = value;
     return;
   }
-  const filled = { name, value, step: null as DocumentStep | null };
+  const filled: Filling = { name, before, value, step: null };
   const former = new Map([[name, before]]);
   const newer = () => new Map([[name, filled.value]]);
   const undo = () => exchangeValues(newer(), former);
@@ -169,6 +180,12 @@ function noteFilledIn(form: FormModel, name: string, before: FieldValue): void {
     if (filling === filled) filling = null;
   };
   document.activeElement?.addEventListener("focusout", left, { once: true });
+}
+
+/** The browser has taken back the letters of the latest step, one by one. */
+function isFillingTakenBack(form: FormModel): boolean {
+  const field = filling && filling.step === latestStep() ? form.field(filling.name) : null;
+  return field !== null && isSameValue(field, filling!.before, filling!.value);
 }
 
 function warnOfForm({ form, drawing }: ShownForm): void {

@@ -259,10 +259,11 @@ test("points on a map say where they are", async () => {
   };
   screen.drag([150, 200], [225, 200]);
   expect(told()).toEqual(Array(2).fill("50.500000N 1.750000E"));
+  const onMap = store().all()[0].rect;
   screen.drag([225, 200], [450, 200]);
   expect(told()).toEqual(Array(2).fill("No map here"));
   expect(await undo()).toBe(true);
-  expect(told()[0]).toMatch(/^50/);
+  expect([told()[0], store().all()[0].rect]).toEqual(["50.500000N 1.750000E", onMap]);
 });
 
 let root: Root | null = null;

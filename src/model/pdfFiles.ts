@@ -6,3 +6,11 @@ export function hasPdfName(name: string): boolean {
 export function isPdfFile({ name, type }: { readonly name: string; readonly type?: string }): boolean {
   return hasPdfName(name) || type === "application/pdf";
 }
+
+/** Files may have something before their first line. */
+const HEAD = 1024;
+
+/** Whether these bytes are a PDF, whatever their file is called. */
+export function isPdfContent(bytes: Uint8Array): boolean {
+  return new TextDecoder("latin1").decode(bytes.subarray(0, HEAD)).includes("%PDF-");
+}

@@ -74,6 +74,23 @@ test("a drawing whose draft nobody has looked at since the last crash is there a
   expect(JSON.parse(readFileSync(join(host.userData, "unsaved.json"), "utf8"))).toEqual(paths);
 });
 
+test("the drawing in front is opened again last, and so is in front again", async () => {
+  const { folder, host, shell, window } = await startTestShell();
+  host.send("desktop:ready", []);
+  const paths = ["a.pdf", "b.pdf", "c.pdf"].map((name) => join(folder, name));
+  for (const path of paths) {
+    await writeFile(path, "%PDF-1.7\nstartxref\n9\n%%EOF\n");
+    await shell.drawings.open(path);
+  }
+  const noted = () => JSON.parse(readFileSync(join(host.userData, "unsaved.json"), "utf8"));
+  const [a, b, c] = paths;
+  host.send("desktop:state", [{ active: "a.pdf", dirty: true, unsaved: ["a.pdf", "b.pdf", "c.pdf"] }]);
+  expect(noted()).toEqual([b, c, a]);
+  host.send("desktop:state", [{ active: "b.pdf", dirty: true, unsaved: ["a.pdf", "b.pdf", "c.pdf"] }]);
+  window.events.emit("closed");
+  expect(noted()).toEqual([a, c, b]);
+});
+
 test("of two drawings with one name the unsaved one alone is opened again", async () => {
   const { folder, host, shell } = await startTestShell();
   host.send("desktop:ready", []);

@@ -139,10 +139,17 @@ export class DrawingFiles {
     return this.open(path);
   }
 
-  /** The files of the page's drawings with these names. Those of one name are told apart by their tokens. */
+  /**
+   * The files of the page's drawings with these names, that of the drawing in front last: opened in this order, it is in front
+   * again. Those of one name are told apart by their tokens.
+   */
   pathsOf(names: readonly string[], tokens = Object.values(this.#window.state.files ?? {}).flat()): string[] {
-    const isMeant = (path: string) => !this.#window.state.files || tokens.includes(this.registry.register(path));
-    return [...this.#used].filter((path) => names.includes(displayName(path)) && isMeant(path));
+    const { active, files } = this.#window.state;
+    const isOneOf = (path: string, some: readonly string[], theirs: readonly FileToken[] = []) =>
+      some.includes(displayName(path)) && (!files || theirs.includes(this.registry.register(path)));
+    const found = [...this.#used].filter((path) => isOneOf(path, names, tokens));
+    const isInFront = (path: string) => isOneOf(path, [active], files?.active);
+    return [...found.filter((path) => !isInFront(path)), ...found.filter(isInFront)];
   }
 
   /** The file of the drawing in front; none for one that has no file. */

@@ -9,7 +9,8 @@ const MAX_DEPTH = 24;
 /** Scripts of a drawing are never run. The common ones, which only sum or multiply fields, are read and worked out. */
 export function installFieldCalculators(form: FormModel): number {
   let installed = 0;
-  const calculatorOf = (script: string) => fieldCalculator(script, (name) => fieldsCalled(name, form));
+  const names = new Set(form.fields.map(({ name }) => name));
+  const calculatorOf = (script: string) => fieldCalculator(script, (name) => fieldsCalled(name, names));
   for (const { name, actions } of form.fields) {
     const read = <Rule>(trigger: "C" | "V", readScript: (script: string) => Rule | null) =>
       (actions[trigger] ?? [])
@@ -27,9 +28,10 @@ export function installFieldCalculators(form: FormModel): number {
 }
 
 /** Forms sum up "Price.1" and "Price.2" by the name "Price". */
-function fieldsCalled(name: string, { fields }: Pick<FormModel, "fields">): readonly string[] {
-  const below = fields.filter((field) => field.name.startsWith(`${name}.`)).map((field) => field.name);
-  return below.length === 0 || fields.some((field) => field.name === name) ? [name] : below;
+function fieldsCalled(name: string, names: ReadonlySet<string>): readonly string[] {
+  if (names.has(name)) return [name];
+  const below = [...names].filter((field) => field.startsWith(`${name}.`));
+  return below.length === 0 ? [name] : below;
 }
 
 /** Gives the fields that a name in a list stands for. */

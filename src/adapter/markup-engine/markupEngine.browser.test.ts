@@ -44,22 +44,24 @@ function choose(tool: ToolKind): void {
   handOverTool(adapter);
 }
 
-/** Presses, moves and releases the mouse at points of the first page, counted from its lower left corner. */
-function drag(points: readonly Point[], more: PointerEventInit = {}): void {
+/** Tells the viewer of a pointer at a point of the first page, counted from its lower left corner. */
+function fire(name: string, point: Point, more: PointerEventInit): void {
   const { viewer } = adapter.state;
   const view = viewer?.pageView(0);
   if (!viewer || !view) throw new Error("nothing is shown");
   const window = viewer.element.getBoundingClientRect();
   const origin = viewer.clientToViewer(window.left, window.top);
-  const fire = (name: string, point: Point, buttons: number) => {
-    const { x, y } = pageToView(view, point);
-    const place = { clientX: window.left + x - origin.x, clientY: window.top + y - origin.y };
-    const facts = { pointerId: 1, pointerType: "mouse", button: 0, buttons, bubbles: true, cancelable: true };
-    viewer.element.dispatchEvent(new PointerEvent(name, { ...facts, ...place, ...more }));
-  };
-  fire("pointerdown", points[0], 1);
-  for (const point of points) fire("pointermove", point, 1);
-  fire("pointerup", points[points.length - 1], 0);
+  const { x, y } = pageToView(view, point);
+  const place = { clientX: window.left + x - origin.x, clientY: window.top + y - origin.y };
+  const facts = { pointerId: 1, pointerType: "mouse", button: 0, bubbles: true, cancelable: true };
+  viewer.element.dispatchEvent(new PointerEvent(name, { ...facts, ...place, ...more }));
+}
+
+/** Presses, moves and releases the mouse at such points. */
+function drag(points: readonly Point[], more: PointerEventInit = {}): void {
+  fire("pointerdown", points[0], { buttons: 1, ...more });
+  for (const point of points) fire("pointermove", point, { buttons: 1, ...more });
+  fire("pointerup", points[points.length - 1], { buttons: 0, ...more });
 }
 
 const at = (x: number, y: number): Point => ({ x, y });
@@ -125,6 +127,22 @@ test("a text is typed as soon as it is placed, and its making and typing are one
   expect(drawing.store.size).toBe(before + 1);
   adapter.undo();
   expect(drawing.store.size).toBe(before);
+});
+
+test("two fingers that zoom while a text is typed place no second one", async () => {
+  const drawing = await open();
+  await adapter.settleBackgroundWork("reading");
+  choose("freeText");
+  drag([at(100, 400), at(150, 350), at(260, 340)]);
+  const before = drawing.store.size;
+  const [first, second] = [10, 11].map((pointerId) => ({ pointerId, pointerType: "touch" }));
+  fire("pointerdown", at(300, 200), first);
+  endTextEdit(); // the finger is beside the text
+  drag([at(400, 100), at(450, 90), at(500, 60)], second);
+  fire("pointerup", at(250, 210), first);
+  expect(drawing.store.size).toBe(before);
+  drag([at(400, 100), at(450, 90), at(500, 60)]);
+  expect(drawing.store.size).toBe(before + 1);
 });
 
 test("Enter opens the selected text, and nothing else", async () => {

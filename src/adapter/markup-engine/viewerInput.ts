@@ -13,18 +13,19 @@ export function wireViewer(adapter: Adapter, viewer: PdfViewer): void {
   const engine = () => state.doc?.mk ?? null;
   viewer.setDragAutoScroll(() => !viewerStore.get().presentation && (engine()?.tools.autoScrollAllowed ?? true));
 
-  /** The press that ends the typing of a text must not begin the next one. */
-  let endsTyping = false;
+  /** The press that ends the typing of a text must not begin the next one, nor must the finger that joins it to zoom. */
+  const endingTyping = new Set<number>();
   const handToTools = (pointer: ViewerPointer) => {
-    const isKept = endsTyping && (state.toolId === "freeText" || state.toolId === "callout");
+    const isKept = endingTyping.has(pointer.pointerId) && (state.toolId === "freeText" || state.toolId === "callout");
     if (!isKept) engine()?.tools.handlePointer(pointer);
   };
 
   events.on("pointer", (pointer) => {
-    if (pointer.phase === "down") endsTyping = textEditState().id !== null;
+    const { phase, pointerId } = pointer;
+    if (phase === "down" && (textEditState().id !== null || endingTyping.size > 0)) endingTyping.add(pointerId);
     if (engine()?.tools.stylusMode && pointer.pointerKind === "touch") handToTools(pointer);
     else if (!engine()?.takeoff.pointer(pointer) && !viewInputHooks.pointer?.(pointer)) handToTools(pointer);
-    if (pointer.phase === "up" || pointer.phase === "cancel") endsTyping = false;
+    if (phase === "up" || phase === "cancel") endingTyping.delete(pointerId);
   });
   events.on("double-click", (pointer) => {
     const mk = engine();

@@ -130,16 +130,6 @@ test("the same reaction twice leaves none", () => {
   expect(row("a")?.reactions).toMatchObject([{ author: "Bob", emoji: "👍" }]);
 });
 
-test("records bring markups back, but none to a page that isn't there", async () => {
-  const { adapter, store } = testDrawing(square("a", { contents: "first" }), square("b"));
-  const records = adapter.exportMarkupRecords(["a", "gone"]);
-  store.update("a", { contents: "second" });
-  const beyond = { id: "z", xfdf: records[0].xfdf.replaceAll('"a"', '"z"').replace('page="0"', 'page="7"') };
-  const torn = { id: "t", xfdf: "<xfdf" };
-  expect(await adapter.applyMarkupRecords([...records, beyond, torn], ["b", "gone"])).toBe(2);
-  expect(store.all().map(({ id, contents }) => [id, contents])).toEqual([["a", "first"]]);
-});
-
 test.each<[string, ReturnType<typeof square>, StyleEdit, object | null]>([
   [
     "dashes grow with their line",

@@ -22,7 +22,6 @@ import {
 } from "@quorvel/annotations/model/reviewData";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { runsToRichText } from "@quorvel/annotations/rich-text/runs/writeRuns";
-import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { TRANSPARENT } from "@quorvel/core/geometry/colour";
 import type { PageGeometry, Point } from "@quorvel/core/geometry/geometry";
 import { IDENTITY_MATRIX, transformPoint, transformVector } from "@quorvel/core/geometry/matrix";
@@ -42,7 +41,7 @@ import type { Adapter } from "../engine/adapter";
 import type { MarkupEngine } from "../engine/openDrawing";
 import { plainDashes } from "../tools/drawing-tools/engineStyle";
 import { refitFreeText } from "./creation/freeTextBoxes";
-import { fitted, preparedMarkups } from "./exchange/incomingMarkups";
+import { fitted } from "./exchange/incomingMarkups";
 
 /** How far beside the originals people see their copies, in points of paper. */
 const COPY_OFFSET: Point = { x: 12, y: -12 };
@@ -197,38 +196,6 @@ export function editOperations(adapter: Adapter): EditOperations {
     },
 
     prepareIncomingMarkup: (markup) => reformatted(adapter, fitted(markup)),
-    exportMarkupRecords(ids) {
-      const { store } = engineFor("annotations");
-      const measure = (markup: Annotation) => adapter.labelRecord(markup, "xfdf");
-      return ids.flatMap((id) => {
-        const markup = store.get(id);
-        return markup ? [{ id, xfdf: writeXfdf([markup], { measure }) }] : [];
-      });
-    },
-    async applyMarkupRecords(records, removedIds) {
-      const { store } = engineFor("annotations");
-      const { backend } = adapter.needDoc();
-      const read = records.flatMap(({ id, xfdf }) => {
-        try {
-          return adapter.readXfdfForDocument(xfdf).annotations;
-        } catch (error) {
-          console.error(`The record of markup ${id} could not be read:`, error);
-          return [];
-        }
-      });
-      const isThere = ({ page }: Annotation) => page >= 0 && page < backend.pageCount;
-      const markups = await preparedMarkups(adapter, read.filter(isThere), () => false);
-      if (!markups) return 0;
-      const removed = removedIds.filter((id) => store.has(id));
-      store.transaction(
-        () => {
-          store.remove(removed);
-          store.put(markups);
-        },
-        { origin: "import", source: "import", keepDates: true },
-      );
-      return removed.length + markups.length;
-    },
   };
 }
 

@@ -115,7 +115,9 @@ test("text on a hidden layer can't be selected, and is still found to be redacte
   expect((await words("text")).join(" ")).toMatch(/Kueche.*Preis/);
   const [german, english] = appStore.get().pdfLayers;
   await adapter.setPdfLayerVisible(english!.id, false);
+  expect(adapter.showsHiddenLayers()).toBe(false);
   await adapter.setPdfLayerVisible(german!.id, true);
+  expect(adapter.showsHiddenLayers()).toBe(true);
   expect(await words("seenText")).toEqual(["Floor", "Kueche", "Preis", "End"]);
   await screen.end();
 });

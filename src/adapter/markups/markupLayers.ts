@@ -19,7 +19,7 @@ import type { InnerLayerOperations } from "../engine/innerOperations";
 import type { OpenDrawing } from "../engine/openDrawing";
 import { pdfLayerList } from "../viewer-support/layerTree";
 import { isHiddenByPerson } from "./exchange/layerStates";
-import { forgetSwitched, noteSwitched, switchAsBefore } from "./switchedLayers";
+import { areHiddenOnesOn, forgetSwitched, noteSwitched, switchAsBefore } from "./switchedLayers";
 
 /** How many layers of a PDF are listed. */
 const MAX_GROUPS = 4096;
@@ -108,6 +108,7 @@ export function layerOperations(adapter: Adapter): LayerOperations & InnerLayerO
     forgetSwitchedLayers() {
       if (state.doc) forgetSwitched(state.doc.drawing);
     },
+    showsHiddenLayers: () => !!state.doc && areHiddenOnesOn(state.doc.drawing),
 
     async setPdfLayerVisible(id, isVisible) {
       const open = state.doc;

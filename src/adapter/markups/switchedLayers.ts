@@ -24,6 +24,12 @@ export function forgetSwitched(drawing: Drawing): void {
   shown.delete(drawing);
 }
 
+/** Whether a person switched on layers that the file itself hides. */
+export function areHiddenOnesOn(drawing: Drawing): boolean {
+  const { left, inFile } = switched.get(drawing) ?? {};
+  return [...(left ?? [])].some(([key, isOn]) => isOn && inFile?.get(key) === false);
+}
+
 /**
  * True when that changes anything. Where the file says otherwise than it did, as after an undo, it is right. A layer that
  * came with the revision of a sheet is hidden when the drawing has others of its name, and all of them were.

@@ -271,6 +271,23 @@ test("names in markups and form fields are found, and looked for wherever else t
   await end();
 });
 
+test("a row of separate numbers is found as a phone number, but not picked", async () => {
+  const row = ["06", "10", "15", "12", "07"].map(
+    (number, at) => `BT /F1 12 Tf ${50 + 25 * at} 200 Td (${number}) Tj ET`,
+  );
+  const { end } = await openForCommands(plan(`${row.join(" ")} BT /F1 12 Tf 50 100 Td (06 98 76 54 32) Tj ET`));
+  setRedactionSearch({ terms: "", patterns: ["phone"] });
+  await runRedactionSearch();
+  const { results, picked } = pageEditStore.get().search;
+  const found = results.map(({ key, text }) => [text, picked.includes(key)]);
+  expect(found).toEqual([
+    ["06 10 15 12 07", false],
+    ["06 98 76 54 32", true],
+  ]);
+  setRedactionSearch({ patterns: [], results: [], picked: [] });
+  await end();
+});
+
 test.each([
   ["hundredths", "0.01", 60],
   ["whole ems", "1", 0.6],

@@ -2,9 +2,12 @@ import { showToast } from "@app/state/app-store/toasts";
 import { callEngine, engineInFront, storeInFront } from "@app/state/engine-access/adapterAccess";
 import { DETAIL_PATTERNS, findPatterns } from "@app/widgets/view-aids/findPatterns";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { pointDistance } from "@quorvel/core/geometry/point";
 import { groupBy } from "@quorvel/core/groupBy";
 import { isSameList } from "@quorvel/core/isSameList";
 import { messageOf } from "@quorvel/core/messageOf";
+import { characterQuad } from "@quorvel/text/page-text/building/characterBoxes";
+import type { PageText } from "@quorvel/text/page-text/building/pageText";
 import { rangeQuads } from "@quorvel/text/page-text/text-selection/rangeQuads";
 import { askToRedact, isRedactionMark, markTexts, type TextToRedact } from "./redaction-marks/marks";
 import { pageEditStore, type RedactionSearchState, type SearchResult } from "./redaction-marks/pageEditStore";
@@ -16,7 +19,7 @@ export function setRedactionSearch(patch: Partial<RedactionSearchState>): void {
   pageEditStore.set(({ search }) => ({ search: { ...search, ...patch } }));
 }
 
-/** Looks through all pages, and picks everything that it finds. */
+/** Looks through all pages, and picks what it finds, except where that is doubtful. */
 export async function runRedactionSearch(): Promise<void> {
   const { terms: typed, patterns, regex: isRegex, busy } = pageEditStore.get().search;
   const handles = engineInFront().engineHandles();
@@ -40,9 +43,10 @@ export async function runRedactionSearch(): Promise<void> {
   try {
     const results: SearchResult[] = [];
     for (let page = 0; page < handles.backend.pageCount; page++) {
-      const { text } = await texts.get(page);
+      const pageText = await texts.get(page);
       if (!isThere()) return;
-      const matches = findPatterns(text, { patterns, terms, ...(regex && { regex }) });
+      const isGap = (at: number) => isGapAfterNumber(pageText, at);
+      const matches = findPatterns(pageText.text, { patterns, terms, isGap, ...(regex && { regex }) });
       results.push(...matches.map((match) => ({ ...match, page, key: `${page}:${match.start}:${match.end}` })));
     }
     const markups = groupBy(shownMarkups(), ({ page }) => page);
@@ -54,13 +58,22 @@ export async function runRedactionSearch(): Promise<void> {
     }
     if (!isThere()) return;
     results.sort((a, b) => a.page - b.page);
-    setRedactionSearch({ results, picked: results.map(({ key }) => key), ran: true });
+    const picked = results.filter(({ isDoubtful }) => !isDoubtful).map(({ key }) => key);
+    setRedactionSearch({ results, picked, ran: true });
   } catch (error) {
     const reason = messageOf(error);
     setRedactionSearch({ error: `The drawing could not be searched: ${reason}`, results: [], picked: [], ran: false });
   } finally {
     setRedactionSearch({ busy: false });
   }
+}
+
+/** How far a number begins after the last digit before it, in digits. A typed blank makes it 2 at most. */
+const GAP = 2.4;
+
+function isGapAfterNumber(text: PageText, blank: number): boolean {
+  const [before, last, next] = [blank - 2, blank - 1, blank + 1].map((at) => characterQuad(text, at)[0]);
+  return pointDistance(last, next) > GAP * pointDistance(before, last);
 }
 
 function shownMarkups(): readonly Annotation[] {

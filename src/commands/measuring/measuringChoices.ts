@@ -12,6 +12,7 @@ import type { PageNumber } from "@quorvel/core/pageCounting";
 import { isLabelUnitChoice, type LabelUnitChoice } from "@quorvel/measure/geometry/labels";
 import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
 import type { LengthUnit } from "@quorvel/measure/units/units";
+import { keepUnitsOf, unitsOf } from "./drawingUnits";
 import { changePageScale } from "./pageScaleStep";
 
 /** The units of new measurements, and of those on a page or with its scale. It is the one in view unless another is told. */
@@ -66,15 +67,12 @@ export function choosePageScale(
   if (precision !== measure.precision) setMeasure({ precision });
 }
 
-/** What was chosen for each drawing while it was in front. */
-const choices = new WeakMap<Drawing, MeasureChoice>();
-
 // A saved tool brings its own units along, wherever it is used.
 onFrontChange(({ drawing, before }) => {
   const { measure, activeSavedTool } = appStore.get();
   if (activeSavedTool !== null) return;
-  if (before) choices.set(before, measure);
-  const own = drawing && (choices.get(drawing) ?? withoutChoice(measure));
+  keepUnitsOf(before, measure);
+  const own = drawing && unitsOf(drawing, measure);
   if (own && own !== measure) setMeasure({ unitsChosen: false, ...own });
 });
 
@@ -118,11 +116,6 @@ function choiceOf({ data, measure }: Annotation): MeasureChoice {
   const units = labelUnitsOf(data[MEASURING_KEYS.labelUnits], measure?.settings);
   const precision = labelPrecisionOf(data[MEASURING_KEYS.precision], measure?.settings, units);
   return { units, precision, unitsChosen: data[MEASURING_KEYS.labelUnitsAuto] !== true };
-}
-
-/** A drawing that is new follows the units of its own scales: sixteenths of an inch are no precision for metres. */
-function withoutChoice(measure: MeasureChoice): MeasureChoice {
-  return measure.unitsChosen ? { units: "metric", precision: 2, unitsChosen: false } : measure;
 }
 
 function setMeasure(change: Partial<MeasureChoice>): void {

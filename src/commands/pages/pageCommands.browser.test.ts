@@ -12,6 +12,7 @@ import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
+import { readDocumentFacts } from "@quorvel/editing/pages/files/document-facts/documentFacts";
 import { customScale } from "@quorvel/measure/scales/drawingScale";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { DEFAULT_PERMISSIONS } from "@quorvel/pdf/security/password-protection/permissions";
@@ -118,6 +119,16 @@ test("files that are dropped come in their order, as one step, with the scales o
   expect([await marks(), Object.keys(appStore.get().scales)]).toEqual(["stamp1 stamp2 stamp4", ["2", "4"]]);
 });
 
+test("files that take the place of pages together have a bookmark each", async () => {
+  const { source } = await readSources([planFile("A-101 rev B.pdf"), planFile("S-201.pdf"), planFile("S-202.pdf")]);
+  expect(await replacePages([1, 2], source, [1, 4], false)).toBe(true);
+  const { outline } = await readDocumentFacts(await adapter.savePlainPdf());
+  expect(outline.map(({ title, dest }) => [title, dest?.page])).toEqual([
+    ["A-101 rev B", 0],
+    ["S-201", 1],
+  ]);
+});
+
 test("a drawing that is dropped on itself comes as it stands, and nothing waits for ever", async () => {
   draw("mine", 0);
   const file = planFile();
@@ -218,6 +229,17 @@ test("a layer that is hidden stays so on the revision of its sheet", async () =>
   expect(await replacePages([1], revision, [1], false)).toBe(true);
   await vi.waitFor(() => expect(shown().filter((layer) => layer.startsWith("Furniture"))).toHaveLength(2));
   expect(shown().join()).not.toContain("Furniture true");
+
+  // Once no page uses the old one, only the new one is left, until that is taken back.
+  const [{ id }] = appStore.get().pdfLayers;
+  await undo();
+  expect(await replacePages([1, 2], revision, [1, 2], false)).toBe(true);
+  const ids = () => appStore.get().pdfLayers.map((layer) => layer.id);
+  const furniture = () => shown().filter((layer) => layer.startsWith("Furniture"));
+  await vi.waitFor(() => expect([ids().includes(id), furniture()]).toEqual([false, ["Furniture false"]]));
+  await undo();
+  await vi.waitFor(() => expect(ids()).toEqual([id]));
+  expect(shown()).toEqual(["Furniture false"]);
 });
 
 test("what lies on a replaced page stays where it shows when the new sheet is turned another way", async () => {

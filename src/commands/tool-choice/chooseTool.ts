@@ -13,7 +13,6 @@ import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
 import type { AppState, RibbonTab, SnapModes } from "@app/state/app-store/appState";
 import { type AppPatch, appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
-import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { applyToolToEngine } from "@app/state/engine-access/engineCommands";
@@ -22,6 +21,7 @@ import { applyToolColumns } from "@app/state/panel-stores/columnDefs";
 import { markToolSetsHintDone } from "@app/state/panel-stores/toolSetsHint";
 import { showLeftPanel } from "@app/state/sidePanels";
 import { setMarkupLayers } from "../markup-and-view/layers";
+import { keepUnitsOf, unitsOf } from "../measuring/drawingUnits";
 import { lendInputs } from "./lentInputs";
 import { isToolOfTab, tabOfTool, toolForTabSwitch } from "./ribbonTabs";
 import { lastToolsOfTabs, rememberLastTool, rememberStartTab, storedStartTab } from "./toolMemory";
@@ -97,16 +97,18 @@ export function chooseTool(tool: ToolKind, saved?: SavedTool): void {
 type Setting = Pick<AppState, "layer" | "measure">;
 
 /** The layer and the units that a saved tool has brought along, in the place of the person's own. */
-let lentSetting: { readonly own: Setting; readonly given: Setting; readonly drawing: Drawing | null } | null = null;
+let lentSetting: { readonly own: Setting; readonly given: Setting } | null = null;
 
-/** What the person changed since, stays. The units belong to the drawing where they were chosen. */
+/** What the person changed since, stays. Units belong to their drawing: another may be in front by now. */
 function ownSetting(): Setting {
   const { layer, measure } = appStore.get();
   if (!lentSetting) return { layer, measure };
-  const { own, given, drawing } = lentSetting;
+  const { own, given } = lentSetting;
+  const drawing = frontDrawing();
+  const ownMeasure = drawing ? unitsOf(drawing, own.measure) : own.measure;
   return {
     layer: layer === given.layer ? own.layer : layer,
-    measure: measure === given.measure && drawing === frontDrawing() ? own.measure : measure,
+    measure: measure === given.measure ? ownMeasure : measure,
   };
 }
 
@@ -135,7 +137,8 @@ function takeSaved(saved: SavedTool): AppPatch {
   markToolSetsHintDone();
   const own = ownSetting();
   const given = { layer, measure: { ...(measure ?? own.measure) } };
-  lentSetting = { own, given, drawing: frontDrawing() };
+  keepUnitsOf(frontDrawing(), own.measure);
+  lentSetting = { own, given };
   return { ...given, tool, subject, activeSavedTool: id, style: withDefaultEndings(style, tool) };
 }
 

@@ -1,12 +1,13 @@
 import { draftKey } from "@app/drawings/drafts/draftKeys";
 import { saveMarkups, saveToClose } from "@app/drawings/exporting/saveMarkups";
+import { closeOpenDrawing } from "@app/drawings/opening/closeDrawing";
 import { cycle, installTabs } from "@app/drawings/tabs/drawingTabs";
-import type { ToastChoice } from "@app/state/app-store/appState";
+import { activeDrawing } from "@app/drawings/tabs/showing";
 import { appStore } from "@app/state/app-store/appStore";
 import type { DialogQuestion } from "@app/state/dialogQuestion";
 import { isUnsaved, noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
-import { frontDrawing } from "@app/state/drawing/front";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
@@ -328,21 +329,30 @@ test("drawings of the shell open one after the other, each once and with its own
   expect([names(), tokens, frontDrawing()?.name]).toEqual(["a.pdf b.pdf", ["a.pdf!", "b.pdf!"], "a.pdf"]);
 });
 
-test("a drawing of the shell that gave way to another tab is offered", async () => {
+test("drawings of the shell open behind the tab that the person goes to meanwhile, but for one that they close", async () => {
   const { desktop } = fakeDesktop();
+  const { open } = engine;
+  const openSlowly = async (step: () => unknown, ...files: readonly string[]) => {
+    const opening = vi.fn<typeof open>((_file, _name, _turn, options) => {
+      return new Promise((_, giveUp) =>
+        options?.signal?.addEventListener("abort", () => giveUp(options.signal?.reason)),
+      );
+    });
+    setCurrentAdapter({ ...engine, open: opening });
+    const all = files.map((name) => openFromShell(desktop, opened(name)));
+    await vi.waitFor(() => expect(opening).toHaveBeenCalled());
+    setCurrentAdapter(engine);
+    const fronts: (string | undefined)[] = [];
+    const unfollow = onFrontChange(({ drawing }) => fronts.push(drawing?.name));
+    step();
+    await Promise.all(all);
+    unfollow();
+    return [names(), activeDrawing()?.name, fronts];
+  };
   await openFromShell(desktop, opened("a.pdf"));
-  const open = vi.fn<typeof engine.open>((_file, _name, _turn, options) => {
-    return new Promise((_, giveUp) => options?.signal?.addEventListener("abort", () => giveUp(options.signal?.reason)));
-  });
-  setCurrentAdapter({ ...engine, open });
-  const opening = ["b.pdf", "c.pdf"].map((name) => openFromShell(desktop, opened(name)));
-  await vi.waitFor(() => expect(open).toHaveBeenCalled());
-  setCurrentAdapter(engine);
-  cycle(1);
-  await Promise.all(opening);
-  expect([names(), toast()]).toEqual(["a.pdf c.pdf", "b.pdf was not opened, as you went on to something else."]);
-  (appStore.get().toast!.action as ToastChoice).run();
-  await vi.waitFor(() => expect(names()).toBe("a.pdf c.pdf b.pdf"));
+  expect(await openSlowly(() => cycle(1), "b.pdf", "c.pdf")).toEqual(["a.pdf b.pdf c.pdf", "a.pdf", []]);
+  expect(await openSlowly(closeOpenDrawing, "d.pdf", "e.pdf")).toEqual(["a.pdf b.pdf c.pdf e.pdf", "a.pdf", []]);
+  expect(toast()).toBeUndefined();
 });
 
 test("a drawing whose file others replaced gives way to the new one, unless it has unsaved changes", async () => {

@@ -1,4 +1,4 @@
-import type { TypedPageText } from "@app/state/engine-access/hooks/commandHooks";
+import type { RedactionLeftover, TypedPageText } from "@app/state/engine-access/hooks/commandHooks";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 
 /** Markups of a drawing that its file doesn't have yet, laid over that file when it is opened again. */
@@ -32,6 +32,8 @@ export interface DraftRecord {
   readonly changedPages?: ChangedPages;
   /** What stood in the text field over a page. */
   readonly typed?: TypedPageText;
+  /** What the redaction check still had to say. */
+  readonly redactionLeft?: readonly RedactionLeftover[];
 }
 
 /** A copy of a drawing that has its pages as they were changed. */

@@ -1,4 +1,4 @@
-import type { TypedPageText } from "@app/state/engine-access/hooks/commandHooks";
+import type { RedactionLeftover, TypedPageText } from "@app/state/engine-access/hooks/commandHooks";
 import { REDACT_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { linkedPageOf, markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
@@ -109,6 +109,7 @@ export interface KeptWork {
   /** The file still holds what was redacted. */
   readonly isUnredacted: boolean;
   readonly typed: TypedPageText | null;
+  readonly redactionLeft: readonly RedactionLeftover[] | null;
 }
 
 /** Null when there are none. Fails with an `XmlError` for a whole draft that can't be read. */
@@ -140,5 +141,6 @@ export function readKeptWork({ draft, journal }: StoredDrafts): KeptWork | null 
     file: draft?.file ?? null,
     isUnredacted: draft?.unredacted !== undefined,
     typed: draft?.typed ?? null,
+    redactionLeft: draft?.redactionLeft ?? null,
   };
 }

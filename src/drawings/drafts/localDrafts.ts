@@ -36,6 +36,7 @@ const OPTIONAL: { readonly [field in keyof DraftRecord]?: (value: unknown) => bo
   withoutPages: listOf(isNumber),
   modified: isPlainObject,
   typed: isPlainObject,
+  redactionLeft: listOf(isPlainObject),
 };
 
 /** Null for a draft that is missing or can't be read. */

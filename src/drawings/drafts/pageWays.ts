@@ -1,3 +1,4 @@
+import type { RedactionLeftover } from "@app/state/engine-access/hooks/commandHooks";
 import { newId } from "@quorvel/annotations/model/markupRecord";
 import type { Matrix } from "@quorvel/core/geometry/geometry";
 import { transformRect } from "@quorvel/core/geometry/rect";
@@ -13,6 +14,11 @@ export function pageWay(from: readonly string[], to: readonly string[]): PageWay
   if (from === to) return (page) => page;
   const places = new Map(to.map((id, page) => [id, page]));
   return (page) => places.get(from[page]) ?? -1;
+}
+
+/** What was found on a page that isn't there is told of the file as a whole. */
+export function movedLeftovers(left: readonly RedactionLeftover[], way: PageWay): readonly RedactionLeftover[] {
+  return left.map(({ kind, page }) => ({ kind, page: page === 0 ? 0 : way(page - 1) + 1 }));
 }
 
 /** What a drawing holds beside its markups as lists of entries, with the members that name pages and their first page. */

@@ -4,14 +4,17 @@ import { showToast } from "@app/state/app-store/toasts";
 import type { DialogQuestion } from "@app/state/dialogQuestion";
 import { isUnsaved, noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
-import { frontDrawing } from "@app/state/drawing/front";
+import { frontDrawing, setFrontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
-import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
+import { currentAdapter, setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { hiddenMarkupHooks, libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
 import { setSessionNotice, setSessionPermissions } from "@app/state/engine-access/sessionPermissions";
 import { keepWhenTypingEnds } from "@app/state/textEditing";
+import { wait } from "@quorvel/core/events/wait";
+import { loadPdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
+import { LayerStates } from "@quorvel/editing/pages/hidden-information/layerStates";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { runSave } from "../save-state/runSave";
@@ -73,6 +76,25 @@ test("Save downloads the markups, or the whole drawing when its pages have chang
     ["Level 2.xfdf", "<xfdf/>"],
     ["Level 2.pdf", "%PDF"],
   ]);
+});
+
+test("a save goes on when the person does, though it takes a while to write the markups", async () => {
+  let writing: Promise<unknown> = Promise.resolve();
+  const drawing = await open({
+    exportXfdfInSlices: () => wait(30).then(() => "<xfdf/>"),
+    trackBackgroundWork: (work, kind) => {
+      if (kind === "writing") writing = work;
+    },
+    leaveDrawing: async (turn) => {
+      await writing;
+      setFrontDrawing(null, turn);
+    },
+  });
+  const saving = saveMarkups();
+  await vi.waitFor(() => expect(drawing.writing).not.toBeNull(), { interval: 1 });
+  await inTurn((turn) => currentAdapter().leaveDrawing(turn));
+  await saving;
+  expect([isUnsaved(drawing), toast()]).toEqual([false, "Markups saved as XFDF."]);
 });
 
 test("a drawing without markups or changes isn't downloaded as an empty file", async () => {
@@ -253,6 +275,25 @@ test.each([false, true])("hidden layers change no signed file, locked: %s", asyn
     "This file is signed, so its layers stay as they are: 1 layer hidden in the Layers panel will be visible in the downloaded file.",
   ]);
   expect(downloads[0]![1]).toBe(new TextDecoder().decode(signed));
+});
+
+test("a copy shows the layers that were switched on, though the file hides them", async () => {
+  const file = new TestFile();
+  file.object(1, "<< /Type /Catalog /Pages 2 0 R /OCProperties << /OCGs [20 0 R] /D << /OFF [20 0 R] >> >> >>");
+  file.object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 400 300] >>");
+  file.object(3, "<< /Type /Page /Parent 2 0 R >>");
+  file.object(20, "<< /Type /OCG /Name (Walls) >>");
+  const plan = file.table([...file.offsets.keys()], "/Size 21 /Root 1 0 R").bytes();
+  const saved = vi.spyOn(URL, "createObjectURL");
+  appStore.set({ pdfLayers: [{ id: "20R", name: "Walls", visible: true }] });
+  await open({
+    showsHiddenLayers: () => true,
+    savePdfParts: async () => ({ parts: [plan], breaks: [] }),
+    savePdfReport: async () => ({ bytes: plan, breaks: [] }),
+  });
+  await downloadWithMarkups();
+  const copy = new Uint8Array(await (saved.mock.lastCall![0] as Blob).arrayBuffer());
+  expect(new LayerStates(await loadPdf(copy)).hidden.size).toBe(0);
 });
 
 test("lists tell which rows are missing, and nothing when all are there", async () => {

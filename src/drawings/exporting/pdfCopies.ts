@@ -50,7 +50,8 @@ async function copyForDownload(
   const hideMarkups = hideModeOfView();
   const layers = layersOfPdf();
   const hiddenLayers = hiddenIdsOf(layers).size;
-  if (hiddenLayers === 0) {
+  const isLocked = engine.protection() !== null;
+  if (hiddenLayers === 0 && !engine.showsHiddenLayers()) {
     const { parts, breaks } = await engine.savePdfParts({ hideMarkups });
     return (await agreesToBreak(breaks, "Download")) ? { data: parts, hiddenLayers } : null;
   }
@@ -58,13 +59,14 @@ async function copyForDownload(
   // Hiding the layers in the file, too, would break the signatures further: they are visible then.
   if (breaks.length > 0)
     return (await agreesToBreak(breaks, "Download", hiddenLayers)) ? { data: bytes, hiddenLayers: 0 } : null;
-  const isLocked = engine.protection() !== null;
   const plain = isLocked ? await engine.savePlainPdf({ hideMarkups }) : bytes; // nobody sets the layers of a locked file
   const shown = await withShownLayers(plain, layers);
   if (shown === plain) return { data: bytes, hiddenLayers }; // the file hides them by itself
   const { isSignedFile } = await import("@quorvel/editing/pages/frame/loadAndSavePdf");
-  if (await isSignedFile(plain))
-    return (await askAnyway("Download", signedLayersWarning(hiddenLayers))) ? { data: bytes, hiddenLayers: 0 } : null;
+  if (await isSignedFile(plain)) {
+    const mayGo = hiddenLayers === 0 || (await askAnyway("Download", signedLayersWarning(hiddenLayers)));
+    return mayGo ? { data: bytes, hiddenLayers: 0 } : null;
+  }
   return { data: isLocked ? await engine.lockBytes(shown) : shown, hiddenLayers };
 }
 

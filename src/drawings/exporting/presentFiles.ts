@@ -5,7 +5,7 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import type { SavePicture } from "@app/state/drawing/savePicture";
 import { inTurn } from "@app/state/drawing/turns";
 import { currentAdapter, engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
-import { draftHooks } from "@app/state/engine-access/hooks/adapterHooks";
+import { awaitsDrafts } from "@app/state/engine-access/hooks/adapterHooks";
 import { sessionAllows } from "@app/state/engine-access/sessionPermissions";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { findTabOf } from "../tabs/pickedFile";
@@ -56,11 +56,6 @@ export async function drawingAheadOf(file: File): Promise<Drawing | null> {
   if (!drawing) return null;
   const isAhead = drawing.token ? isUnsaved(drawing) : drawing.changes > 0; // without the shell no save reaches the file
   return isAhead || awaitsDrafts(drawing) ? drawing : null;
-}
-
-/** What was drawn before a crash is laid over the drawing once its markups are read. */
-function awaitsDrafts(drawing: Drawing): boolean {
-  return drawing.ownMarkups === "unread" && draftHooks.mayHave?.(drawing) === true;
 }
 
 async function pictureOf(drawing: Drawing): Promise<SavePicture> {

@@ -61,8 +61,9 @@ async function saveAsDownload(drawing: Drawing, within?: Turn): Promise<void> {
     // The turn that took the picture isn't over yet: the drawing is still as the picture has it.
     if (hasFileOf(picture)) {
       const engine = engineFor(drawing);
-      const xfdf = await engine.xfdfForOthers(await engine.exportXfdfInSlices());
-      return downloadXfdf(xfdf, drawing) ? { ok: true } : null;
+      const exporting = engine.exportXfdfInSlices().then((xfdf) => engine.xfdfForOthers(xfdf));
+      engine.trackBackgroundWork(exporting, "writing"); // whoever goes on to another drawing waits for as long
+      return downloadXfdf(await exporting, drawing) ? { ok: true } : null;
     }
     if (sessionRefuses("saveCopy", drawing)) return null;
     const { bytes, breaks } = await currentAdapter().savePdfReport({ picture });

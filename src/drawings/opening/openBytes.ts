@@ -7,8 +7,8 @@ import { type OpenRequest, openInTurn } from "./openInTurn";
 /** Opens a file's bytes in a new tab; null when that failed, which the page shows. */
 export function openBytes(bytes: Uint8Array, name: string, request: OpenRequest = {}): Promise<Drawing | null> {
   const { id, token, seen, hasDrafts = true, libraryFile, newCopy } = request;
-  return openInTurn(name, request, async (turn, signal) => {
-    const options = { id, token, seen, signal };
+  return openInTurn(name, request, async (turn, signal, isBehind) => {
+    const options = { id, token, seen, signal, isBehind };
     const open = (draftKey: string | null) => currentAdapter().open(bytes, name, turn, { ...options, draftKey });
     if (newCopy) return openNewAgain(newCopy, open);
     return hasDrafts ? openWhole(bytes, name, turn, options, libraryFile) : open(null);

@@ -17,14 +17,17 @@ import { openWithChangedPages } from "../save-state/changedPages";
 import { draftKeyForLibraryFile, draftKeyForOpening, draftKeyOfFormerVersion } from "../save-state/draftPlaces";
 import { notePickedFile } from "../tabs/pickedFile";
 import { type OpenRequest, openInTurn, refuseToOpen } from "./openInTurn";
-import { addPendingOpen, endPendingOpen } from "./pendingOpens";
+import { addPendingOpen, CLOSED, endPendingOpen } from "./pendingOpens";
 
 /** From this size on a file's pages are shown before it has been read. */
 const PREVIEW_MIN_BYTES = 16 * 1024 * 1024;
 /** A bigger one that can't be worked on part by part would take the page down, and the other drawings with it. */
 const MAX_WHOLE_BYTES = 1024 ** 3;
 
-/** Opens what the person picked or dropped, one drawing after another. */
+/**
+ * Opens what the person picked or dropped, one drawing after another. Once they go on to something else, the others open
+ * behind it.
+ */
 export async function openPdfFiles(files: readonly File[]): Promise<void> {
   if (files.length === 1) {
     await openPdfFile(files[0]);
@@ -37,12 +40,17 @@ export async function openPdfFiles(files: readonly File[]): Promise<void> {
     showToast(`Up to ${MAX_TABS} drawings can be open. The first ${MAX_TABS} were opened.`, "error");
   }
   const all = new AbortController();
+  const { signal } = all;
+  const staysBehind = () => signal.aborted;
   for (const [index, file] of pdfs.slice(0, MAX_TABS).entries()) {
-    const opening = openPdfFile(file, { isQueued: index > 0 });
+    const isBehind = signal.aborted;
+    const opening = openPdfFile(file, { isQueued: index > 0, staysBehind });
     if (index === 0) addPendingOpen(all); // by now the first has taken the place of what was being opened
-    await opening;
+    const isOpen = await opening;
     // One that fails leaves the drawing in front there, and the others still come.
-    if (all.signal.aborted || appStore.get().doc.phase === "error") break;
+    if (signal.reason === CLOSED || appStore.get().doc.phase === "error") break;
+    const hasGivenWay = !isOpen && !isBehind && signal.aborted;
+    if (hasGivenWay && canOpenBehind(file)) await openPdfFile(file, { isQueued: true, staysBehind });
   }
   endPendingOpen(all);
 }
@@ -58,9 +66,15 @@ export async function openPdfFile(file: File, request: OpenRequest = {}): Promis
   return (await openFile(file, file.name, request)) !== null;
 }
 
+/** What is read by parts has to be shown for that. */
+const canOpenBehind = ({ size }: BlobLike) => size < LAZY_OPEN_MIN_BYTES;
+
 /** Opens whatever can be read part by part in a new tab. The biggest files are never read whole. */
 export async function openFile(file: BlobLike, name: string, request: OpenRequest = {}): Promise<Drawing | null> {
-  const drawing = await openInTurn(name, request, (turn, signal) => openFrom(file, name, turn, signal, request));
+  const staysBehind = canOpenBehind(file) ? request.staysBehind : undefined;
+  const drawing = await openInTurn(name, { ...request, staysBehind }, (turn, signal, isBehind) =>
+    openFrom(file, name, turn, signal, { ...request, isBehind }),
+  );
   if (drawing && file instanceof File) notePickedFile(drawing, file);
   return drawing;
 }
@@ -70,12 +84,12 @@ export async function openFrom(
   name: string,
   turn: Turn,
   signal: AbortSignal,
-  { token, seen }: OpenRequest = {},
+  { token, seen, isBehind = false }: Pick<OpenOptions, "token" | "seen" | "isBehind"> = {},
 ): Promise<Drawing> {
   const adapter = currentAdapter();
-  const known = { token, seen, signal };
+  const known = { token, seen, signal, isBehind };
   const show = () => showPreview(name, signal, () => adapter.openFilePreview(file, name, turn, { signal }));
-  let preview = file.size >= PREVIEW_MIN_BYTES ? await show() : null;
+  let preview = !isBehind && file.size >= PREVIEW_MIN_BYTES ? await show() : null;
   if (preview && file.size >= LAZY_OPEN_MIN_BYTES) {
     const ends = await endsOfFile(file).catch(() => null); // opening it tells what is wrong
     const draftKey = ends && (await draftKeyForOpening(name, ends, { token }));
@@ -112,8 +126,10 @@ export async function openWhole(
   const draftKey = libraryFile
     ? await draftKeyForLibraryFile(libraryFile, name, bytes)
     : ((await draftKeyOfFormerVersion(name, bytes, options.token)) ?? (await draftKeyForOpening(name, bytes, options)));
+  // Pages that come back are shown at once: the person is told of them.
+  const shown = { ...options, adoptPreview: false, isBehind: false };
   const changed = await openWithChangedPages(bytes, draftKey, Boolean(options.token), (copy, key) =>
-    adapter.open(copy, name, turn, { ...options, draftKey: key, adoptPreview: false }),
+    adapter.open(copy, name, turn, { ...shown, draftKey: key }),
   );
   return changed ?? adapter.open(bytes, name, turn, { ...options, draftKey });
 }

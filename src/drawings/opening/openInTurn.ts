@@ -17,6 +17,11 @@ import { addPendingOpen, dropPendingOpens, endPendingOpen } from "./pendingOpens
 export interface OpenRequest extends Pick<OpenOptions, "id" | "token" | "seen"> {
   /** Waits for what is being opened, where others take its place. */
   readonly isQueued?: boolean;
+  /**
+   * Asked when its turn comes: whether it only gets a tab, and the drawing that is in front by then stays there. A file that
+   * is read by parts comes to the front all the same.
+   */
+  readonly staysBehind?: () => boolean;
   /** The turn of the caller. Then nothing but a failure ends it. */
   readonly within?: Turn;
   /** False for a drawing whose markups are kept elsewhere: what an earlier copy left in drafts would be laid over it. */
@@ -37,8 +42,8 @@ let onceOpen: (() => void) | null = null;
  */
 export async function openInTurn(
   name: string,
-  { isQueued = false, within }: OpenRequest,
-  open: (turn: Turn, signal: AbortSignal) => Promise<Drawing>,
+  { isQueued = false, staysBehind = () => false, within }: OpenRequest,
+  open: (turn: Turn, signal: AbortSignal, isBehind: boolean) => Promise<Drawing>,
 ): Promise<Drawing | null> {
   if (!mayOpen()) return null;
   const pending = new AbortController();
@@ -49,7 +54,9 @@ export async function openInTurn(
   }
   return inTurn(async (turn) => {
     if (signal.aborted) return null;
-    if (!within) addPendingOpen(pending);
+    const isBehind = frontDrawing() !== null && staysBehind();
+    // Nobody sees that one behind is being opened, nor gives it up by going on.
+    if (!within && !isBehind) addPendingOpen(pending);
     try {
       if (!mayOpen()) {
         await showActive(turn); // what this one has given up may have taken it away
@@ -61,11 +68,11 @@ export async function openInTurn(
       const stopShowing = showOpening(name);
       let leaving: Promise<void> | null = null;
       const timer = setTimeout(() => {
-        if (isBeforeShown()) leaving = adapter.leaveDrawing(turn);
+        if (!isBehind && isBeforeShown()) leaving = adapter.leaveDrawing(turn);
       }, MOST_BEHIND_MS);
       onceOpen = null;
       try {
-        const drawing = await open(turn, signal);
+        const drawing = await open(turn, signal, isBehind);
         signal.throwIfAborted();
         newDrawing.set({ isOpening: false }); // it has its tab now, and would count twice
         documentHooks.afterOpen?.(drawing);

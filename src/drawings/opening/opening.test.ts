@@ -1,7 +1,7 @@
 import { EMPTY_DOC } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { fileNameOfUrl } from "@app/state/app-store/drawingNames";
-import { frontDrawing } from "@app/state/drawing/front";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
@@ -81,7 +81,7 @@ test("of many files the first 12 PDFs are opened, in their order", async () => {
   expect([toast(), frontDrawing()]).toEqual(["Up to 12 drawings can be open. Close one first.", before]);
 });
 
-test("of several files one that can't be opened takes no other along, until the person goes on to something else", async () => {
+test("of several files one that can't be opened takes no other along, until the person closes it", async () => {
   const open: MarkupAdapter["open"] = async (bytes, name, turn, options) => {
     if (name === "torn.pdf") throw new Error("torn.pdf could not be opened.");
     return plain.open(bytes, name, turn, options);
@@ -96,6 +96,20 @@ test("of several files one that can't be opened takes no other along, until the 
   await closeOpenDrawing();
   await opening;
   expect([names(), shown()]).toEqual([["a.pdf", "b.pdf"], "b.pdf"]);
+});
+
+test("of several files those that aren't open yet open behind the tab that the person goes to", async () => {
+  const former = await openBytes(new Uint8Array(1), "former.pdf");
+  const engine = slowEngine();
+  const opening = openPdfFiles([pdf("a.pdf"), new File([new Uint8Array(20 * MIB)], "b.pdf"), pdf("c.pdf")]);
+  await engine.isOpening();
+  setCurrentAdapter(plain);
+  await activate(former!.id);
+  const fronts: unknown[] = [];
+  const unfollow = onFrontChange((change) => fronts.push(change));
+  await opening;
+  unfollow();
+  expect([names(), shown(), fronts]).toEqual([["former.pdf", "a.pdf", "b.pdf", "c.pdf"], "former.pdf", []]);
 });
 
 test("the person's next step comes before a drawing that is still being opened", async () => {

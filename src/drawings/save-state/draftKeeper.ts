@@ -2,7 +2,12 @@ import { isUnsaved } from "@app/state/drawing/changes";
 import type { DraftPlace, Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { markupAsTyped, markupsAsTyped } from "@app/state/drawing/typing";
-import { libraryHooks, liveSessionHooks, pageTextHooks } from "@app/state/engine-access/hooks/commandHooks";
+import {
+  libraryHooks,
+  liveSessionHooks,
+  pageTextHooks,
+  redactionCheckHooks,
+} from "@app/state/engine-access/hooks/commandHooks";
 import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
 import type { FileToken } from "@quorvel/core/bridge/files";
 import { WorkQueue } from "@quorvel/core/events/workQueue";
@@ -15,7 +20,7 @@ import { documentIdOf, type FileParts } from "../drafts/draftKeys";
 import { draftStorage } from "../drafts/draftStorage";
 import { changeTimes, DraftTexts } from "../drafts/draftTexts";
 import { letGoOfDraftKey } from "../drafts/openPages";
-import { movedBeside, pageWay } from "../drafts/pageWays";
+import { movedBeside, movedLeftovers, pageWay } from "../drafts/pageWays";
 import { ChangeJournal, nextSeq } from "./changeJournal";
 import { newDraftKey } from "./draftPlaces";
 import { FileCopy } from "./fileCopy";
@@ -164,13 +169,13 @@ export class DraftKeeper {
     this.#typedTimer = undefined;
     if (this.#typedAbout.size === 0) return;
     const { drawing } = this;
-    const markups = [...this.#typedAbout].flatMap((id) => {
-      const markup = drawing.store.get(id);
-      return (markup && markupAsTyped(drawing, markup)) ?? [];
-    });
+    const stored = [...this.#typedAbout].flatMap((id) => drawing.store.get(id) ?? []);
     this.#typedAbout.clear();
+    const markups = stored.flatMap((markup) => markupAsTyped(drawing, markup) ?? []);
+    const kept = new Set(markups.map(({ id }) => id));
+    const gone = stored.filter(({ id }) => !kept.has(id)); // new text boxes without a letter: the journal has them already
     if (isInSession(drawing)) this.#isBeyondJournal = true;
-    else if (isUnsaved(drawing) && markups.length > 0) this.#journal.note(markups, []);
+    else if (isUnsaved(drawing) && stored.length > 0) this.#journal.note(markups, gone);
   }
 
   /** Other changes than those of markups aren't in the journal. Which they are shows only when all were told. */
@@ -302,6 +307,7 @@ export class DraftKeeper {
     const gone = [...heldIds].filter((id) => !store.has(id));
     const beside = this.#besideLeft ?? besideOf(drawing);
     const typed = pageTextHooks.typedOn?.(drawing) ?? null;
+    const redactionLeft = redactionCheckHooks.leftIn?.(drawing) ?? null;
     const [seq, at] = [nextSeq(), Date.now()];
     this.#journal.startAnew();
     if (!this.older.place) this.#isBeyondJournal = false;
@@ -327,6 +333,8 @@ export class DraftKeeper {
         ...(documentId && { documentId }),
         ...(libraryFile && { libraryFile }),
         ...(redacted && { unredacted: [...redacted.ids] }),
+        // Over a file that isn't redacted there is nothing to tell of a check.
+        ...(redactionLeft && !redacted && { redactionLeft: movedLeftovers(redactionLeft, way) }),
         ...(withoutPages.length > 0 && { withoutPages }),
         ...(changedPages && { changedPages }),
         ...(typed && typedPage >= 0 && { typed: { ...typed, page: typedPage } }),

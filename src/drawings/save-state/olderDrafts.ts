@@ -1,17 +1,18 @@
 import { showToast } from "@app/state/app-store/toasts";
 import { isUnsaved, noteChange } from "@app/state/drawing/changes";
 import type { DraftPlace, Drawing } from "@app/state/drawing/drawing";
+import { showToastOf } from "@app/state/drawing/drawingToast";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
-import { pageTextHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { pageTextHooks, redactionCheckHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { messageOf } from "@quorvel/core/messageOf";
 import { draftStorage, type StoredDrafts } from "../drafts/draftStorage";
 import { type KeptWork, readKeptWork } from "../drafts/draftTexts";
-import { pageWay } from "../drafts/pageWays";
+import { movedLeftovers, pageWay } from "../drafts/pageWays";
 import { comeBackUnasked } from "../drafts/wantedDrafts";
 import { type ChangeJournal, goOnFromSeq, nextSeq } from "./changeJournal";
 import { besideWithWork, markupsWithWork, putBeside, putMarkups } from "./layingOver";
 import { clockTime } from "./saveBadge";
-import type { DrawingSaveState } from "./saveState";
+import { type DrawingSaveState, saveTargetOf } from "./saveState";
 
 const REDACTION_LOST =
   "The last redaction was not saved, so its text is in this drawing again. The marks are back: apply them again, and save.";
@@ -90,6 +91,7 @@ export class OlderDrafts {
     const isUnasked = comeBackUnasked(place.key, isKnownFile);
     if (!work || !this.#isNews(work, place)) {
       this.#answered();
+      if (work) this.#bringBackCheck(work, place);
       if (isUnsaved(this.drawing)) this.keeping.keepSoon();
       else if (work) void this.keeping.drop(place);
       return false;
@@ -103,9 +105,9 @@ export class OlderDrafts {
       return false;
     }
     if (await this.#take(work, place)) {
-      showToast(
-        work.isUnredacted ? REDACTION_LOST : `Unsaved markups from ${clockTime(work.at)} are back. Save to keep them.`,
-      );
+      const hint = saveTargetOf(this.drawing) === "library" ? "" : " Save to keep them."; // the library gets them by itself
+      if (work.isUnredacted) showToast(REDACTION_LOST);
+      else showToastOf(this.drawing, `Unsaved markups from ${clockTime(work.at)} are back.${hint}`);
     }
     return true;
   }
@@ -115,7 +117,7 @@ export class OlderDrafts {
     const { drawing } = this;
     const run = () => void this.restore().catch((error) => reportEngineFailure("Restoring the markups", error));
     const text = `Unsaved markups from ${clockTime(at)} are kept. ${drawing.name} may have changed since.`;
-    showToast(text, "info", { label: "Restore", run });
+    showToastOf(drawing, text, "info", { label: "Restore", run });
   }
 
   /** The person doesn't want what was drawn since the opening: only what waited there before stays. */
@@ -164,6 +166,12 @@ export class OlderDrafts {
     return besideWithWork(drawing, work, place) !== null;
   }
 
+  #bringBackCheck({ redactionLeft }: KeptWork, { pageIds }: DraftPlace): void {
+    const { drawing } = this;
+    if (!redactionLeft) return;
+    redactionCheckHooks.bringBack?.(drawing, movedLeftovers(redactionLeft, pageWay(pageIds, drawing.pageIds)));
+  }
+
   /** False when only the markups are back, which the person is told. The older draft stays then. */
   async #take(work: KeptWork, place: DraftPlace): Promise<boolean> {
     const { drawing, keeping } = this;
@@ -183,6 +191,7 @@ export class OlderDrafts {
     this.#answered();
     const typedPage = work.typed ? way(work.typed.page) : -1;
     if (work.typed && typedPage >= 0) pageTextHooks.bringBack?.(drawing, { ...work.typed, page: typedPage });
+    this.#bringBackCheck(work, place);
     noteChange(drawing);
     const isKept = await keeping.keep();
     if (isKept && !drawing.drafts.includes(place)) await keeping.drop(place);

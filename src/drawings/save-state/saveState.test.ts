@@ -7,7 +7,12 @@ import { Typing } from "@app/state/drawing/typing";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { draftHooks } from "@app/state/engine-access/hooks/adapterHooks";
-import { libraryHooks, pageTextHooks, type TypedPageText } from "@app/state/engine-access/hooks/commandHooks";
+import {
+  libraryHooks,
+  pageTextHooks,
+  redactionCheckHooks,
+  type TypedPageText,
+} from "@app/state/engine-access/hooks/commandHooks";
 import { type PageActions, setPageActions } from "@app/state/engine-access/pageActions";
 import { answerPassword, pendingPassword } from "@app/state/engine-access/passwordPrompt";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
@@ -113,6 +118,19 @@ test("what is being typed is in the journal within a second, and in the draft wh
   typing.end();
   await rest();
   expect(await typed()).toEqual(["", ""]);
+});
+
+test("a crash brings back no text box that was empty until then", async () => {
+  await openDrawing();
+  draw("a");
+  const typing = new Typing(drawing, "a");
+  const cameBack = async () => readKeptWork(await draftStorage().read(KEY))?.markups.get("a")?.contents;
+  typing.typed(() => null);
+  await vi.advanceTimersByTimeAsync(500);
+  expect(await cameBack()).toBeUndefined();
+  typing.typed((markup) => updateAnnotation(markup, { contents: "D" }));
+  await vi.advanceTimersByTimeAsync(500);
+  expect(await cameBack()).toBe("D");
 });
 
 test("in a browser older drafts wait for the person's answer, and nothing takes their place", async () => {
@@ -501,6 +519,31 @@ test("words in the text field over a page come back with the drafts", async () =
   await restoreDraft();
   pageTextHooks.bringBack = undefined;
   expect([back, appStore.get().dirty]).toEqual([[typed], true]);
+});
+
+test("what a redaction check still had to say comes back, but not over a file that isn't redacted", async () => {
+  const left = [
+    { kind: "info", page: 0 },
+    { kind: "content", page: 1 },
+  ];
+  const told = vi.fn();
+  Object.assign(redactionCheckHooks, { leftIn: () => left, bringBack: told });
+  const { pageIds } = drawing;
+  const openAgain = async () => {
+    noteChange(drawing);
+    await rest();
+    await show(null);
+    drawing = makeDrawing({ name: "plan.pdf", bytes: new Uint8Array(1), pageIds, drafts: [{ key: KEY, pageIds }] });
+    await show(drawing);
+    await openDrawing();
+  };
+  await openDrawing();
+  await openAgain();
+  expect(told.mock.calls).toEqual([[drawing, left]]);
+  keepRedactionMarks(drawing, [], new Set(["mark"]));
+  await openAgain();
+  Object.assign(redactionCheckHooks, { leftIn: undefined, bringBack: undefined });
+  expect(told).toHaveBeenCalledTimes(1);
 });
 
 test("a draft that is discarded makes room for the next", async () => {

@@ -187,7 +187,11 @@ export function installTabs(): () => void {
     return hasRoom;
   };
   documentHooks.afterOpen = (drawing) => {
-    viewerStore.set({ tabs: insertTab(viewerStore.get().tabs, tabOf(drawing)) });
+    const { tabs } = viewerStore.get();
+    const isBehind = frontDrawing() !== null && frontDrawing() !== drawing;
+    viewerStore.set({
+      tabs: isBehind ? { ...tabs, tabs: [...tabs.tabs, tabOf(drawing)] } : insertTab(tabs, tabOf(drawing)),
+    });
   };
   documentHooks.close = async () => {
     const { active } = viewerStore.get().tabs;

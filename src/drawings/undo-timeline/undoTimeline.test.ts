@@ -68,9 +68,8 @@ test("where others have overtaken a step, the person is told", async () => {
   store.remove("b", { origin: "remote" });
   await undo();
   expect(appStore.get().toast?.text).toBe("That was changed or deleted since, and stays as it is.");
-  appStore.set({ toast: null });
   await undo();
-  expect([store.size, appStore.get().toast]).toEqual([0, null]);
+  expect([store.size, appStore.get().toast]).toEqual([0, null]); // what was told of the step before is over
 });
 
 test("a message offers to take back its own step, and no later one", async () => {

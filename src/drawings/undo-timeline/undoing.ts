@@ -1,6 +1,7 @@
 import { showToast } from "@app/state/app-store/toasts";
 import { noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
+import { showToastOf } from "@app/state/drawing/drawingToast";
 import { assertInFront, frontDrawing } from "@app/state/drawing/front";
 import { inTurn, type Turn } from "@app/state/drawing/turns";
 import { engineFor } from "@app/state/engine-access/adapterAccess";
@@ -15,6 +16,8 @@ import { type DocumentStep, type NextStep, NO_HISTORY } from "./undoTimeline";
 type Direction = "undo" | "redo";
 
 let isRunning = false;
+/** Takes away what was told of the step before, if it is still there. */
+let endNews = () => {};
 
 /** Takes back the last change of the drawing in front, of whatever kind. True when there was one. */
 export function undo(): Promise<boolean> {
@@ -46,13 +49,13 @@ async function step(direction: Direction): Promise<boolean> {
     await waitForPagePanel();
     const next = nextStep(drawing, direction);
     if (next.kind === "none") {
-      showToast(`There is nothing to ${direction}.`);
+      endNews = showToastOf(drawing, `There is nothing to ${direction}.`);
       return false;
     }
     assertInFront(drawing);
     if (next.kind === "markup") return stepMarkups(drawing, direction);
     await stepDocument(drawing, next.step, direction);
-    showToast(`${direction === "undo" ? "Undone" : "Redone"}: ${next.step.what.toLowerCase()}`);
+    endNews = showToastOf(drawing, `${direction === "undo" ? "Undone" : "Redone"}: ${next.step.what.toLowerCase()}`);
     return true;
   } catch (error) {
     const message = messageOf(error);
@@ -70,10 +73,15 @@ function nextStep(drawing: Drawing, direction: Direction): NextStep {
   return direction === "undo" ? timeline.nextUndo(history) : timeline.nextRedo(history);
 }
 
-function stepMarkups({ history, store }: Drawing, direction: Direction): boolean {
+/** The person sees what becomes of the markups: only what they can't see is told. */
+function stepMarkups(drawing: Drawing, direction: Direction): boolean {
+  const { history, store } = drawing;
   const { revision } = store;
   const isDone = moveTimeline(() => history?.[direction]() ?? false);
-  if (isDone && store.revision === revision) showToast("That was changed or deleted since, and stays as it is.");
+  endNews();
+  if (isDone && store.revision === revision) {
+    endNews = showToastOf(drawing, "That was changed or deleted since, and stays as it is.");
+  }
   return isDone;
 }
 

@@ -103,11 +103,14 @@ async function fileToCheck(drawing: Drawing): Promise<FileToCheck | null> {
   const { online, relay } = signaturesStore.get();
   const rules = { trust: trustStore.toJSON(), relay: online ? relay : null };
   const saved = drawing.bytes && drawing.savedChanges > 0 ? (await engine.savePdfReport()).bytes : null;
+  const edited = saved ?? (await engine.signedUpdate())?.bytes;
   const [encrypted, lock] = [engine.signedBytes(), engine.protection()];
   if (encrypted && lock) {
-    return { ...rules, bytes: saved ?? encrypted.bytes, plain: encrypted.plain, security: lock.toSend() };
+    const security = lock.toSend();
+    if (!edited) return { ...rules, bytes: encrypted.bytes, plain: encrypted.plain, security };
+    return { ...rules, bytes: saved ?? (await encrypted.update(encrypted.plain, edited)), security };
   }
-  const bytes = saved ?? (await engine.signedUpdate())?.bytes ?? (await engine.readDocumentBytes());
+  const bytes = edited ?? (await engine.readDocumentBytes());
   const { bytes: shown } = drawing;
   return bytes && { ...rules, bytes, ...(shown && shown !== bytes && { shown }) };
 }

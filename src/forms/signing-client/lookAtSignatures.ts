@@ -6,6 +6,7 @@ import { checkSeals } from "@quorvel/forms/digital/verification/seals-and-findin
 import { checkSignatures } from "@quorvel/forms/digital/verification/signature-check/checkSignatures";
 import type { ReadDrawn } from "@quorvel/pdf/objects/drawnObjects";
 import { DocumentSecurity, type SentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
+import { decryptWithHandler } from "@quorvel/pdf/security/document-security/unlocking";
 import type { SignaturesState } from "./signaturesState";
 import { readStampedRecords } from "./stampedRecords";
 
@@ -14,9 +15,9 @@ export interface FileToCheck {
   readonly bytes: Uint8Array;
   /** What the sheets on the screen are drawn from, where it is another state of a plain file. */
   readonly shown?: Uint8Array;
-  /** The plain copy of an encrypted file, and its lock. */
-  readonly plain?: Uint8Array;
+  /** The lock of an encrypted file, and its plain copy where there is one already. */
   readonly security?: SentSecurity;
+  readonly plain?: Uint8Array;
   /** As `TrustStore.toJSON` gives it. */
   readonly trust: readonly string[];
   /** Null unless issuers may be asked about revocation; else the address that passes such requests on. */
@@ -31,7 +32,9 @@ export async function lookAtSignatures(
   readDrawn: ReadDrawn,
   onProgress?: (share: number) => void,
 ): Promise<FoundSignatures> {
-  const { bytes, shown, plain = bytes, security, relay } = file;
+  const { bytes, shown, security, relay } = file;
+  const lock = security && DocumentSecurity.received(security);
+  const plain = file.plain ?? (lock && decryptWithHandler(bytes, lock)) ?? bytes;
   const stamped = await readStampedRecords(plain).catch(() => []);
   // Another program may have packed the signatures away, where only reading the file's objects finds them.
   if (!looksSigned(bytes)) {
@@ -45,7 +48,7 @@ export async function lookAtSignatures(
     onProgress,
     readDrawn,
     shown,
-    ...(security && { lock: DocumentSecurity.received(security) }),
+    ...(lock && { lock }),
     ...(relay !== null && { fetchRevocation: relayRevocationFetch(relay) }),
   });
   return { stamped, signatures, unsigned, seals: await checkSeals(plain, signatures).catch(() => []) };

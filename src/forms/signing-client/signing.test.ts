@@ -117,15 +117,16 @@ test("a drawing is signed again without a word that isn't true of its earlier si
   expect(appStore.get().toast?.text).toBe("Signed copy downloaded. Markups made since opening are not in it.");
 });
 
-test("what was saved on a signed drawing is in its next signed copy, and in the one with validation data", async () => {
+test.each([false, true])("what was saved on a signed drawing is in its copies (protected: %s)", async (isLocked) => {
   const [opened, saved, validated] = [1, 2, 3].map((byte) => Uint8Array.of(byte));
   const drawing = makeDrawing({ name: "plan.pdf", bytes: opened, pageIds: newPageIds(1) });
   const picture = { drawing, token: null, changes: 1, bytes: opened, markups: [], options: {} };
   setCurrentAdapter(
     fakeAdapter({
-      lockUpdate: () => null,
+      lockUpdate: () => (isLocked ? async (plain) => plain : null),
       signedBytes: () => null,
       takeSavePicture: async () => picture,
+      signedUpdate: async (options) => (options?.picture ? { bytes: saved, breaks: [], unsealed: [] } : null),
       savePdfReport: async () => ({ bytes: saved, breaks: [] }),
     }),
   );

@@ -101,7 +101,7 @@ export async function sign(options: SigningChoices): Promise<string | null> {
 
 /** The next signed copy of a signed drawing has what was drawn since the opening only once its file has all of it, too. */
 export function isSignedWithMarkups(drawing: Drawing): boolean {
-  return drawing.savedChanges > 0 && !isUnsaved(drawing) && !drawing.lock;
+  return drawing.savedChanges > 0 && !isUnsaved(drawing);
 }
 
 /** When they could not be checked, the raw bytes have to tell. */
@@ -137,7 +137,10 @@ async function wholeFile(target: SignTarget): Promise<UnsignedFile> {
   const before = adapter.signedBytes()?.bytes;
   const picture = withoutPlaced(await adapter.takeSavePicture(), target);
   const { bytes: pdf, breaks } = lock
-    ? { bytes: await adapter.savePlainPdf({ picture, asSaved: true }), breaks: [] }
+    ? ((await adapter.signedUpdate({ picture })) ?? {
+        bytes: await adapter.savePlainPdf({ picture, asSaved: true }),
+        breaks: [],
+      })
     : await adapter.savePdfReport({ picture });
   return { pdf, hasMarkups: true, breaks, lock, before };
 }

@@ -42,9 +42,16 @@ export function targetChoices(
   ];
 }
 
-/** Whoever certifies a form leaves its fields to those who fill it in. */
+/**
+ * Whoever certifies a form leaves its fields to those who fill it in. A review stamp tells when something was reviewed, and
+ * by whom: it becomes a signature only when the person chooses it.
+ */
 export function usualChoice(choices: readonly TargetChoice[], certifies: boolean): TargetChoice {
-  return choices.find(({ target }) => !certifies || (target !== "new" && target.kind !== "field")) ?? choices[0];
+  const isUsual = ({ target, placed }: TargetChoice) => {
+    if (placed?.stamp && !placed.unsignedSeal) return false;
+    return !certifies || (target !== "new" && target.kind !== "field");
+  };
+  return choices.find(isUsual) ?? choices[0];
 }
 
 /** Those of the form that is on the screen. */

@@ -1,4 +1,5 @@
 import { chooseUnits } from "@app/commands/measuring/measuringChoices";
+import { chooseTool } from "@app/commands/tool-choice/chooseTool";
 import { appStore } from "@app/state/app-store/appStore";
 import { type Drawing, makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import { setFrontDrawing } from "@app/state/drawing/front";
@@ -35,6 +36,26 @@ test("what is chosen for one drawing doesn't reach others, and is there again", 
   scaleScopeStore.set({ applyTo: "all" });
   expect(await show(plan)).toEqual(["ft", true, "all"]); // a page edit
   expect(await show(newDrawing("third.pdf"))).toEqual(["metric", false, "page"]);
+  expect(await show(plan)).toEqual(["ft", true, "page"]);
+});
+
+test("the units of a saved tool end with it, also when another drawing is in front by then", async () => {
+  setCurrentAdapter(fakeAdapter());
+  const { style } = appStore.get();
+  const measure = { units: "both", precision: 3, unitsChosen: true } as const;
+  const saved = { id: "a", name: "A", set: "B", tool: "length", subject: "", layer: "", style, measure } as const;
+  const [plan, other] = [newDrawing("plan.pdf"), newDrawing("other.pdf")];
+  await show(plan);
+  chooseUnits("ft");
+  chooseTool("length", saved);
+  expect(await show(other)).toEqual(["both", true, "page"]);
+  chooseTool("line");
+  const { units, precision, unitsChosen } = appStore.get().measure;
+  expect([units, precision, unitsChosen]).toEqual(["metric", 2, false]);
+  expect(await show(plan)).toEqual(["ft", true, "page"]);
+  chooseTool("length", saved);
+  expect(await show(plan)).toEqual(["both", true, "page"]); // a page edit
+  chooseTool("line");
   expect(await show(plan)).toEqual(["ft", true, "page"]);
 });
 

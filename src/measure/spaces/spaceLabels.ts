@@ -10,7 +10,7 @@ import type { TransactionOptions } from "@quorvel/annotations/model/store/storeC
 import { BLACK, TRANSPARENT } from "@quorvel/core/geometry/colour";
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import { roundTo } from "@quorvel/core/geometry/numbers";
-import { rectCentre } from "@quorvel/core/geometry/rect";
+import { rectCentre, rectsEqual } from "@quorvel/core/geometry/rect";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { isPlainObject } from "@quorvel/core/plainObject";
@@ -104,7 +104,10 @@ function writeLabels(store: AnnotationStore, labels: readonly SpaceLabel[], peri
     }
     const at = [roundTo(point.x, 3), roundTo(point.y, 3)] as const;
     const record: LabelRecord = { space: row.id, text, at, perimeter };
-    const present = (labelsBySpace.get(row.id) ?? []).filter(({ markup }) => markup.page === row.page);
+    const onPage = (labelsBySpace.get(row.id) ?? []).filter(({ markup }) => markup.page === row.page);
+    const twins = onPage.filter((label) => hasTwin(label, onPage));
+    remove(store, twins);
+    const present = onPage.filter((label) => !twins.includes(label));
     for (const label of present) if (!isWritten(label, record)) store.update(label.markup.id, changesOf(label, record));
     if (present.length === 0) store.add(newLabel(row.page, record));
   }
@@ -117,6 +120,11 @@ function writeLabels(store: AnnotationStore, labels: readonly SpaceLabel[], peri
     store,
     labels.filter((label) => !isLabelled(label)),
   );
+}
+
+/** In a session everybody's window labels a new room, and all get all of these labels: the first id stays with each of them. */
+function hasTwin({ markup }: SpaceLabel, labels: readonly SpaceLabel[]): boolean {
+  return labels.some(({ markup: other }) => other.id < markup.id && rectsEqual(other.box, markup.box));
 }
 
 function isWritten({ record }: SpaceLabel, { text, at, perimeter }: LabelRecord): boolean {
@@ -200,7 +208,10 @@ function updateQuietly(): void {
     // A label that was grouped with its room has no row of its own.
     const isListed = ({ markup }: SpaceLabel) => listed.has(engineInFront().groupRootId(markup.id));
     // While a drawing is still being read the list may be that of the one before.
-    if (labels.length > 0 && labels.every(isListed)) applySpaceLabels(true, undefined, FOLLOWING);
+    if (labels.length === 0 || !labels.every(isListed)) return;
+    // One without its room isn't chosen any more: it is what a quick undo of both has left.
+    const isOn = labels.some(({ record }) => storeInFront()?.has(record.space));
+    applySpaceLabels(isOn, undefined, FOLLOWING);
   } catch (error) {
     // Nobody asked for it just now, and the next change tries again.
     console.error("The labels of the spaces could not be brought up to date:", error);

@@ -183,6 +183,33 @@ test("while it watches, labels follow names and scales", () => {
   expect(texts()).toEqual(["1 Foyer"]);
 });
 
+test("labels that were taken back stay away, however fast the steps follow each other", () => {
+  const stop = watchSpaceLabels();
+  add(room("hall", 0, "Hall"));
+  applySpaceLabels(true);
+  const [chosen] = labels();
+  add(room("bath", 200, "Bath"));
+  publish();
+  vi.advanceTimersByTime(200);
+  expect(texts()).toHaveLength(2);
+  for (const id of ["bath", chosen.id]) store.remove([id], { origin: "undo" });
+  publish();
+  vi.advanceTimersByTime(200);
+  expect(texts()).toEqual([]);
+  stop();
+});
+
+test("of the labels that everybody in a session has written for a new room, all keep the same one", () => {
+  add(room("hall", 0, "Hall"));
+  applySpaceLabels(true);
+  const [own] = labels();
+  const aside = { x1: 300, y1: 300, x2: 360, y2: 320 };
+  add({ ...own, id: "0, a colleague's" }, { ...own, id: "z, another's" });
+  store.add([{ ...own, id: "1, moved aside", box: aside }]);
+  applySpaceLabels(true);
+  expect(labels().map(({ id }) => id)).toEqual(["0, a colleague's", "1, moved aside"]);
+});
+
 test("measurements are parted between the rooms, markers counted one by one", async () => {
   const line = createAnnotation("line", {
     ...{ id: "pipe", page: 0, start: { x: 50, y: 10 }, end: { x: 250, y: 10 } },

@@ -72,6 +72,18 @@ describe("sheets of two issues", () => {
         [4, null, null, 0],
       ],
     ],
+    [
+      "what stands around sheets that somebody has only labelled since",
+      [sheet("A1"), sheet(null), sheet("A2"), sheet(null, null, "x")],
+      [sheet("A1"), sheet(null, null, "A2.R"), sheet("A2"), sheet(null, null, "y")],
+      [
+        [0, 0, "number", 1],
+        [1, 1, "index", 0.3],
+        [2, 2, "number", 1],
+        [null, 3, null, 0],
+        [3, null, null, 0],
+      ],
+    ],
     ["nothing but their count", [sheet("A1")], [sheet("B1")], [[0, 0, "index", 0.3]]],
     [
       "nothing at all",

@@ -241,20 +241,30 @@ function matchByLabel(matching: Matching): void {
   }
 }
 
-const isNameless = ({ number, words, label }: SheetKey) => number === null && words.size === 0 && label === null;
+const isNameless = ({ number, words }: SheetKey) => number === null && words.size === 0;
 
-/** As many nameless sheets in a row, between the same neighbours, are taken for the same ones. */
+/**
+ * As many nameless sheets in a row, between the same neighbours, are taken for the same ones. A label that only one issue
+ * has says nothing against it: somebody has labelled the pages since.
+ */
 function matchNameless(matching: Matching): void {
   const { oldSheets, newSheets } = matching;
+  const freeNew = new Set(matching.freeNew());
+  const isSame = (old: PageIndex, page: PageIndex) =>
+    freeNew.has(page) &&
+    isNameless(newSheets[page]) &&
+    (oldSheets[old].label === null || newSheets[page].label === null);
   for (let start = 0; start < oldSheets.length; start++) {
     if (!isNameless(oldSheets[start]) || matching.newOf(start) !== null) continue;
     let end = start + 1;
     while (end < oldSheets.length && isNameless(oldSheets[end]) && matching.newOf(end) === null) end++;
     const before = start === 0 ? -1 : matching.newOf(start - 1);
     const after = end === oldSheets.length ? newSheets.length : matching.newOf(end);
-    const areAlike = before !== null && after !== null && after - before - 1 === end - start;
-    if (areAlike && newSheets.slice(before + 1, after).every(isNameless)) {
-      for (let page = start; page < end; page++) matching.pair(page, before + 1 + page - start, BY_PLACE, "index");
+    if (before !== null && after !== null && after - before - 1 === end - start) {
+      const pages = Array.from({ length: end - start }, (_, place) => [start + place, before + 1 + place] as const);
+      if (pages.every(([old, page]) => isSame(old, page))) {
+        for (const [old, page] of pages) matching.pair(old, page, BY_PLACE, "index");
+      }
     }
     start = end;
   }

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { appStore } from "./appStore";
-import { endOffer, showToast } from "./toasts";
+import { endOffer, showRemark, showToast } from "./toasts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -17,4 +17,18 @@ test("a message whose button ends running work stays as long as the work goes on
   expect(isShownLater()).toBe(true);
   endOffer(cancel);
   expect(appStore.get().toast).toBeNull();
+});
+
+test("what was remarked while work went on is said again at its end, but not later", () => {
+  const text = () => appStore.get().toast?.text;
+  showRemark("It lacks two fonts.");
+  expect(text()).toBe("It lacks two fonts.");
+  showToast("Downloaded.");
+  expect(text()).toBe("Downloaded. It lacks two fonts.");
+  showToast("Moved.");
+  expect(text()).toBe("Moved.");
+  showRemark("It lacks two fonts.");
+  vi.advanceTimersByTime(60_000);
+  showToast("Moved.");
+  expect(text()).toBe("Moved.");
 });

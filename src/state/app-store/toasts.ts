@@ -9,21 +9,36 @@ const SHORT_TEXT = 45;
 
 let toasts = 0;
 let clearing: ReturnType<typeof setTimeout> | undefined;
+/** The last toast that the next one has to say, too. */
+let remark = 0;
 
 /** Shows a passing message in place of the one before. With the same action it is that one, which goes on. */
 export function showToast(text: string, kind: Toast["kind"] = "info", action?: ToastAction): void {
   clearTimeout(clearing);
   const { toast } = appStore.get();
   const id = action && toast?.action === action ? toast.id : ++toasts;
-  appStore.set({ toast: { id, text, kind, ...(action && { action }) } });
+  const whole = toast && toast.id === remark ? `${text} ${toast.text}` : text;
+  appStore.set({ toast: { id, text: whole, kind, ...(action && { action }) } });
   if (action && "lasts" in action) return;
-  const isLong = kind === "error" || action || text.length > SHORT_TEXT;
+  const isLong = kind === "error" || action || whole.length > SHORT_TEXT;
   clearing = setTimeout(() => appStore.set({ toast: null }), isLong ? LONG_MS : PLAIN_MS);
+}
+
+/** For what the person should know of work that isn't done yet: the message at its end says this, too. */
+export function showRemark(text: string): void {
+  showToast(text);
+  remark = toasts;
 }
 
 /** Takes the message away that offers this, if it is still there. */
 export function endOffer(action: ToastAction): void {
-  if (appStore.get().toast?.action !== action) return;
+  const { toast } = appStore.get();
+  if (toast?.action === action) endToast(toast);
+}
+
+/** Takes this message away, if it is still there. */
+export function endToast(toast: Toast): void {
+  if (appStore.get().toast !== toast) return;
   clearTimeout(clearing);
   appStore.set({ toast: null });
 }

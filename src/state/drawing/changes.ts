@@ -5,7 +5,7 @@ import { viewerStore } from "../viewer-store/viewerStore";
 import type { Drawing } from "./drawing";
 import { frontDrawing, onFrontChange } from "./front";
 
-const events = new Emitter<{ change: Drawing; "taken-back": Drawing }>({
+const events = new Emitter<{ change: Drawing; saved: Drawing; "taken-back": Drawing }>({
   onListenerError: (error) => console.error("A listener of drawings' changes failed:", error),
 });
 
@@ -29,6 +29,12 @@ export function onDrawingChange(listener: (drawing: Drawing) => void): () => voi
 export function noteSaved(drawing: Drawing, changes: number): void {
   drawing.savedChanges = changes;
   publish(drawing);
+  events.emit("saved", drawing);
+}
+
+/** Tells of every `noteSaved`. Returns the function that removes the listener. */
+export function onNotedSaved(listener: (drawing: Drawing) => void): () => void {
+  return events.on("saved", listener);
 }
 
 /** To be told when the drawing is again as it was last saved: nothing is left that a save would write. */

@@ -57,8 +57,9 @@ export function fakeAdapter(overrides: Partial<MarkupAdapter> = {}): MarkupAdapt
     async leaveDrawing(turn) {
       setFrontDrawing(null, turn);
     },
-    async open(bytes, name, turn, { id, token, seen, page, view } = {}) {
+    async open(bytes, name, turn, { id, token, seen, page, view, isBehind } = {}) {
       const drawing = makeDrawing({ id, name, bytes, token, seen, page, view, pageIds: newPageIds(1) });
+      if (isBehind && frontDrawing()) return drawing;
       await adapter.leaveDrawing(turn);
       await adapter.showDrawing(drawing, turn);
       return drawing;
@@ -110,6 +111,7 @@ export function fakeAdapter(overrides: Partial<MarkupAdapter> = {}): MarkupAdapt
     setHiddenMarkups: nothing,
     setPdfLayerVisible: nothing,
     forgetSwitchedLayers: nothing,
+    showsHiddenLayers: no,
     layerHiddenMarkups: () => new Set(),
     drawnOnSheet: (id) => frontDrawing()?.store.has(id) ?? false,
 
@@ -133,8 +135,6 @@ export function fakeAdapter(overrides: Partial<MarkupAdapter> = {}): MarkupAdapt
     selectionMayEdit: () => true,
     markupDragging: no,
     prepareIncomingMarkup: (markup) => markup,
-    exportMarkupRecords: emptyList,
-    applyMarkupRecords: async () => 0,
 
     editMarkupStyles: nothing,
     turnSelection: zero,

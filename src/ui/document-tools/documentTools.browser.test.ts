@@ -8,7 +8,11 @@ import { flattenOpenDrawing } from "@app/commands/document-tools/commands/flatte
 import { makePortfolio } from "@app/commands/document-tools/commands/portfolios";
 import { sanitiseOpenDrawing } from "@app/commands/document-tools/commands/sanitising";
 import { standardFonts } from "@app/commands/document-tools/commands/standardFonts";
-import { docToolDialog, openDocToolDialog } from "@app/commands/document-tools/commands/toolDialogs";
+import {
+  docToolDialog,
+  openDocToolDialog,
+  openFileToolDialog,
+} from "@app/commands/document-tools/commands/toolDialogs";
 import { encryptInWorker } from "@app/commands/document-tools/encryption";
 import { keepCopy } from "@app/commands/document-tools/keepCopy";
 import { newStep, type StepKind, type StepOptions, toolByKind } from "@app/commands/document-tools/steps/stepTools";
@@ -34,7 +38,7 @@ import { unzipSync } from "fflate";
 import { createElement } from "react";
 import { createRoot } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { page } from "vitest/browser";
+import { page, userEvent } from "vitest/browser";
 import { DocumentToolDialogs } from "./menu/DocumentToolDialogs";
 import { saveSplitCopy } from "./split/splitCopies";
 import { addStampsCommand, lostStampsText, removeStampsCommand, stampedPages } from "./stamps/stampCommands";
@@ -249,6 +253,21 @@ test("a drawing that got its sheet index can be split again, with all its pages"
   click.mockRestore();
   expect(await Promise.all(counts)).toEqual([2, 3]);
   openSecurityDialog(null);
+  root.unmount();
+});
+
+test("Return in the target size makes the file smaller", async () => {
+  const root = createRoot(host.appendChild(document.createElement("div")));
+  root.render(createElement(DocumentToolDialogs));
+  openFileToolDialog({ kind: "reduce" });
+  const target = page.getByLabelText("Target size (MB)");
+  await target.fill("0");
+  await userEvent.keyboard("{Enter}");
+  await target.fill("5");
+  await userEvent.keyboard("{Enter}");
+  await expect.element(page.getByRole("button", { name: "Close" }).last()).toBeVisible();
+  await expect.element(page.getByRole("button", { name: "Reduce" })).not.toBeInTheDocument();
+  openFileToolDialog(null);
   root.unmount();
 });
 

@@ -18,6 +18,8 @@ export interface PatternMatch {
   readonly start: number;
   readonly end: number;
   readonly text: string;
+  /** It may as well be something else, such as a row of dimensions. */
+  readonly isDoubtful?: boolean;
 }
 
 export interface PatternOptions {
@@ -25,6 +27,8 @@ export interface PatternOptions {
   readonly terms?: readonly string[];
   /** As "/body/flags", or the body alone. */
   readonly regex?: string;
+  /** Whether the blank at this place is a gap between two texts. */
+  readonly isGap?: (at: number) => boolean;
 }
 
 interface DetailRule {
@@ -52,6 +56,8 @@ const RULES: Readonly<Record<DetailPattern, DetailRule>> = {
       new RegExp(`(?:\\+|(?<!\\d)00)\\d(?:${BLANK_OR_HYPHEN}?\\(?\\d\\)?){8,12}(?!\\d)`, "g"),
       new RegExp(`(?<![\\d+])0[1-9](?:${BLANK_OR_HYPHEN}?\\d){7,9}(?!\\d)`, "g"),
       new RegExp(`(?<![\\d-])(?:\\(\\d{3}\\)${BLANK}?|\\d{3}${BLANK_OR_HYPHEN})\\d{3}-\\d{4}(?![\\d-])`, "g"),
+      // After another number, such as the town's.
+      new RegExp(`(?<!\\d)[2-9]\\d{2}${BLANK}\\d{3}${BLANK}\\d{3,4}(?!\\d)`, "g"),
     ],
     isMeant: (text) => {
       const count = text.replace(/\D/g, "").replace(/^00/, "").length;
@@ -74,16 +80,40 @@ const RULES: Readonly<Record<DetailPattern, DetailRule>> = {
 };
 
 /** Every match once, in the order of the text; overlapping ones are one. */
-export function findPatterns(text: string, { patterns = [], terms = [], regex }: PatternOptions): PatternMatch[] {
+export function findPatterns(text: string, options: PatternOptions): PatternMatch[] {
+  const { patterns = [], terms = [], regex, isGap = () => false } = options;
   const found = [
     ...patterns.flatMap((pattern) => {
       const { find, isMeant } = RULES[pattern];
-      return find.flatMap((way) => matchesOf(text, way, pattern)).filter((match) => !isMeant || isMeant(match.text));
+      const matches = find.flatMap((way) => matchesOf(text, way, pattern));
+      const meant = matches.filter((match) => !isMeant || isMeant(match.text));
+      return pattern === "phone" ? meant.flatMap((match) => weighPhoneNumber(text, match, isGap)) : meant;
     }),
     ...terms.flatMap((term) => termsIn(text, term.trim())),
     ...(regex ? matchesOf(text, typedPattern(regex), "regex") : []),
   ];
   return merged(text, found);
+}
+
+/**
+ * Plans are full of dimensions and of short numbers in rows, which look like phone numbers in groups. What may be such a
+ * row is doubtful. Round dimensions in a row are left out, unless a word before them may say that they are a phone number.
+ */
+function weighPhoneNumber(text: string, match: PatternMatch, isGap: (at: number) => boolean): PatternMatch[] {
+  const groups = match.text.split(/[ \u00a0]/);
+  if (groups.length === 1 || /[^\d \u00a0]/.test(match.text)) return [match];
+  // No dimension begins with 0, and the short numbers that do have two digits.
+  if (groups.some((group) => group.startsWith("0")) && groups.some((group) => group.length > 2)) return [match];
+  const before = text.slice(Math.max(0, match.start - 3), match.start);
+  const after = text.slice(match.end, match.end + 3);
+  const isRound = groups.length > 2 && groups.every((group) => Number(group) % 5 === 0);
+  const isRow =
+    /\d\d[ \u00a0]$/.test(before) ||
+    /^[ \u00a0]\d\d/.test(after) ||
+    [...match.text].some((character, at) => /\s/.test(character) && isGap(match.start + at));
+  const hasLabel = /[^\d\s][ \u00a0]*$/.test(before);
+  if (isRound && isRow && !hasLabel) return [];
+  return [{ ...match, isDoubtful: isRound || isRow }];
 }
 
 function matchesOf(text: string, find: RegExp | null, pattern: PatternMatch["pattern"]): PatternMatch[] {
@@ -113,10 +143,13 @@ function merged(text: string, matches: readonly PatternMatch[]): PatternMatch[] 
   const kept: PatternMatch[] = [];
   for (const match of matches.toSorted((a, b) => a.start - b.start || b.end - a.end)) {
     const last = kept.at(-1);
-    if (!last || match.start >= last.end) kept.push(match);
-    else if (match.end > last.end) {
-      kept[kept.length - 1] = { ...last, end: match.end, text: text.slice(last.start, match.end) };
+    if (!last || match.start >= last.end) {
+      kept.push(match);
+      continue;
     }
+    const end = Math.max(last.end, match.end);
+    const isDoubtful = last.isDoubtful && match.isDoubtful;
+    kept[kept.length - 1] = { ...last, end, text: text.slice(last.start, end), isDoubtful };
   }
   return kept;
 }

@@ -44,6 +44,24 @@ test.each([
   expect(findPatterns(text, { patterns: [pattern] }).map((match) => match.text)).toEqual(expected);
 });
 
+test.each([
+  ["912 345 678", "912 345 678", "sure"],
+  ["98765 43210", "98765 43210", "sure"],
+  ["06 10 15 12 07", "06 10 15 12 07", "sure"],
+  ["06_10_15_12_07", "06 10 15 12 07", "doubtful"],
+  ["01632_960983", "01632 960983", "sure"],
+  ["753_115_695", "753 115 695", "doubtful"],
+  ["800 200 100", "800 200 100", "doubtful"],
+  ["Tel_800_200_100", "800 200 100", "doubtful"],
+  ["28013 912 345 678", "912 345 678", "doubtful"],
+  ["900_1215_690", null, "left out"],
+  ["300 300 300 300 300 300 300 300", null, "left out"],
+])("of %o, where _ is a gap between texts, the phone number %o is %s", (drawn, number, answer) => {
+  const found = findPatterns(drawn.replaceAll("_", " "), { patterns: ["phone"], isGap: (at) => drawn[at] === "_" });
+  const expected = number === null ? [] : [[number, answer === "doubtful"]];
+  expect(found.map(({ text, isDoubtful = false }) => [text, isDoubtful])).toEqual(expected);
+});
+
 test("terms and expressions are found in any case, and what overlaps is one match", () => {
   const text = "Mats  LINDHOLT wrote to mats@lindholt.no";
   const found = findPatterns(text, {

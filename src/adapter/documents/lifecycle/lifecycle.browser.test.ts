@@ -3,6 +3,7 @@ import { isUnsaved, noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
+import { isPartlyShown } from "@app/state/partlyShown";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { type GeoMeasures, subscribeGeoMeasures } from "@quorvel/annotations/pdf/page-measures/currentGeoMeasures";
 import type { GeoMeasure } from "@quorvel/measure/geo/regions/geoMeasure";
@@ -69,6 +70,19 @@ test("a drawing comes back as it was left, with the same store", async () => {
   expect([viewer?.currentPage, viewer?.zoom, appStore.get().page]).toEqual([1, 1.5, 2]);
   expect(adapter.importPdfMarkups).toHaveBeenCalledTimes(1);
   await vi.waitFor(() => expect(viewer?.bitmapOf(1)?.main).toBeTruthy());
+});
+
+test("a drawing that is opened behind another takes nothing off the screen, and is whole once it is shown", async () => {
+  const openBehind = (name: string) => inTurn((turn) => adapter.open(plan, name, turn, { isBehind: true }));
+  const first = await openBehind("first.pdf");
+  expect(frontDrawing()).toBe(first);
+  const { doc } = adapter.state;
+  const behind = await openBehind("behind.pdf");
+  expect([frontDrawing(), adapter.state.doc, appStore.get().doc.name]).toEqual([first, doc, "first.pdf"]);
+  expect(behind.pageIds).toHaveLength(first.pageIds.length);
+  await show(behind);
+  expect(appStore.get().doc).toMatchObject({ phase: "ready", name: "behind.pdf" });
+  await vi.waitFor(() => expect(behind.ownMarkups).toBe("read"), 10_000);
 });
 
 test("of quick changes between drawings only the last one counts", { timeout: 90_000 }, async () => {
@@ -144,6 +158,15 @@ test("a file that can't be opened takes the drawing in front off no screen", asy
   adapter.unmount();
   await expect(show(drawing)).rejects.toThrow("the drawing area is not on screen yet");
   expect(appStore.get().doc.phase).toBe("error");
+});
+
+test("a drawing whose page can't be drawn is known to be shown in part", async () => {
+  const render = vi.spyOn(PdfDocument.prototype, "render").mockRejectedValue(new Error("broken"));
+  await open();
+  await vi.waitFor(() => expect(isPartlyShown(adapter.needDoc().backend)).toBe(true));
+  render.mockRestore();
+  await open("other.pdf");
+  expect(isPartlyShown(adapter.needDoc().backend)).toBe(false);
 });
 
 test("a preview becomes the drawing without leaving the screen", async () => {

@@ -81,11 +81,13 @@ export function showingOperations(adapter: Adapter): ShowingOperations {
       const view = options.view ?? previewed?.view;
       if (!adoptPreview && !adapter.state.doc) await adapter.leaveDrawing(turn); // a preview may be there
       const { readable, shown } = await shownBytes(adapter, given, name, turn, options);
-      await leaveFor(adapter, shown, turn, { page, view, signal });
+      const isBehind = options.isBehind === true && adapter.state.doc !== null;
+      if (!isBehind) await leaveFor(adapter, shown, turn, { page, view, signal });
       const pageIds = newPageIds(shown.backend.pageCount);
       const drafts = draftKey ? [{ key: draftKey, pageIds }] : [];
       const drawing = makeDrawing({ ...options, ...readable, name, page, view, pageIds, drafts });
-      await bringToFront(adapter, { ...shown, drawing }, turn, signal);
+      if (isBehind) await dropFile(adapter, shown);
+      else await bringToFront(adapter, { ...shown, drawing }, turn, signal);
       const loss = lossText(name, readable);
       if (loss) showToast(loss, "error");
       return drawing;

@@ -1,4 +1,5 @@
 import { appStore } from "@app/state/app-store/appStore";
+import { isPartlyShown, notePartlyShown } from "@app/state/partlyShown";
 import { deviceMemoryBudget, viewerBudgets } from "@quorvel/viewer/rendering/memoryBudget";
 import { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import type { Adapter } from "../../engine/adapter";
@@ -16,6 +17,12 @@ export function viewerOf(adapter: Adapter): PdfViewer {
   const viewer = new PdfViewer(state.host, { mode: appStore.get().layout, margin: SHEET_MARGIN });
   viewer.setTouchAction("none");
   attachPinchZoom(viewer);
+  viewer.events.on("page-failed", ({ page, error }) => {
+    const { document } = viewer;
+    if (!document || isPartlyShown(document)) return;
+    console.error(`Page ${page + 1} could not be drawn:`, error);
+    notePartlyShown(document);
+  });
   state.viewer = viewer;
   adapter.wireViewer(viewer);
   return viewer;

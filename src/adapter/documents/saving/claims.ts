@@ -1,5 +1,5 @@
 /** A drawing may be saved as a file that no longer keeps to a standard which it claims: then it has to claim it no more. */
-import { showToast } from "@app/state/app-store/toasts";
+import { showRemark } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { joinBytes } from "@quorvel/core/bytes";
 import { readClaims } from "@quorvel/editing/pages/standards/fileClaims";
@@ -41,7 +41,7 @@ export async function updateWithTrueClaims(
   if (!told.has(drawing)) {
     told.add(drawing);
     const standards = claims.standards.join(" and ");
-    showToast(`The saved file is no longer ${standards}: what was changed doesn't keep to its rules.`);
+    showRemark(`The saved file is no longer ${standards}: what was changed doesn't keep to its rules.`);
   }
   return joinBytes([update, await claims.withdrawal()]);
 }

@@ -222,6 +222,8 @@ test.each([false, true])("a signed drawing is only ever continued (protected: %s
   expect(await idsIn(opened.status === "unlocked" ? opened.bytes : report.bytes)).toContain("new");
   expect(saving.leftOutStaysSigned(true)).toBe(true);
   expect(await saving.signedUpdate()).toBeNull();
+  const continued = await saving.signedUpdate({ picture: await saving.takeSavePicture() });
+  expect(await idsIn(continued!.bytes)).toContain("new");
 });
 
 test("typed values go into the saved file, which is then written whole", async () => {
@@ -328,6 +330,22 @@ test("a copy leaves hidden markups out for good, or hides all of them without an
   const hidden = joinBytes(parts as Uint8Array[]);
   expect((await markupsIn(hidden)).map(({ flags }) => flags.hidden)).toEqual([true, true, true]);
   expect(objectIn(hidden, 10)).toMatch(/\/F 6\b[\s\S]*\/N 5 0 R/);
+});
+
+test("others go on drawing the icon of a moved note by its name, while prints and tools get a look of it", async () => {
+  const named = OBJECTS[12].replace("/NM", "/Name /Star /NM");
+  const { store, saving, save, file } = await openPlan(plainFile({ ...OBJECTS, 12: named }, "/Root 1 0 R"));
+  const { forPrint, hidesUnseen, asSaved } = { forPrint: true, hidesUnseen: true, asSaved: true };
+  const isDrawn = (bytes: Uint8Array) => objectIn(bytes, 12).includes("/AP");
+  const copies = async () => {
+    const options = [{ forPrint }, { hidesUnseen }, {}, { asSaved }];
+    return Promise.all(options.map(async (option) => isDrawn(await saving.savePlainPdf(option))));
+  };
+  expect(await copies()).toEqual([true, true, false, false]);
+  store.update("note", { position: { x: 200, y: 200 } });
+  expect(await copies()).toEqual([true, true, true, false]);
+  expect([await save(), isDrawn(file()), await save()]).toEqual(["added", false, "nothing"]);
+  expect(objectIn(file(), 12)).toContain("/Name /Star");
 });
 
 test("a saved file claims a standard only as long as its markups keep to it", async () => {

@@ -52,9 +52,10 @@ export function savingOperations(adapter: Adapter): SavingOperations {
       const picture = await pictureOf(options);
       const bytes = await bytesOf(picture);
       const hiddenByLayer = options.hidesUnseen ? picture.unseen : undefined;
-      const untouched = options.hidesUnseen ? drawnInFile(picture) : picture.options.untouched;
-      const shown = { ...picture, options: { ...picture.options, hiddenByLayer, untouched } };
-      const chosen = options.forPrint ? printedOnly(picture) : options.asSaved ? picture : shown;
+      const untouched = options.hidesUnseen || options.forPrint ? drawnInFile(picture) : picture.options.untouched;
+      const drawn = { ...picture, options: { ...picture.options, untouched, drawsNamedIcons: true } };
+      const shown = { ...drawn, options: { ...drawn.options, hiddenByLayer } };
+      const chosen = options.forPrint ? printedOnly(drawn) : options.asSaved ? picture : shown;
       const written = await plainFile(bytes, writtenOf(chosen, options.hideMarkups));
       return written === bytes && !options.incremental ? bytes.slice() : written;
     },
@@ -72,7 +73,12 @@ export function savingOperations(adapter: Adapter): SavingOperations {
       return update && withAppendedBytes(source, update);
     },
 
-    async signedUpdate() {
+    async signedUpdate({ picture } = {}) {
+      if (picture) {
+        const original = signedOriginal(picture.drawing);
+        const written = original && (await plainFile(await bytesOf(picture), writtenOf(picture)));
+        return written && written !== original.plain ? signedRevision(original, written, picture.drawing.lock) : null;
+      }
       const drawing = state.doc?.drawing ?? null;
       await adapter.settleBackgroundWork();
       const open = state.doc;

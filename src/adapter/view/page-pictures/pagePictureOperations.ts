@@ -1,3 +1,4 @@
+import { onOtherDrawing } from "@app/state/drawing/front";
 import type { PagePictureOperations } from "@app/state/engine-access/operations/pagePictures";
 import { DataImageCache } from "@quorvel/viewer/painting/paintImage";
 import type { Adapter } from "../../engine/adapter";
@@ -11,6 +12,7 @@ import { drawThumbnailMarkups } from "./thumbnailMarkups";
 export function pagePictureOperations(adapter: Adapter): PagePictureOperations & InnerPagePictureOperations {
   const { state } = adapter;
   const pictures = new DataImageCache(() => adapter.markAllThumbs());
+  onOtherDrawing(() => pictures.leaveDrawing());
   return {
     ...thumbMarkOperations(adapter),
     ...bulkOperations(adapter),

@@ -296,6 +296,7 @@ test("what can't be brought together is saved beside the other", async () => {
   );
   expect(saving).toHaveBeenCalledOnce();
   expect([await keptIds(item.id), await names()]).toEqual([["a"], ["plan (2).pdf", "plan.pdf"]]);
+  expect([drawing.name, appStore.get().doc.name]).toEqual(["plan (2).pdf", "plan (2).pdf"]);
 
   const { id } = (await library().list(PERSONAL, null))[0]!;
   await library().delete([id]);

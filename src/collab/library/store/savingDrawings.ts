@@ -10,6 +10,7 @@ import type { SavePicture } from "@app/state/drawing/savePicture";
 import type { Turn } from "@app/state/drawing/turns";
 import { currentAdapter, engineFor } from "@app/state/engine-access/adapterAccess";
 import { liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { reviewHooks } from "@app/state/reviewFolder";
 import { connectorOf } from "../../cloud/connectors/connectAccount";
 import { type FolderRights, folderRights } from "../../projects/folderRights";
 import { isShared } from "../shared-spaces/sharedProjects";
@@ -130,10 +131,16 @@ async function keepOnce(
     kept = { item, reason };
     recordLibraryFile(drawing, item, { markups: await markups, from: picture.bytes });
     if (isShared(item.space)) lookAfterSave(drawing);
-    return isLasting(item.space) ? { ok: true } : null;
+    return isLasting(item.space) ? { ok: true, name: nameInLibrary(drawing, item) } : null;
   };
   await runSave(drawing, write, within);
   return kept;
+}
+
+/** A copy that lies beside its original must not go by the original's name. */
+function nameInLibrary(drawing: Drawing, { name }: LibraryItem): string {
+  // On the disk, and in a folder where people share it, its file is found by the name that it has there.
+  return drawing.token || reviewHooks.isShared?.(drawing) ? drawing.name : name;
 }
 
 /** The whole file, as it would lie on a disk; null when the person changed their mind. */

@@ -8,6 +8,7 @@ import { saveBadge } from "@app/drawings/save-state/saveBadge";
 import { saveState, saveTargetOf } from "@app/drawings/save-state/saveState";
 import { installSaveWatch } from "@app/drawings/save-state/saveWatch";
 import { close, installTabs } from "@app/drawings/tabs/drawingTabs";
+import { appStore } from "@app/state/app-store/appStore";
 import { isUnsaved } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
@@ -21,6 +22,7 @@ import type { CloudConnector } from "../../cloud/connectors/cloudConnector";
 import { setProfile, setSessionServer } from "../../hubSettings";
 import { playInPage } from "../../test-server/playInPage";
 import { TestSessionServer } from "../../test-server/TestSessionServer";
+import { openLeftFile } from "../offerLibrary";
 import { addSharedProject, projectsApi } from "../shared-spaces/sharedProjects";
 import { PERSONAL } from "./libraryItems";
 import { library } from "./opened";
@@ -182,3 +184,18 @@ test.each<[string, Promised]>([
   },
   40_000,
 );
+
+test("markups that come back into a file of the library are saved there without the person", async () => {
+  const name = `left ${token}.pdf`;
+  const item = await library().addDrawing({ ...PLACE, name }, plan, writeXfdf([]));
+  await openFromLibrary(item);
+  await screen.adapter.settleBackgroundWork("reading");
+  const { key } = frontDrawing()!.drafts[0];
+  await close(frontDrawing()!.id);
+  const left = createAnnotation("square", { id: "left", page: 0, box: { x1: 9, y1: 9, x2: 30, y2: 30 }, rotation: 0 });
+  await draftStorage().keep(key, { name, at: Date.now(), seq: 1, xfdf: writeXfdf([left]) });
+  written = [];
+  await openLeftFile(item.id, name);
+  await vi.waitFor(() => expect(appStore.get().toast?.text).toMatch(/^Unsaved markups from .* are back\.$/));
+  await vi.waitFor(() => expect([written, isUnsaved(frontDrawing()!)]).toEqual([["library"], false]), 8000);
+}, 20_000);

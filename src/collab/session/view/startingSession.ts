@@ -1,6 +1,7 @@
 import { openDocumentIsSigned } from "@app/commands/document-tools/commands/changeDrawing";
 import { copyOfOpenPdf, notInCopyText } from "@app/drawings/exporting/pdfCopies";
 import { presentBytes } from "@app/drawings/exporting/presentFiles";
+import { isPdfContent } from "@app/model/pdfFiles";
 import { frontDrawing } from "@app/state/drawing/front";
 import { sessionAllows } from "@app/state/engine-access/sessionPermissions";
 import type { LibraryItem } from "../../library/store/libraryItems";
@@ -20,10 +21,13 @@ export interface SessionDrawing {
 }
 
 export function drawingOfFile(file: File): SessionDrawing {
-  const read = () =>
-    presentBytes(file).catch((cause: unknown) => {
+  const read = async () => {
+    const bytes = await presentBytes(file).catch((cause: unknown) => {
       throw new Error(`${file.name} could not be read.`, { cause });
     });
+    if (!isPdfContent(bytes)) throw new Error(`${file.name} could not be read as a PDF.`);
+    return bytes;
+  };
   return { name: file.name, read };
 }
 

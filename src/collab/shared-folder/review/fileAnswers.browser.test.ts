@@ -1,6 +1,7 @@
 import { TestScreen } from "@app/adapter/engine/testScreen";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { expect, test } from "vitest";
 import { takeAnswers } from "./fileAnswers";
@@ -74,5 +75,23 @@ test("a comment that another program changed in the file is taken, unless it was
     ["M24", "b"],
   ];
   expect([told(), await takeAnswers(drawing, changed, () => false), told()]).toEqual([all, 0, all]);
+  await screen.end();
+});
+
+test("what a colleague saved with this program, and was changed here since, is no answer", async () => {
+  const screen = await TestScreen.start();
+  setCurrentAdapter(screen.adapter);
+  const drawing = await screen.open(plan(1));
+  const box = { x1: 9, y1: 9, x2: 90, y2: 90 };
+  const [markup] = drawing.store.add([createAnnotation("square", { page: 0, box, rotation: 0 })]);
+  const savedWith = async (contents: string) => {
+    drawing.store.update(markup!.id, { contents });
+    return (await screen.adapter.savePdfReport()).bytes;
+  };
+  const [bytes, byColleague] = [await savedWith("Weld"), await savedWith("Weld 5 mm")];
+  drawing.disk = { bytes, plain: bytes, from: drawing.bytes! };
+  drawing.store.update(markup!.id, { contents: "Weld 6 mm" });
+  expect(await takeAnswers(drawing, byColleague, () => true)).toBe(0);
+  expect(drawing.store.all().map(({ contents }) => contents)).toEqual(["Weld 6 mm"]);
   await screen.end();
 });

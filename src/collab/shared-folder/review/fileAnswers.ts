@@ -11,6 +11,7 @@ import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnno
 import { stampLooks } from "@quorvel/annotations/pdf/stampLooks";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { xfdfForOthers } from "@quorvel/annotations/xfdf/forOthers";
+import { groupBy } from "@quorvel/core/groupBy";
 import { isSameList } from "@quorvel/core/isSameList";
 import { loadPdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 
@@ -70,10 +71,12 @@ export interface Versions {
  */
 export function changedThere({ there, here, before, taken }: Versions): Annotation[] {
   const [hereById, beforeById] = [here, before].map((markups) => new Map(markups.map((markup) => [markup.id, markup])));
+  const takenById = groupBy(taken, ({ id }) => id);
   return there.flatMap((theirs) => {
     const [ours, former] = [hereById!.get(theirs.id), beforeById!.get(theirs.id)];
     const isKnown = !ours || !former || NUMBERED.test(theirs.id) || ours.type !== theirs.type;
-    if (isKnown || [former, ours, ...taken].some((known) => isSameVersion(known, theirs))) return [];
+    if (isKnown) return [];
+    if ([former, ours, ...(takenById.get(theirs.id) ?? [])].some((known) => isSameVersion(known, theirs))) return [];
     const isOursChanged = !isSameVersion(ours, former);
     const isOursNewer = isOursChanged && secondOf(ours) >= secondOf(theirs);
     const data = withDecisions({ ...ours.data, ...theirs.data }, decisionsIn(ours.data));
@@ -111,13 +114,13 @@ export async function takeAnswers(
   if ((await loadPdfAsIs(file)).getPageCount() !== filePages.length) return null;
   const engine = engineFor(drawing);
   const markupsOf = async (bytes: Uint8Array) => {
-    const { xfdf, foreign } = await readPdfAnnotations(bytes);
-    const markups = xfdf ? engine.readXfdfForDocument(xfdf).annotations : [];
-    return markups.map((markup) => withCommentApart(markup, foreign.has(markup.id)));
+    const { xfdf, foreign, leftByOthers } = await readPdfAnnotations(bytes);
+    const read = xfdf ? engine.readXfdfForDocument(xfdf).annotations : [];
+    return { markups: read.map((markup) => withCommentApart(markup, foreign.has(markup.id))), leftByOthers };
   };
   const { store, heldIds } = drawing;
-  const there = await markupsOf(file);
-  const former = drawing.disk ? await markupsOf(drawing.disk.bytes) : [];
+  const { markups: there, leftByOthers } = await markupsOf(file);
+  const former = drawing.disk ? (await markupsOf(drawing.disk.bytes)).markups : [];
   const before = taken.get(drawing) ?? [];
   const { added, decided } = unknownAnswers(there, {
     present: store.all(),
@@ -133,9 +136,11 @@ export async function takeAnswers(
   }
   const taking = { origin: "import", source: "import", keepDates: true } as const;
   if (decided.length > 0) store.put(decided, taking);
-  const changed = changedThere({ there, here: store.all(), before: former, taken: before });
+  // What colleagues change in this program comes through the folder, and may have been changed again here since.
+  const elsewhere = there.filter(({ id }) => leftByOthers.has(id) && !NUMBERED.test(id));
+  const changed = changedThere({ there: elsewhere, here: store.all(), before: former, taken: before });
   if (changed.length > 0) store.put(changed, taking);
-  taken.set(drawing, [...before, ...added.values(), ...there.filter(({ id }) => !NUMBERED.test(id))]);
+  taken.set(drawing, [...before, ...added.values(), ...elsewhere]);
   const count = added.size + decided.length + changed.length;
   if (count > 0) noteChange(drawing);
   return count;

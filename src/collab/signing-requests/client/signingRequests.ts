@@ -1,3 +1,4 @@
+import { isPdfContent } from "@app/model/pdfFiles";
 import { bytesToBase64 } from "@quorvel/core/bytes";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
@@ -95,11 +96,8 @@ export async function fetchSenderKey(owner: Sender, sessionId: string, email: st
   return senderKey;
 }
 
-/** Files may have something before their first line. */
-const HEAD = 1024;
-
 export async function pdfIn(answer: Response): Promise<Uint8Array> {
   const bytes = new Uint8Array(await answer.arrayBuffer());
-  if (!new TextDecoder("latin1").decode(bytes.subarray(0, HEAD)).includes("%PDF-")) throw new Error(UNREADABLE);
+  if (!isPdfContent(bytes)) throw new Error(UNREADABLE);
   return bytes;
 }

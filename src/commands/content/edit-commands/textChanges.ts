@@ -1,6 +1,7 @@
 import { appStore } from "@app/state/app-store/appStore";
 import { rectCentre } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { deleteTextBlock, editTextBlock } from "@quorvel/text/editing/blockEdits/blockEdits";
 import { isLinkOnly, textEditRefusal } from "@quorvel/text/editing/blockEdits/refusal";
@@ -8,6 +9,7 @@ import { checkTextBlockFit } from "@quorvel/text/editing/text-blocks/blockFit";
 import { listTextBlocks } from "@quorvel/text/editing/text-blocks/listTextBlocks";
 import type { BlockEdit, TextBlock } from "@quorvel/text/editing/text-blocks/textBlock";
 import type { WrittenText } from "@quorvel/text/editing/textWriter/textWriter";
+import { removeWordLinks } from "@quorvel/text/editing/textWriter/uriLinks";
 import {
   announceFaceSubstitution,
   objectAnchor,
@@ -116,7 +118,9 @@ export function deletion(block: TextBlock): TextChange {
     label,
     page: block.page,
     write(document) {
-      deleteTextBlock(document, blockAsItIs(document, block));
+      const now = blockAsItIs(document, block);
+      deleteTextBlock(document, now);
+      removeWordLinks(document, pageByIndex(document, now.page), now.bounds);
       return null;
     },
   };

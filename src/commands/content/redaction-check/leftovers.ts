@@ -334,9 +334,12 @@ function plainTexts(data: Uint8Array): string[] {
   return [latin, new TextDecoder().decode(data), ...(wide ? [new TextDecoder(wide).decode(data)] : [])];
 }
 
+/** A text of six characters, or a short word that stands alone. */
+const TEXT_AMONG_BYTES = /[^\p{Cc}\ufffd]{6,}|(?<![^\p{Cc}\ufffd])[\p{L}\p{N}]{4,5}(?![^\p{Cc}\ufffd])/gu;
+
 /** Notes of photos have small pictures among them, whose bytes can look like a letter or two. */
 function wordsAmongBytes(data: Uint8Array): readonly string[] {
-  return new TextDecoder().decode(data).match(/[^\p{Cc}\ufffd]{6,}/gu) ?? [];
+  return new TextDecoder().decode(data).match(TEXT_AMONG_BYTES) ?? [];
 }
 
 function hasTermInName(value: PDFObject, terms: readonly string[], key = ""): boolean {

@@ -109,7 +109,7 @@ async function checkPicturesAndPaths(
       case OPERATION.paintPicture:
       case OPERATION.paintInlinePicture:
       case OPERATION.paintStencil:
-        await pictures.look(args[0], ctm);
+        await pictures.look(args[0], ctm, operation === OPERATION.paintStencil);
         break;
       case OPERATION.paintPictureRepeatedly:
         for (const place of repeatedPlaces(args)) await pictures.look(args[0], multiplyMatrices(place, ctm));
@@ -144,7 +144,7 @@ class PictureCheck {
     private readonly notes: CheckNotes,
   ) {}
 
-  async look(given: unknown, ctm: Matrix): Promise<void> {
+  async look(given: unknown, ctm: Matrix, isStencil = false): Promise<void> {
     const box = transformRect(ctm, UNIT_SQUARE);
     for (const area of this.areas) {
       if (!overlaps(box, area, 0)) continue;
@@ -154,7 +154,7 @@ class PictureCheck {
         if (this.#seen.has(key)) continue;
         this.#seen.add(key);
       }
-      const pixels = readPicturePixels(id === null ? given : await this.#object(id));
+      const pixels = readPicturePixels(id === null ? given : await this.#object(id), isStencil);
       const state = pixels && pixelsUnder(pixels, ctm, area);
       const { number } = this;
       if (state === "left") {

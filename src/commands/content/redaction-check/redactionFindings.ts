@@ -1,3 +1,4 @@
+import type { RedactionLeftover } from "@app/state/engine-access/hooks/commandHooks";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import type { RedactionArea } from "@quorvel/editing/content/redaction/page-redaction/redactionRecords";
@@ -15,6 +16,8 @@ export const CHECK_LIMITS = {
   vocabShare: 0.03,
   /** Of a picture under one area. */
   pixels: 4_000_000,
+  /** As `pixels`, of one that stands upright: there it is plain which pixels lie under the area. */
+  uprightPixels: 64_000_000,
   /** Characters of one search term. */
   term: 200,
   terms: 200,
@@ -119,6 +122,43 @@ export class CheckNotes {
   get limited(): string | null {
     return this.#limits.size > 0 ? [...this.#limits].join("; ") : null;
   }
+}
+
+const LEFT_IN: Readonly<Record<FindingKind, string>> = {
+  text: "the text inside a redaction area",
+  image: "a picture inside a redaction area",
+  vector: "the drawing inside a redaction area",
+  content: "hidden text",
+  info: "the document's properties",
+  annotation: "a markup",
+  object: "an object of the file",
+  xmp: "the document's XMP metadata",
+  javascript: "a script",
+  attachment: "an attached file",
+  "form value": "a form field",
+  bookmark: "a bookmark",
+};
+
+/**
+ * What a check had found before the application ended. The redacted words are known no longer, so only what goes as a whole
+ * can be taken away, and nothing can be looked for again.
+ */
+export function resultOfFormerCheck(left: readonly RedactionLeftover[]): RedactionCheckResult {
+  const notes = new CheckNotes();
+  for (const { kind, page } of left) {
+    if (!isFindingKind(kind)) continue; // of another version of the application
+    const detail = `redacted content was left in ${LEFT_IN[kind]}`;
+    const say = `Redacted content was left in ${LEFT_IN[kind]}${page ? ` on page ${page}` : ""}`;
+    const isMetadata = kind === "info" || kind === "xmp";
+    notes.add({ kind, page, detail, say, fix: isMetadata ? { kind: "sanitise", cats: ["metadata"] } : null });
+  }
+  const limited =
+    "the application ended before this drawing was saved. The redacted words were not kept, so the file can't be searched for them again";
+  return { passed: false, findings: notes.findings, limited, notSearched: null, pagesChecked: 0, terms: 0 };
+}
+
+function isFindingKind(kind: string): kind is FindingKind {
+  return Object.hasOwn(LEFT_IN, kind);
 }
 
 export function checkSummary({ passed, findings }: RedactionCheckResult): string {

@@ -1,15 +1,18 @@
-import { pageWay } from "@app/drawings/drafts/pageWays";
+import { movedLeftovers, pageWay } from "@app/drawings/drafts/pageWays";
 import { downloadBlob, drawingBaseName } from "@app/drawings/exporting/downloads";
+import { keeperOf } from "@app/drawings/save-state/draftKeeper";
 import { activate } from "@app/drawings/tabs/drawingTabs";
 import { workOn } from "@app/drawings/tabs/showing";
 import { showToast } from "@app/state/app-store/toasts";
+import { isUnsaved } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { currentAdapter, engineFor } from "@app/state/engine-access/adapterAccess";
+import type { RedactionLeftover } from "@app/state/engine-access/hooks/commandHooks";
 import { Store } from "@app/state/store";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { UpdatedFile } from "../../pages/ranged/checkCopy";
-import { type CheckArea, checkSummary, type RedactionCheckResult } from "./redactionFindings";
+import { type CheckArea, checkSummary, type RedactionCheckResult, resultOfFormerCheck } from "./redactionFindings";
 import { checkReportPdf, checkReportText } from "./report";
 
 export interface RedactionCheckState {
@@ -37,6 +40,8 @@ interface CheckInputs {
   readonly areas: readonly CheckArea[];
   readonly areaTexts: readonly string[] | null;
   readonly filledIn?: readonly string[];
+  /** What was found before the application ended: there is no more to check by. */
+  readonly former?: readonly RedactionLeftover[];
 }
 
 type FileReading = (drawing: Drawing) => Promise<Uint8Array | UpdatedFile>;
@@ -61,7 +66,36 @@ function withPagesOfNow(inputs: CheckInputs): CheckInputs {
   const { pageIds } = inputs.drawing;
   const toNow = pageWay(inputs.pageIds, pageIds);
   const areas = inputs.areas.map((area) => ({ ...area, page: toNow(area.page) })).filter(({ page }) => page >= 0);
-  return { ...inputs, pageIds, areas };
+  const former = inputs.former && movedLeftovers(inputs.former, toNow);
+  return { ...inputs, pageIds, areas, former };
+}
+
+interface LeftAfterCheck {
+  readonly left: readonly RedactionLeftover[];
+  readonly pageIds: Drawing["pageIds"];
+  readonly savedChanges: number;
+}
+
+const leftInDrawings = new WeakMap<Drawing, LeftAfterCheck>();
+
+/** For drafts. Who has saved the drawing since then knew of it. */
+export function leftAfterCheck(drawing: Drawing): readonly RedactionLeftover[] | null {
+  const known = leftInDrawings.get(drawing);
+  if (!known || known.savedChanges !== drawing.savedChanges) return null;
+  return movedLeftovers(known.left, pageWay(known.pageIds, drawing.pageIds));
+}
+
+function keepWhatIsLeft({ drawing, pageIds }: CheckInputs, result: RedactionCheckResult | null): void {
+  const left = (result?.findings ?? []).map(({ kind, page }) => ({ kind, page }));
+  if (result?.passed) leftInDrawings.delete(drawing);
+  else leftInDrawings.set(drawing, { left, pageIds, savedChanges: drawing.savedChanges });
+  if (isUnsaved(drawing)) keeperOf(drawing).noted();
+}
+
+/** Shows again what a check had found before the application ended. */
+export function bringBackCheck(drawing: Drawing, former: readonly RedactionLeftover[]): Promise<void> {
+  const inputs = { drawing, pageIds: drawing.pageIds, areas: [], areaTexts: null, former };
+  return runRedactionCheck(bytesToCheck, inputs, drawing.name);
 }
 
 /**
@@ -73,9 +107,11 @@ export async function runRedactionCheck(read: FileReading, redacted: CheckInputs
   const run = ++runs;
   const { drawing } = redacted;
   runsOfDrawings.set(drawing, run);
+  keepWhatIsLeft(redacted, redacted.former ? resultOfFormerCheck(redacted.former) : null);
   redactionCheckStore.set({ open: frontDrawing() === drawing, running: true, result: null, name, fixed: null });
   const { inputs, result } = await checkAsItIs(read, redacted);
   if (runsOfDrawings.get(drawing) !== run) return;
+  keepWhatIsLeft(inputs, result);
   if (run === runs) {
     last = inputs;
     redactionCheckStore.set({ running: false, result });
@@ -106,8 +142,9 @@ async function checkAsItIs(read: FileReading, redacted: CheckInputs) {
 
 async function check(
   read: FileReading,
-  { drawing, areas, areaTexts, filledIn }: CheckInputs,
+  { drawing, areas, areaTexts, filledIn, former }: CheckInputs,
 ): Promise<RedactionCheckResult> {
+  if (former) return resultOfFormerCheck(former);
   try {
     const { checkRedaction } = await import("./checkRedaction");
     return await checkRedaction(await read(drawing), areas, areaTexts, filledIn);

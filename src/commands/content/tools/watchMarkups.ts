@@ -2,9 +2,10 @@ import { appStore } from "@app/state/app-store/appStore";
 import { onDrawingChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
-import { pageTextHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { pageTextHooks, redactionCheckHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { redrawPageOverlay } from "../contentHandle";
 import { bringBackTyping, followTextEditor, typedOn } from "../edit-commands/textEditor";
+import { bringBackCheck, leftAfterCheck } from "../redaction-check/runRedactionCheck";
 import { isRedactionMark } from "../redaction-marks/marks";
 import { pageEditStore } from "../redaction-marks/pageEditStore";
 import { forgetReadTexts, forgetRedactionMarks, syncRedactionMarks } from "../redaction-marks/shownMarks";
@@ -13,6 +14,8 @@ import { forgetReadTexts, forgetRedactionMarks, syncRedactionMarks } from "../re
 export function watchMarkups(): () => void {
   pageTextHooks.typedOn = typedOn;
   pageTextHooks.bringBack = (drawing, typed) => void bringBackTyping(drawing, typed);
+  redactionCheckHooks.leftIn = leftAfterCheck;
+  redactionCheckHooks.bringBack = (drawing, left) => void bringBackCheck(drawing, left);
   let last: Drawing | null = null;
   let pageIds: readonly string[] = [];
   const followPages = (drawing: Drawing) => {

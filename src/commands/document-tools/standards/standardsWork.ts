@@ -1,5 +1,5 @@
 import type { StandardFontFiles } from "@quorvel/editing/pages/content/fonts/standardFonts";
-import type { PdfAPart } from "@quorvel/editing/pages/files/document-facts/checkReport";
+import type { CheckRule, PdfAPart } from "@quorvel/editing/pages/files/document-facts/checkReport";
 import { type PdfAReport, preflight } from "@quorvel/editing/pages/files/document-facts/preflight";
 import { loadPdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { pageLabels } from "@quorvel/editing/pages/sequence/labelTexts";
@@ -8,7 +8,7 @@ import { placedObjects } from "@quorvel/editing/pages/standards/objectPlaces";
 import { PdfAError, type PdfAOptions, type PdfAResult, toPdfA } from "@quorvel/editing/pages/standards/pdfA";
 import { PdfXError, type PdfXOptions, type PdfXResult, toPdfX } from "@quorvel/editing/pages/standards/pdfX";
 import { checkPdfX, type PdfXCheck } from "@quorvel/editing/pages/standards/pdfXChecks/checkPdfX";
-import { type PdfXReport, preflightX } from "@quorvel/editing/pages/standards/pdfXChecks/preflightX";
+import { type PdfXReport, preflightX, reportOf } from "@quorvel/editing/pages/standards/pdfXChecks/preflightX";
 import type { PdfXPart, PressPart } from "@quorvel/editing/pages/standards/pdfXStandards";
 import { type PrintReport, printCheck } from "@quorvel/editing/pages/standards/printCheck/printCheck";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
@@ -32,11 +32,27 @@ export interface StandardsWork {
 const work: { readonly [Name in keyof StandardsWork]: (bytes: Uint8Array, options: never) => Promise<unknown> } = {
   toPdfA: async (bytes, options: PdfAOptions) => toPdfA(await withLooks(bytes), options).catch(refusal),
   toPdfX: async (bytes, options: PdfXOptions) => toPdfX(await withLooks(bytes), options).catch(refusal),
-  checkPdfA: (bytes, { part, fonts }: Parameters<StandardsWork["checkPdfA"]>[0]) => preflight(bytes, part, { fonts }),
-  checkPdfX: (bytes, { part, fonts }: Parameters<StandardsWork["checkPdfX"]>[0]) => preflightX(bytes, part, fonts),
+  checkPdfA: async (bytes, { part, fonts }: Parameters<StandardsWork["checkPdfA"]>[0]) => {
+    const report = await preflight(bytes, part, { fonts });
+    return { ...report, rules: await withMendableLooks(report.rules, bytes) };
+  },
+  checkPdfX: async (bytes, { part, fonts }: Parameters<StandardsWork["checkPdfX"]>[0]) => {
+    const { rules, notes } = await preflightX(bytes, part, fonts);
+    return reportOf(part, await withMendableLooks(rules, bytes), notes);
+  },
   checkPress: (bytes, { part }: Parameters<StandardsWork["checkPress"]>[0]) => checkPdfX(bytes, part),
   checkPrint: (bytes) => printCheck(bytes),
 };
+
+const LOOKS = "annot-appearance";
+
+/** The conversions draw markups and fields first that the file leaves to whoever shows them. */
+async function withMendableLooks(rules: readonly CheckRule[], bytes: Uint8Array): Promise<readonly CheckRule[]> {
+  if (rules.every(({ id, pass }) => id !== LOOKS || pass)) return rules;
+  const drawn = await preflight(await withLooks(bytes), "2b");
+  const fixable = drawn.rules.some(({ id, pass }) => id === LOOKS && pass);
+  return rules.map((rule) => (rule.id === LOOKS ? { ...rule, fixable } : rule));
+}
 
 function refusal(error: unknown): Refused<unknown> {
   if (error instanceof PdfAError || error instanceof PdfXError) return { reasons: error.reasons, report: error.report };

@@ -117,6 +117,16 @@ export async function bringBookmarks(
   };
 }
 
+/** The bookmarks of an outline that was brought without a title, to be linked one after the other. */
+export function bookmarksApart({ objects, top, next }: BroughtBookmarks): BroughtBookmarks[] {
+  const isFirstLevel = ({ value }: ObjectValue) => {
+    const parent = isDict(value) ? value.entries.get("Parent") : null;
+    return isRef(parent) && parent.num === top?.num;
+  };
+  const below = objects.filter((object) => !isFirstLevel(object));
+  return objects.filter(isFirstLevel).map((item, index) => ({ objects: index === 0 ? below : [], top: item, next }));
+}
+
 /** What to write for a gathering bookmark to stand behind the last one. Changes the catalog of a drawing without any. */
 export async function linkBroughtBookmarks(
   source: PageCopySource,
@@ -143,7 +153,8 @@ export async function linkBroughtBookmarks(
   if (!entries.has("Type")) entries.set("Type", nameValue("Outlines"));
   if (!isRef(entries.get("First"))) entries.set("First", topRef);
   entries.set("Last", topRef);
-  entries.set("Count", (typeof count === "number" && count > 0 ? count : 0) + 1);
+  const shown = [count, gathering.get("Count")].map((value) => (typeof value === "number" ? Math.max(value, 0) : 0));
+  entries.set("Count", shown[0] + shown[1] + 1);
   catalog.set("Outlines", root);
   return [...written, { ...topRef, value: dictValue(gathering) }, { ...root, value: dictValue(entries) }];
 }

@@ -44,7 +44,8 @@ export class MovedPages implements StepInPlace {
     this.blank = null;
     this.#aside = aside && { token: aside, shownBy: backend };
     drawing.pageIds = to.pageIds;
-    if (token || direction === "undo") engine.goTo(to.page);
+    const seen = engine.engineHandles()?.viewer?.currentPage;
+    if ((token || direction === "undo") && seen !== to.page - 1) engine.goTo(to.page);
     publishPages(drawing, moves.newToOld);
     return before;
   }

@@ -6,10 +6,11 @@ import type { XmlElement } from "@quorvel/core/guardedXml";
 import { composeMaps, mapOfPlan, type PagePlan } from "@quorvel/editing/pages/sequence/pagePlan";
 import { assertPagesUnlocked, editBytesInWorker, editInWorker } from "../command-frame/drawingBytes";
 import { reopenWithNewPages } from "../command-frame/reopening";
+import type { PlanSource } from "../ranged/incremental-update/appendEdit";
 import { appendEdits } from "../rangedEdits";
 import type { PageEditOutcome } from "../workerClient";
 
-type JoiningSource = Pick<InsertSource, "name" | "bytes">;
+type JoiningSource = Pick<InsertSource, "name" | "bytes" | "fileCount">;
 
 /** Brings pages of another file into the drawing, as a plan says that takes them from source 0. */
 export function bringPages(what: string, plan: PagePlan, source: JoiningSource): Promise<string> {
@@ -36,7 +37,7 @@ export async function bringAllPages(
   const joining: JoiningStep[] = [];
   for (const { plan, source } of steps) {
     const { bytes, beside: elements } = await joiningFile(source.bytes, takenIds);
-    joining.push({ plan, elements, source: { name: source.name, bytes } });
+    joining.push({ plan, elements, source: { name: source.fileCount ? null : source.name, bytes } });
   }
   if (joining.length === 0) return "";
   const map = joining.map(({ plan }) => mapOfPlan(plan)).reduce(composeMaps);
@@ -64,7 +65,7 @@ export async function bringAllPages(
 
 interface JoiningStep {
   readonly plan: PagePlan;
-  readonly source: JoiningSource;
+  readonly source: PlanSource;
   /** What the file holds beside its markups. */
   readonly elements: readonly XmlElement[];
 }

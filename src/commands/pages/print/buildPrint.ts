@@ -67,7 +67,7 @@ export async function buildPrint(options: PrintOptions): Promise<BuiltPrint> {
   const printed = options.grayscale
     ? await imagesToPdf(await grayPageImages(bytes, options.quality === "high" ? 300 : 150))
     : bytes;
-  return options.layout ? impose(printed, options.layout) : { bytes: printed, sheets: null };
+  return options.layout ? impose(printed, options.layout, pages) : { bytes: printed, sheets: null };
 }
 
 /** The drawing with what its fields hold, and with the layers that it prints. */
@@ -81,8 +81,8 @@ async function drawingToPrint(markups: boolean): Promise<Uint8Array> {
   return withPrintLayers(bytes, layers);
 }
 
-/** Puts the pages on sheets of another size, and tells how many there are. */
-export async function impose(bytes: Uint8Array, layout: PrintLayout): Promise<BuiltPrint> {
+/** Puts the printed pages, and the list of comments behind them, on sheets of another size. Tells how many there are. */
+async function impose(bytes: Uint8Array, layout: PrintLayout, printed: readonly PageNumber[]): Promise<BuiltPrint> {
   const [{ makeBooklet, makePoster }, { readPageInfo }, { flattenPdf }] = await Promise.all([
     import("@quorvel/editing/pages/output/imposition"),
     import("@quorvel/editing/pages/sequence/pageGeometry"),
@@ -93,7 +93,8 @@ export async function impose(bytes: Uint8Array, layout: PrintLayout): Promise<Bu
   const infos = await readPageInfo(flat.bytes);
   const pages = infos.map(({ index }) => index);
   if (layout.kind === "booklet") return makeBooklet(flat.bytes, pages, layout.binding);
-  return makePoster(flat.bytes, pages, { sheet: posterSheet(layout.paper, infos), scale: layout.scale });
+  const names = pages.map((index) => (index < printed.length ? `Page ${printed[index]}` : "Comments"));
+  return makePoster(flat.bytes, pages, { sheet: posterSheet(layout.paper, infos), scale: layout.scale, names });
 }
 
 /** What the window shows of a page, in its own space; null when that can't be told. */

@@ -6,6 +6,7 @@ import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
+import { drawnContents } from "@quorvel/editing/pages/output/testContent";
 import { readPageInfo } from "@quorvel/editing/pages/sequence/pageGeometry";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -76,6 +77,13 @@ test("a booklet takes a sheet for four pages, the list of comments included", as
   const four = { ...booklet, range: "pages", pages: [1, 2, 3, 4] } as const;
   const sheets = await Promise.all([four, { ...four, comments: true }, booklet].map(buildPrint));
   expect(sheets.map((built) => built.sheets)).toEqual([1, 2, 2]);
+});
+
+test("the sheets of a poster tell which page of the drawing they show", async () => {
+  const options = { ...PLAIN, range: "pages", pages: [2], comments: true } as const;
+  const { bytes } = await buildPrint({ ...options, layout: { kind: "poster", paper: "A3", scale: 1 } });
+  const labels = (await drawnContents(bytes)).map((content) => /\((.+?) {2}row/.exec(content)?.[1]);
+  expect([...new Set(labels)]).toEqual(["Page 2", "Comments"]);
 });
 
 test("grey pages are as large as the paper and have no colour", async () => {

@@ -74,12 +74,15 @@ export function withHiddenLayers(
   return dictValue(new Map(layers.entries).set("D", dictValue(defaults)));
 }
 
-/** Puts copied layers beside those of a drawing, shown or hidden as they were. Gives what the drawing says of its layers then. */
+/**
+ * Puts copied layers beside those of a drawing, below the title if there is one, shown or hidden as they were. Gives what the
+ * drawing says of its layers then.
+ */
 export function joinedLayers(
   own: PdfDict | null,
   ownDefaults: PdfDict | null,
   copied: PdfDict,
-  title: PdfValue,
+  title: PdfValue | null,
 ): PdfDict {
   const brought = copied.entries.get("D");
   const theirs = isDict(brought) ? brought : dictValue(new Map());
@@ -94,7 +97,8 @@ export function joinedLayers(
   append("ON", isOffAtFirst ? shown : []);
   append("OFF", isOffAtFirst ? [] : groups.filter((group) => !shown.includes(group)));
   const order = listIn(theirs, "Order");
-  append("Order", [[title, ...(order.length > 0 ? order : groups)]]);
+  const listed = order.length > 0 ? order : groups;
+  append("Order", title === null ? listed : [[title, ...listed]]);
   for (const key of ["Locked", "RBGroups", "AS"]) append(key, listIn(theirs, key));
   const entries = new Map<string, PdfValue>(own?.entries);
   const before = own ? listIn(own, "OCGs") : [];

@@ -58,7 +58,9 @@ export async function extractPagesByRange(
   }
   if (copy.fieldTops.length > 0) {
     const tops = copy.fieldTops.map((num) => refValue(num));
-    entries.set("AcroForm", dictValue(new Map<string, PdfValue>([...copy.acro, ["Fields", tops]])));
+    const form = new Map<string, PdfValue>([...copy.acro, ["Fields", tops]]);
+    if (copy.calculated.length > 0) form.set("CO", copy.calculated);
+    entries.set("AcroForm", dictValue(form));
   }
 
   const numbers = new Map(pages.map((page, index) => [leaves[page].num, copy.leafNums[index]]));

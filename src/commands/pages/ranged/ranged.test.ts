@@ -131,6 +131,11 @@ test("blank pages and those of another file come with bookmarks, fields and laye
   const fields = (await loadPdfAsIs(bytes)).getForm().getFields();
   expect(fields.map((field) => field.getName())).toEqual(["owner", "owner_2"]);
   expect(bookmarksOf(bytes)).toBe("First, Second (Third), Fourth, other (Second (Third))");
+  const joined = await edited(planToAppendEdit(planInsertFrom(4, 1, 0, [0, 1, 2]), [{ bytes: PLAN, name: null }]));
+  expect([faultsOf(joined.bytes), bookmarksOf(joined.bytes)]).toEqual([
+    "",
+    "First, Second (Third), Fourth, First, Second (Third)",
+  ]);
   const catalog = PdfObjects.open(bytes);
   const layers = catalog.dict(catalog.dict(catalog.trailer?.entries.get("Root"))?.entries.get("OCProperties"))?.entries;
   expect(catalog.array(layers?.get("OCGs"))).toHaveLength(3);
@@ -170,6 +175,37 @@ test("fields of inserted pages keep the fonts that their own form gave them", as
   expect(latin1Text(drawn)).not.toContain("NeedAppearances");
   const waiting = sheetWith("Courier", "Courier", "/NeedAppearances true");
   expect(await writePageEditUpdate(bytesAsBlob(waiting), insert(1, "Courier"))).toBeNull();
+});
+
+test("totals go on adding up the fields of their own sheet", async () => {
+  const sheet = new TestFile()
+    .object(1, "<< /Type /Catalog /Pages 2 0 R /AcroForm << /Fields [4 0 R 5 0 R] /CO [5 0 R] >> >>")
+    .object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 >>")
+    .object(3, "<< /Type /Page /Parent 2 0 R /MediaBox [0 0 9 9] /Annots [4 0 R 5 0 R] >>")
+    .object(4, "<< /Subtype /Widget /FT /Tx /T (cost) /Rect [0 0 9 9] >>")
+    .object(5, "<< /Subtype /Widget /FT /Tx /T (total) /Rect [0 0 9 9] /AA << /C 6 0 R >> >>")
+    .object(6, `<< /S /JavaScript /JS (AFSimple_Calculate("SUM", new Array("cost"));) >>`)
+    .table([1, 2, 3, 4, 5, 6], "/Size 7 /Root 1 0 R")
+    .bytes();
+  const totalsOf = (bytes: Uint8Array) => {
+    const pdf = PdfObjects.open(bytes);
+    const form = pdf.dict(pdf.dict(pdf.trailer?.entries.get("Root"))?.entries.get("AcroForm"))?.entries;
+    return pdf.array(form?.get("CO"))?.map((field) => {
+      const entries = pdf.dict(field)?.entries;
+      const script = pdf.dict(pdf.dict(entries?.get("AA"))?.entries.get("C"))?.entries.get("JS");
+      return [pdf.text(entries?.get("T")), /"(\w+)"\)\)/.exec(pdf.text(script) ?? "")?.[1]];
+    });
+  };
+  const again = planToAppendEdit(planInsertFrom(1, 1, 0, [0]), [{ bytes: sheet, name: "sheet.pdf" }]);
+  const { bytes } = await edited(again, sheet);
+  expect([faultsOf(bytes), totalsOf(bytes)]).toEqual([
+    "",
+    [
+      ["total", "cost"],
+      ["total_2", "cost_2"],
+    ],
+  ]);
+  expect(totalsOf((await extractPagesByRange(bytesAsBlob(bytes), [1]))!)).toEqual([["total_2", "cost_2"]]);
 });
 
 test("signatures stay behind when their pages are copied", async () => {

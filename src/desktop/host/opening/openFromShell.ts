@@ -1,11 +1,13 @@
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { openFile } from "@app/drawings/opening/openFiles";
-import { addPendingOpen, endPendingOpen } from "@app/drawings/opening/pendingOpens";
+import { addPendingOpen, CLOSED, endPendingOpen } from "@app/drawings/opening/pendingOpens";
 import { activate, closeToMakeRoom } from "@app/drawings/tabs/drawingTabs";
 import { tabOfFile } from "@app/drawings/tabs/pickedFile";
 import { replacedFileNote } from "@app/drawings/tabs/replacedFile";
+import { activeDrawing } from "@app/drawings/tabs/showing";
 import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
+import { inTurn } from "@app/state/drawing/turns";
 import { currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import type { DrawingTab } from "@app/state/viewer-store/tabList";
 import type { FileState, OpenedFile } from "@quorvel/core/bridge/files";
@@ -14,29 +16,45 @@ import { fileOnShell } from "./fileOnShell";
 
 let last: Promise<void> = Promise.resolve();
 
-/** Opens one drawing after another, in the order in which the shell sends them. */
+/**
+ * Opens one drawing after another, in the order in which the shell sends them. Once the person goes on to something else,
+ * those that aren't open yet open behind it.
+ */
 export function openFromShell(desktop: QuorvelDesktop, file: OpenedFile): Promise<void> {
   const seen = tabOf(file)?.drawing.seen;
+  const waiting = new AbortController();
+  addPendingOpen(waiting);
   last = last
-    .then(() => openOne(desktop, file, seen ?? null))
-    .finally(() => currentAdapter().dropFirstBytes())
+    .then(() => openOne(desktop, file, seen ?? null, waiting.signal))
+    .finally(() => {
+      endPendingOpen(waiting);
+      currentAdapter().dropFirstBytes();
+    })
     .catch((error) => reportEngineFailure("Opening the drawing", error)); // the next one opens all the same
   return last;
 }
 
 /** `seen` is what its drawing knew of the file when the shell sent it. */
-async function openOne(desktop: QuorvelDesktop, file: OpenedFile, seen: FileState | null): Promise<void> {
+async function openOne(
+  desktop: QuorvelDesktop,
+  file: OpenedFile,
+  seen: FileState | null,
+  waiting: AbortSignal,
+): Promise<void> {
   const open = tabOf(file);
   if (!open) {
-    await openSentFile(desktop, file);
+    await openSentFile(desktop, file, () => waiting.aborted);
     return;
   }
-  await activate(open.id);
+  // Within a turn: this is no step of the person, before which those that still wait would give way.
+  if (!waiting.aborted) await inTurn((turn) => activate(open.id, turn));
   if (!(await isReplaced(open, file, seen))) return;
   const note = replacedFileNote(file);
   if (note) showToast(note, "error");
   // The drawing of before goes last: if the new file can't be opened, it is all that the person has.
-  else if (await openSentFile(desktop, file)) await closeToMakeRoom(open.id);
+  else if (await openSentFile(desktop, file, () => waiting.aborted && activeDrawing() !== open.drawing)) {
+    await closeToMakeRoom(open.id);
+  }
 }
 
 const tabOf = ({ token, state }: OpenedFile) => tabOfFile(token, ({ digest }) => digest === state.digest);
@@ -47,17 +65,25 @@ async function isReplaced({ drawing }: DrawingTab, { state }: OpenedFile, seen: 
   return seen !== null && drawing.seen === seen && seen.digest !== state.digest;
 }
 
-/** One that gives way to the person's next step may be among several that they asked for together: it isn't dropped silently. */
-async function openSentFile(desktop: QuorvelDesktop, file: OpenedFile): Promise<Drawing | null> {
+async function openSentFile(
+  desktop: QuorvelDesktop,
+  file: OpenedFile,
+  staysBehind: () => boolean,
+): Promise<Drawing | null> {
   const { token, name, bytes, ranged, state } = file;
   const request = { token, seen: state, isQueued: true };
   const opening = new AbortController();
-  addPendingOpen(opening);
+  const chosen = staysBehind() ? activeDrawing() : null;
+  if (!chosen || ranged) addPendingOpen(opening);
   const drawing = await (ranged
     ? openFile(fileOnShell(desktop, token, state), name, request)
-    : openBytes(bytes, name, request));
+    : openBytes(bytes, name, { ...request, staysBehind }));
   endPendingOpen(opening);
-  if (!drawing && opening.signal.aborted) {
+  // One that is read by parts can't open behind: the person gets back what they had chosen.
+  if (ranged && drawing && chosen && activeDrawing() === drawing) await activate(chosen.id);
+  const hasGivenWay = !drawing && opening.signal.aborted && opening.signal.reason !== CLOSED;
+  if (hasGivenWay && !ranged) return openSentFile(desktop, file, () => true);
+  if (hasGivenWay) {
     const run = () => void openFromShell(desktop, file);
     showToast(`${name} was not opened, as you went on to something else.`, "info", { label: "Open", run });
   }

@@ -11,6 +11,7 @@ import { quadCentre } from "@quorvel/core/geometry/quad";
 import { rectCentre } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { useSheetPick } from "../../floating/useSheetPick";
 import {
   cleanRoomName,
@@ -60,8 +61,13 @@ export function NameFromSheet({ markup }: { readonly markup: Annotation }) {
       input.current?.select();
     });
   };
+  /** The next key may be that of a tool. */
+  const leaveField = (finish: () => void) => {
+    flushSync(finish); // leaving stores what is still typed
+    input.current?.blur();
+  };
   // Whoever takes a room's name and then leaves the field means it: only what was typed goes.
-  useEscape(typed !== null, isSuggested ? take : putBack);
+  useEscape(typed !== null, () => leaveField(isSuggested ? take : putBack));
   useKeepWhenTypingEnds(typed !== null, take);
 
   const pickAt = async ({ clientX, clientY, shiftKey }: PointerEvent) => {
@@ -104,11 +110,8 @@ export function NameFromSheet({ markup }: { readonly markup: Annotation }) {
             setTyped(event.target.value);
             setIsSuggested(false);
           }}
-          onKeyDown={({ key, nativeEvent, currentTarget }) => {
-            if (key !== "Enter" || nativeEvent.isComposing) return;
-            take();
-            // The next key may be that of a tool.
-            currentTarget.blur();
+          onKeyDown={({ key, nativeEvent }) => {
+            if (key === "Enter" && !nativeEvent.isComposing) leaveField(take);
           }}
           onBlur={({ relatedTarget, currentTarget }) => {
             // The buttons below offer other names for the same field.

@@ -29,6 +29,7 @@ test("the nearest room stays after Escape, and what was typed doesn't", async ()
   await expect.element(name).toHaveValue("KITCHEN");
   await userEvent.keyboard("{Escape}");
   expect(updateMarkups.mock.calls).toEqual([[["a"], { subject: "KITCHEN" }]]);
+  await expect.element(name).not.toHaveFocus(); // the next key is a tool's
   root.unmount();
   host.remove();
 });

@@ -122,6 +122,13 @@ test("guesses sheets from page labels and bookmarks", () => {
     { page: 7, number: "E-101", name: "Basement" },
   ]);
 
+  const files = [bookmark("A-101 rev B", 0), bookmark("A-102 Roof rev B", 1)];
+  const inserted = bookmark("A-101 rev B.pdf and 1 more", 0, ...files);
+  expect(sheetsFromPageLabels(2, ["A-101", "2"], [inserted])).toEqual([
+    { page: 1, number: "A-101" },
+    { page: 2, number: "A-102", name: "Roof rev B" },
+  ]);
+
   let nested = bookmark("Roof", 0);
   for (let depth = 0; depth < 50_000; depth++) nested = bookmark("", null, nested);
   expect(sheetsFromPageLabels(1, [], [nested])).toEqual([{ page: 1, name: "Roof" }]);

@@ -13,6 +13,8 @@ const MAX_TITLE = 400;
 const NUMBER = "[A-Z]{1,3}-?\\d{1,4}(?:[.-]\\d{1,3})?[A-Z]?";
 const SHEET_NUMBER = new RegExp(`^${NUMBER}$`);
 const NUMBER_AND_NAME = new RegExp(`^(${NUMBER})(?:\\s*[-:]\\s*|\\s+)(\\S.*)$`);
+/** What is left of a file called "A-101 rev B" says nothing about the sheet. */
+const ONLY_REVISION = /^rev(?:ision)?[.:_]?\s*[a-z\d]{1,3}$/i;
 
 /** What a guess needs of a bookmark. */
 export interface SheetBookmark {
@@ -36,8 +38,9 @@ export function sheetsFromPageLabels(
   for (let page = 1; page <= clamp(pageCount, 0, SET_MAX_PAGES); page++) {
     const label = cleanSetText(labels[page - 1]);
     const number = label === String(page) ? "" : label;
-    const found = (bookmarks.get(page) ?? []).map(({ title }) => splitTitle(cleanSetText(title, MAX_TITLE)));
-    const title = found.find((own) => number !== "" && own.number === number) ?? found[0];
+    const own = (bookmarks.get(page) ?? []).filter((bookmark) => !isOverItself(bookmark));
+    const found = own.map(partsOf);
+    const title = found.find((parts) => number !== "" && parts.number === number) ?? found[0];
     const sheet = sheetInfo(page, number || (title?.number ?? ""), title?.name ?? "");
     if (sheet) sheets.push(sheet);
   }
@@ -55,10 +58,22 @@ function bookmarksByPage(outline: readonly SheetBookmark[]): Map<PageNumber, She
   return groupBy(bookmarks, ({ dest }) => dest && pageNumberOf(dest.page));
 }
 
+/** The one that gathers files which were inserted together is named after the first of them. */
+function isOverItself(bookmark: SheetBookmark): boolean {
+  const { number } = partsOf(bookmark);
+  const isSame = (child: SheetBookmark) => child.dest?.page === bookmark.dest?.page && partsOf(child).number === number;
+  return number !== "" && bookmark.children.some(isSame);
+}
+
+function partsOf({ title }: SheetBookmark) {
+  return splitTitle(cleanSetText(title, MAX_TITLE));
+}
+
 function splitTitle(title: string): { readonly number: string; readonly name: string } {
   // "A-101-2" is a number as a whole, not A-101 with the name 2.
   const parts = SHEET_NUMBER.test(title) ? null : NUMBER_AND_NAME.exec(title);
-  return parts ? { number: parts[1], name: parts[2] } : { number: "", name: title };
+  if (!parts) return { number: "", name: title };
+  return { number: parts[1], name: ONLY_REVISION.test(parts[2]) ? "" : parts[2] };
 }
 
 /** The last sheet number of a title block's text, which is where it usually stands. */

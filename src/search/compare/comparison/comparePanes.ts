@@ -7,7 +7,9 @@ import { invertMatrix } from "@quorvel/core/geometry/matrix";
 import { quadFromRect } from "@quorvel/core/geometry/quad";
 import { inflateRect, transformRect } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { SNAP_MODES } from "@quorvel/tools/snapping/pageGeometryIndex";
 import type { PageSnapper } from "@quorvel/tools/snapping/pageSnapper";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import { ScrollEchoGuard, syncPaneScroll } from "../raster/paneScroll";
@@ -250,7 +252,7 @@ export class ComparePanes {
 
   async #snapped(side: SideName, page: PageIndex, point: Point): Promise<Point> {
     const { backend } = this.comparison.parts.sides[side];
-    this.#snappers[side] ??= pageSnapperOf({ backend, oc: Promise.resolve(null) });
+    this.#snappers[side] ??= pointSnapperOf(backend);
     const snapper = this.#snappers[side];
     await snapper.preload(page);
     return snapper.snap(page, point, SNAP_PIXELS / this.#zoomOf(side, page))?.point ?? point;
@@ -302,4 +304,12 @@ function isSeenOn(side: SideName, { kind, removed = 0, added = 0 }: CompareChang
   if (kind === "sheet") return true;
   if (kind === "drawing") return (side === "old" ? removed : added) > 0;
   return kind !== (side === "old" ? "inserted" : "deleted");
+}
+
+/** Snaps to points alone: any place along a line would tell nothing of how the sheets lie. */
+function pointSnapperOf(backend: PdfDocument): PageSnapper {
+  const oc = backend.optionalContentConfig ?? backend.rendererDocument.getOptionalContentConfig();
+  const snapper = pageSnapperOf({ backend, oc });
+  snapper.setModes(SNAP_MODES.Points);
+  return snapper;
 }

@@ -78,8 +78,9 @@ export async function withSeenContent(side: ComparedSide, signal?: AbortSignal):
   if (!(content instanceof Uint8Array)) return side;
   const front = current ? frontDrawing() : null;
   const isAnswered = current && needsFormValues();
+  let hasFields = true;
   try {
-    const hasFields = (await backend.fieldPages())?.length || isAnswered;
+    hasFields = isAnswered || Boolean((await backend.fieldPages())?.length);
     const hidden = content.length <= MAX_REWRITTEN_BYTES ? await hiddenLayersOf(backend) : new Set<string>();
     if (!hasFields && hidden.size === 0) return side;
     const file = front ? await withAnswers(front, content) : content;
@@ -94,7 +95,10 @@ export async function withSeenContent(side: ComparedSide, signal?: AbortSignal):
   } catch (error) {
     signal?.throwIfAborted();
     console.warn(`The fields and layers of ${name} could not be read:`, error);
-    showToast(`What is filled into the form of ${name} is not compared.`, "error");
+    const fault = hasFields
+      ? `What is filled into the form of ${name} is not compared.`
+      : `What lies on hidden layers of ${name} is compared, too.`;
+    showToast(fault, "error");
     return side;
   }
 }

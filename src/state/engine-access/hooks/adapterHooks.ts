@@ -71,6 +71,11 @@ export const draftHooks: {
   flush?: (drawing: Drawing) => Promise<void>;
 } = {};
 
+/** What was drawn before a crash is laid over the drawing once its markups are read, which happens when it is first shown. */
+export function awaitsDrafts(drawing: Drawing): boolean {
+  return drawing.ownMarkups === "unread" && draftHooks.mayHave?.(drawing) === true;
+}
+
 /** Filled by the page frame. */
 export const toolEventHooks: {
   /** The markup that is being drawn, with its label; null when it ended. */

@@ -1,5 +1,5 @@
 import type { Rect } from "@quorvel/core/geometry/geometry";
-import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import type { ComingScales, RibbonTab } from "../../app-store/appState";
 import type { Drawing } from "../../drawing/drawing";
@@ -96,6 +96,22 @@ export const pageTextHooks: {
   typedOn?: (drawing: Drawing) => TypedPageText | null;
   /** Opens the text field again as it was. */
   bringBack?: (drawing: Drawing, typed: TypedPageText) => void;
+} = {};
+
+/** Where a redaction check found something. None of the redacted words stand here: drafts keep it. */
+export interface RedactionLeftover {
+  /** As the check names it. */
+  readonly kind: string;
+  /** 0 for the file as a whole. */
+  readonly page: PageNumber;
+}
+
+/** Filled by the redaction check. */
+export const redactionCheckHooks: {
+  /** What it still has to say of the drawing: nothing when it didn't come to an end, and null when all is well. */
+  leftIn?: (drawing: Drawing) => readonly RedactionLeftover[] | null;
+  /** Tells the person again. */
+  bringBack?: (drawing: Drawing, left: readonly RedactionLeftover[]) => void;
 } = {};
 
 /** `hideMarkups` is filled by the comments panel, `askXfdf` by the exports. */

@@ -27,12 +27,6 @@ export interface MarkupEdit {
   readonly stampStatus?: string;
 }
 
-/** One markup by itself, as drafts and their journal keep it. */
-export interface MarkupRecord {
-  readonly id: string;
-  readonly xfdf: string;
-}
-
 /** Everything that changes markups of the drawing in front as a person's work. All but the queries throw without one. */
 export interface EditOperations {
   /** Null while no drawing is in front. */
@@ -66,8 +60,4 @@ export interface EditOperations {
 
   /** A markup that came from elsewhere as it goes into the store: its text fitted, its measurement labelled. */
   prepareIncomingMarkup(markup: Annotation): Annotation;
-  /** Of the ids that exist. */
-  exportMarkupRecords(ids: readonly string[]): readonly MarkupRecord[];
-  /** Puts and removes markups as an import; gives how many. */
-  applyMarkupRecords(records: readonly MarkupRecord[], removedIds: readonly string[]): Promise<number>;
 }

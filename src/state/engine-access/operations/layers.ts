@@ -9,6 +9,8 @@ export interface LayerOperations {
   setPdfLayerVisible(id: string, isVisible: boolean): void;
   /** The next time the drawing is shown, its layers are as its file says, whatever was switched before. */
   forgetSwitchedLayers(): void;
+  /** Whether somebody switched on layers that are hidden when the file opens. */
+  showsHiddenLayers(): boolean;
   /** The markups that layers of the PDF hide. */
   layerHiddenMarkups(): ReadonlySet<string>;
   /** Nothing hides the markup. */

@@ -26,6 +26,8 @@ export interface ShowOptions {
 export interface OpenOptions extends ShowOptions, Partial<Pick<Drawing, "id" | "token" | "seen" | "page" | "view">> {
   /** Where the drafts of this file are kept; without it the drawing has none. */
   readonly draftKey?: string | null;
+  /** The drawing in front stays there, if there is one. The new one is shown once somebody goes to it. */
+  readonly isBehind?: boolean;
 }
 
 /** A drawing that is shown by ranges, without its markups, before its file was read whole. */

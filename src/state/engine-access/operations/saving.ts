@@ -81,10 +81,10 @@ export interface SavingOperations {
   /** Reads a big plain drawing as a save would write it, without building it; null for others. */
   savedSource(options?: Pick<SaveOptions, "picture">): Promise<BlobLike | null>;
   /**
-   * A signed drawing's current bytes as a revision after the signed ones, without markups, and never encrypted. Null when
-   * there is nothing to add.
+   * A signed drawing's current bytes as a revision after the signed ones, never encrypted, and with markups only where a
+   * picture is given. Null when there is nothing to add.
    */
-  signedUpdate(): Promise<SignedUpdate | null>;
+  signedUpdate(options?: Pick<SaveOptions, "picture">): Promise<SignedUpdate | null>;
 
   /** How many markups a copy leaves out. */
   hiddenMarkupCount(allHidden: boolean, pages?: Iterable<PageIndex> | null): number;

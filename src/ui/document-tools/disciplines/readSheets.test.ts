@@ -4,19 +4,19 @@ import { checkPortfolioFolder } from "../PortfolioDialog";
 import { readSheets } from "./readSheets";
 
 const labels =
-  "/PageLabels << /Nums [0 << /P (A-101 Ground floor) >> 1 << /P (i) >> 2 << /S /D >> 3 << /P (A-102) >>] >>";
+  "/PageLabels << /Nums [0 << /P (A-101 Ground floor) >> 1 << /P (i) >> 2 << /S /D >> 3 << /P (A-102) >> 4 << /P (A2.R1) >>] >>";
 /** As they are left by joining files. */
 const bookmarks = {
-  7: "<< /First 8 0 R >>",
-  8: "<< /Title (drainage-2027) /Dest [4 0 R /Fit] /Next 9 0 R >>",
-  9: "<< /Title (scan-7) /Dest [5 0 R /Fit] >>",
+  8: "<< /First 9 0 R >>",
+  9: "<< /Title (drainage-2027) /Dest [4 0 R /Fit] /Next 10 0 R >>",
+  10: "<< /Title (scan-7) /Dest [5 0 R /Fit] >>",
 };
-const sheets = { 3: testPage(), 4: testPage(), 5: testPage(), 6: testPage() };
-const plan = testPdf({ ...sheets, ...bookmarks }, `${labels} /Outlines 7 0 R`);
+const sheets = { 3: testPage(), 4: testPage(), 5: testPage(), 6: testPage(), 7: testPage() };
+const plan = testPdf({ ...sheets, ...bookmarks }, `${labels} /Outlines 8 0 R`);
 const crop = { x1: 0, y1: 0, x2: 200, y2: 100 };
 
 test("sheets are known by their labels, else by their title blocks", async () => {
-  const blocks = ["Roof A-999 Rev P2", "Drainage C-201 Rev B", "", "A-102 First floor Sheet FC-0004"];
+  const blocks = ["Roof A-999 Rev P2", "Drainage C-201 Rev B", "", "A-102 First floor Sheet FC-0004", ""];
   const session = {
     pageBoxes: () => ({ crop, media: crop, rotation: 0 as const }),
     textInRect: async (page: number) => blocks[page - 1],
@@ -28,6 +28,7 @@ test("sheets are known by their labels, else by their title blocks", async () =>
     { page: 2, number: "C-201", title: "Drainage", revision: "B" },
     { page: 3, number: "", title: "scan-7", revision: "" },
     { page: 4, number: "A-102", title: "First floor", revision: "" },
+    { page: 5, number: "A2.R1", title: "", revision: "" },
   ]);
   wanted = 1;
   expect(await readSheets(plan, session as never, watch)).toBeNull();

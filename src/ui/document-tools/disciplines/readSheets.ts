@@ -8,10 +8,17 @@ import type { PageNumber } from "@quorvel/core/pageCounting";
 
 const MOST_READ_PAGES = 5000;
 
+/** A2.R1, A-101-P02: people label a page with its revision, too. Elsewhere such a word is hardly a sheet number. */
+const NUMBER_AND_REVISION = /^[A-Z]{1,3}-?\d{1,4}(?:[.-]\d{1,3})?[A-Z]?[.-][A-Z]{1,2}\d{0,3}$/;
+
 /** The first word of a page label, if that is a sheet number; else nothing. */
 function sheetNumberOfLabel(label: string): string {
-  const word = withoutPunctuation(label.trim().toUpperCase().split(/\s+/)[0] ?? "");
-  return isSheetNumber(word) ? word : "";
+  const word = firstWord(label);
+  return isSheetNumber(word) || NUMBER_AND_REVISION.test(word) ? word : "";
+}
+
+function firstWord(text: string): string {
+  return withoutPunctuation(text.trim().toUpperCase().split(/\s+/)[0] ?? "");
 }
 
 export interface ReadingWatch {
@@ -64,8 +71,8 @@ function guessedSheet(label: string, name: string): Pick<Sheet, "number" | "titl
   if (number) return { number, title: name };
   // The number may stand before the name: "A-101 - Ground floor".
   const [, first = "", rest = ""] = /^(\S+?)(?:\s+-\s+|:\s*|\s+)(\S.*)$/.exec(name) ?? [];
-  const named = sheetNumberOfLabel(first);
-  return named ? { number: named, title: rest } : { number: "", title: name };
+  const named = firstWord(first);
+  return isSheetNumber(named) ? { number: named, title: rest } : { number: "", title: name };
 }
 
 async function cornerText(session: SheetSession, page: PageNumber) {

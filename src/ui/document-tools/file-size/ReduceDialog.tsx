@@ -7,7 +7,7 @@ import { Button } from "@app/widgets/button/Button";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { Field } from "@app/widgets/field/Field";
 import { Notice, Progress } from "@app/widgets/notices";
-import { useEffect, useState } from "react";
+import { type FormEvent, useEffect, useState } from "react";
 import { saveSplitCopy } from "../split/splitCopies";
 import { useSplitRun } from "../split/useSplitRun";
 import { cancelReduce, forgetOtherDrawing, reduceFileSizeCommand, resetReduce, useReduce } from "./reducing";
@@ -31,6 +31,12 @@ export function ReduceDialog() {
   const target = Number(typed);
   const lowered = result && loweredPicturesText(result);
   const isValid = typed.trim() !== "" && target >= LEAST_TARGET && Number.isFinite(target);
+  const canReduce = isReady && isValid && !isBusy && !running && !result;
+  const reduce = () => void reduceFileSizeCommand(target);
+  const submit = (event: FormEvent) => {
+    event.preventDefault();
+    if (canReduce) reduce();
+  };
 
   const splitBySize = () => {
     const maxBytes = Math.round(target * BYTES_PER_MB);
@@ -57,19 +63,14 @@ export function ReduceDialog() {
             </Button>
           )}
           {!result && (
-            <Button
-              kind="primary"
-              busy={running}
-              disabled={isBusy || !isReady || !isValid}
-              onClick={() => void reduceFileSizeCommand(target)}
-            >
+            <Button kind="primary" busy={running} disabled={!canReduce} onClick={reduce}>
               Reduce
             </Button>
           )}
         </>
       }
     >
-      <div className="document-tool">
+      <form className="document-tool" noValidate onSubmit={submit}>
         <Field
           label="Target size (MB)"
           hint="It drops what is free first (unused objects, duplicate streams, uncompressed streams), then lowers the pictures step by step until the copy is under the target. It stops at the first step that fits."
@@ -105,7 +106,7 @@ export function ReduceDialog() {
         )}
         {split && <Notice tone={split.ok ? "info" : "warn"} text={split.text} />}
         {error && <Notice tone="error" text={error} />}
-      </div>
+      </form>
     </DialogShell>
   );
 }

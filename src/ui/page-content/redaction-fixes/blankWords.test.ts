@@ -57,22 +57,25 @@ test("words go out of single objects, and the numbers and names of a drawing sta
   expect([textOf(10), textOf(11)]).toEqual([expect.stringContaining("beep"), "<FEFF>"]);
 });
 
-test("words that a photo says of itself are found, and blanked in their place", async () => {
+test.each([
+  ["Jane Doe", "jane doe"],
+  ["Jane", "jane"],
+  ["J\xc3\xb6rg", "jörg"], // as UTF-8 has it
+])("words that a photo says of itself are found, and blanked in their place: %s", async (written, term) => {
   const segment = (marker: number, text: string) => `\xff${String.fromCharCode(marker, 0, text.length + 2)}${text}`;
-  const photo = (name: string) =>
-    `\xff\xd8${segment(0xe1, `Exif\0\0${name}\xff`)}${segment(0xfe, `by ${name}`)}\xff\xd9`;
+  const photo = (name: string) => `\xff\xd8${segment(0xe1, `Exif\0\0${name}\xff`)}${segment(0xfe, name)}\xff\xd9`;
   const file = new TestFile();
   file.object(1, "<< /Type /Catalog /Pages 2 0 R /Own 3 0 R >>");
   file.object(2, "<< /Type /Pages /Kids [] /Count 0 >>");
-  const data = photo("Jane Doe");
+  const data = photo(written);
   file.stream(3, "/Type /XObject /Subtype /Image /Filter /DCTDecode", data);
   const bytes = file.table([...file.offsets.keys()], "/Root 1 0 R").bytes();
 
   const notes = new CheckNotes();
-  const search = { terms: ["jane doe"], deadline: Number.POSITIVE_INFINITY, known: new Map() };
+  const search = { terms: [term], deadline: Number.POSITIVE_INFINITY, known: new Map() };
   await findRedactionLeftovers(bytes, search, notes);
   expect(notes.findings).toMatchObject([{ fix: { kind: "scrub", obj: "3" } }]);
   const scrubbed = await blankWordsInObjects(bytes, [{ obj: "3", terms: search.terms }]);
   const picture = (await loadPdfAsIs(scrubbed.bytes)).context.lookup(PDFRef.of(3)) as PDFStream;
-  expect(picture.getContentsString()).toBe(photo("        "));
+  expect(picture.getContentsString()).toBe(photo(" ".repeat(written.length)));
 });

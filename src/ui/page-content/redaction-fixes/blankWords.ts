@@ -185,15 +185,35 @@ class FileWords {
     const copy = PDFRawStream.of(stream.dict, stream.getContents().slice());
     let isChanged = false;
     for (const note of photoNotes(copy)) {
-      // Other bytes are no letters, as far as anybody knows.
-      const text = Array.from(note, (byte) => (byte < 128 ? String.fromCharCode(byte) : "\ufffd")).join("");
+      const { text, starts } = textAmongBytes(note);
       const blanked = blankWholeWords(text, terms);
-      for (const [at, byte] of note.entries()) if (blanked[at] !== text[at]) note[at] = blanked.charCodeAt(at) || byte;
+      for (const [at, start] of starts.entries()) {
+        if (blanked[at] !== text[at]) note.fill(blanked.charCodeAt(at), start, starts[at + 1]);
+      }
       isChanged ||= blanked !== text;
     }
     if (isChanged) this.document.context.assign(ref, copy);
     return isChanged;
   }
+}
+
+const NO_LETTER = "\ufffd";
+
+/** Reads bytes as UTF-8, and tells where each character begins. A byte that belongs to none is `NO_LETTER`. */
+function textAmongBytes(bytes: Uint8Array): { readonly text: string; readonly starts: readonly number[] } {
+  const decoder = new TextDecoder();
+  const characters: string[] = [];
+  const starts: number[] = [];
+  for (let at = 0; at < bytes.length; ) {
+    const byte = bytes[at];
+    const length = byte < 0x80 ? 1 : byte < 0xe0 ? 2 : 3;
+    const read = byte < 0x80 ? String.fromCharCode(byte) : decoder.decode(bytes.subarray(at, at + length));
+    const isCharacter = read.length === 1 && read !== NO_LETTER;
+    characters.push(isCharacter ? read : NO_LETTER);
+    starts.push(at);
+    at += isCharacter ? length : 1;
+  }
+  return { text: characters.join(""), starts };
 }
 
 function textWithoutWords(bytes: Uint8Array, terms: readonly string[]): Uint8Array | null {

@@ -13,6 +13,7 @@ import { reopenWith } from "@app/commands/pages/command-frame/reopening";
 import { workOn } from "@app/drawings/tabs/showing";
 import type { Turn } from "@app/state/drawing/turns";
 import { callEngine, reportEngineFailure, storeInFront } from "@app/state/engine-access/adapterAccess";
+import type { RedactionLeftover } from "@app/state/engine-access/hooks/commandHooks";
 import { type FixArea, isEmptyFixBatch, type MergedFixes, mergeFindingFixes } from "@app/ui/panels/findingPopover";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { PageNumber } from "@quorvel/core/pageCounting";
@@ -35,11 +36,16 @@ export async function fixFindings(findings: readonly RedactionFinding[]): Promis
       return isOutdated ? [] : repair(fixes, areas, turn);
     });
     if (!done) return;
-    await runRedactionCheck(bytesToCheck, inputs, name);
+    // Nothing can look again for what was found before the application ended: what was mended leaves the list here.
+    const isFixed = ({ kind, page }: RedactionLeftover) =>
+      done.length > 0 && findings.some((finding) => finding.fix && finding.kind === kind && finding.page === page);
+    const former = inputs.former?.filter((left) => !isFixed(left));
+    await runRedactionCheck(bytesToCheck, { ...inputs, former }, name);
     if (lastCheckInputs()?.drawing !== drawing) return; // another drawing's check is shown by now
+    const again = former ? "." : ", and checked the file again.";
     const sentence = isOutdated
       ? "pages were moved meanwhile, so nothing was fixed yet. The file was checked again."
-      : `${done.join(", ") || "nothing could be fixed"}, and checked the file again.`;
+      : `${done.join(", ") || "nothing could be fixed"}${again}`;
     redactionCheckStore.set({ fixed: sentence[0].toUpperCase() + sentence.slice(1) });
   } catch (error) {
     reportEngineFailure("Fixing what was found", error);

@@ -1,7 +1,9 @@
 import {
+  bringBackCheck,
   bytesToCheck,
   closeRedactionCheck,
   lastCheckInputs,
+  leftAfterCheck,
   redactionCheckStore,
   runRedactionCheck,
 } from "@app/commands/content/redaction-check/runRedactionCheck";
@@ -19,6 +21,7 @@ import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { addAttachmentsToFile } from "@quorvel/editing/pages/files/attachments/documentAttachments";
 import { testForm } from "@quorvel/forms/fields/testForm";
+import { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test, vi } from "vitest";
 import { fixFindings } from "./fixFindings";
 
@@ -113,5 +116,27 @@ test("what was found is shown and redacted where its page stands by now", async 
   expect(redactionCheckStore.get().fixed).toMatch(/^Pages were moved .* nothing was fixed/);
   await fixFindings(redactionCheckStore.get().result!.findings);
   expect(redactionCheckStore.get().result).toMatchObject({ passed: true });
+  await end();
+});
+
+test("after a crash the check tells again where words were left, and takes them out of the properties", async () => {
+  const document = await PDFDocument.load(testForm({ client: { entries: `/FT /Tx /V (${SECRET})` } }));
+  document.setSubject(`House ${SECRET}`);
+  const { drawing, end } = await openForCommands(await document.save());
+  addTab(drawing);
+  const inputs = { drawing, pageIds: drawing.pageIds, areas: [], areaTexts: [SECRET] };
+  await runRedactionCheck(bytesToCheck, inputs, "plan.pdf");
+  const left = leftAfterCheck(drawing)!;
+  expect(left.map(({ kind }) => kind).sort()).toEqual(["form value", "info"]);
+  expect(JSON.stringify(left)).not.toContain(SECRET);
+
+  await bringBackCheck(drawing, left);
+  const sentences = () => redactionCheckStore.get().result?.findings.map(({ say }) => say);
+  expect(redactionCheckStore.get().open).toBe(true);
+  expect(sentences()).toContain("Redacted content was left in the document's properties");
+  await fixFindings(redactionCheckStore.get().result!.findings);
+  expect(sentences()).toEqual(["Redacted content was left in a form field"]);
+  expect((await PDFDocument.load(drawing.bytes!)).getSubject() ?? "").not.toContain(SECRET);
+  expect(leftAfterCheck(drawing)).toEqual([{ kind: "form value", page: 0 }]);
   await end();
 });

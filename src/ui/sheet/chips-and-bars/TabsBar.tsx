@@ -2,6 +2,7 @@ import "./tabsBar.css";
 import { activate as activateTab, close as closeTab, move as moveTab } from "@app/drawings/tabs/drawingTabs";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { awaitsDrafts } from "@app/state/engine-access/hooks/adapterHooks";
 import { newDrawing } from "@app/state/newDrawing";
 import { useStore } from "@app/state/useStore";
 import { type DrawingTab, tabDisplayNames, tabsThatFit } from "@app/state/viewer-store/tabList";
@@ -28,6 +29,7 @@ export function TabsBar() {
 
 function OpenDrawings() {
   const list = useViewerStore(({ tabs }) => tabs);
+  useAppStore(({ areMarkupsAwaited }) => areMarkupsAwaited); // then a drawing's drafts are laid over it, or are no news
   const bar = useRef<HTMLElement>(null);
   const width = useInnerWidth(bar);
   const [dragged, setDragged] = useState<string | null>(null);
@@ -135,7 +137,9 @@ function TabView({ tab, name, isActive, onArrow, drag }: TabViewProps) {
         }}
       >
         <FileName name={name} />
-        {tab.dirty && <i className="unsaved" role="img" aria-label="Unsaved markups" title="Unsaved markups" />}
+        {(tab.dirty || awaitsDrafts(tab.drawing)) && (
+          <i className="unsaved" role="img" aria-label="Unsaved markups" title="Unsaved markups" />
+        )}
       </div>
       <BarButton small icon="close" label={`Close ${name}`} onClick={close} />
     </div>

@@ -46,7 +46,7 @@ function Chips() {
         <Pill
           tone="rejected"
           text="Parts can't be shown"
-          help="What is missing on these sheets would take more memory than there is"
+          help="What is missing on these sheets is damaged, or would take more memory than there is"
         />
       )}
       {scripts.length > 0 && (

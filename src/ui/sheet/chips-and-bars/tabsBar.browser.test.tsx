@@ -1,6 +1,8 @@
 import "@app/widgets/look";
+import { appStore } from "@app/state/app-store/appStore";
 import { tabOf } from "@app/state/drawing/changes";
 import { makeDrawing } from "@app/state/drawing/drawing";
+import { draftHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -48,6 +50,17 @@ test("it shows from two drawings on, and lists those without room", async () => 
   expect(commands.activateTab).toHaveBeenLastCalledWith("7");
   viewerStore.set({ presentation: true });
   await vi.waitFor(() => expect(host.textContent).toBe(""));
+});
+
+test("a tab that nobody has looked at since a crash shows that it has unsaved markups", async () => {
+  draftHooks.mayHave = ({ id }) => id === "1";
+  open(2, 0);
+  await expect.element(page.getByRole("tab", { name: "1.pdf" }).getByLabelText("Unsaved markups")).toBeVisible();
+  expect(host.querySelectorAll(".unsaved")).toHaveLength(1);
+  viewerStore.get().tabs.tabs[1].drawing.ownMarkups = "read";
+  appStore.set({ areMarkupsAwaited: !appStore.get().areMarkupsAwaited });
+  await vi.waitFor(() => expect(host.querySelector(".unsaved")).toBeNull());
+  draftHooks.mayHave = undefined;
 });
 
 test("tabs are chosen by keyboard, closed, and moved by dragging", async () => {

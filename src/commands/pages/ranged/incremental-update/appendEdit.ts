@@ -29,14 +29,15 @@ export interface AppendedPages {
   readonly pages: readonly number[];
   /** For each page the old one whose place it takes, with its label and what people put on it. */
   readonly carries: readonly (number | null)[];
-  /** Of the bookmark that gathers those of the source. */
-  readonly title: string;
+  /** Of the bookmark that gathers those of the source. Null for joined files, which have one each already. */
+  readonly title: string | null;
 }
 
 /** A file that a plan takes pages from. */
 export interface PlanSource {
   readonly bytes: Uint8Array;
-  readonly name: string;
+  /** Null when it was joined of several files. */
+  readonly name: string | null;
 }
 
 export function planToAppendEdit({ oldCount, slots }: PagePlan, sources: readonly PlanSource[] = []): AppendEdit {
@@ -69,8 +70,10 @@ function addInsert(
   const isSame = last?.kind === "source" && last.bytes === source.bytes && !last.pages.includes(slot.index);
   if (last && !isSame) inserts.push(last);
   const before = isSame ? last : { pages: [], carries: [] };
+  const { bytes, name } = source;
+  const title = name === null ? null : name.replace(/\.pdf$/i, "") || "Inserted pages";
   inserts.push({
-    ...{ kind: "source", at, bytes: source.bytes, title: source.name.replace(/\.pdf$/i, "") || "Inserted pages" },
+    ...{ kind: "source", at, bytes, title },
     pages: [...before.pages, slot.index],
     carries: [...before.carries, slot.carries ?? null],
   });

@@ -16,7 +16,12 @@ import {
   type PdfValue,
   refValue,
 } from "@quorvel/pdf/objects/syntax/pdfValue";
-import { type BroughtBookmarks, bringBookmarks, linkBroughtBookmarks } from "../../bookmarks/outlineObjects";
+import {
+  type BroughtBookmarks,
+  bookmarksApart,
+  bringBookmarks,
+  linkBroughtBookmarks,
+} from "../../bookmarks/outlineObjects";
 import { copiedLayers, joinedLayers } from "../copiedLayers";
 import { withOwnLinks } from "../ownLinks";
 import type { AppendedPages, BlankPages, PageInsert } from "./appendEdit";
@@ -24,6 +29,8 @@ import type { EditedObjects } from "./editedObjects";
 
 const MAX_BLANK_PAGES = 1000;
 const MAX_FIELD_NAMES = 20_000;
+/** Totals and buttons name the fields that they work with. */
+const NAMES_FIELDS = /\/(?:JavaScript|ResetForm|SubmitForm|Hide)\b/;
 
 interface InsertedPage {
   readonly ref: PdfRef;
@@ -35,8 +42,10 @@ interface InsertedPage {
 export class InsertedPages {
   readonly #pages = new Map<number, InsertedPage[]>();
   readonly #bookmarks: BroughtBookmarks[] = [];
-  readonly #layers: { readonly copied: PdfDict; readonly title: PdfValue }[] = [];
-  readonly #fields: number[] = [];
+  readonly #layers: { readonly copied: PdfDict; readonly title: PdfValue | null }[] = [];
+  readonly #fields: PdfRef[] = [];
+  /** Those that are calculated, in their order. */
+  readonly #calculated: PdfRef[] = [];
   /** What the forms of the sources give to all their fields; the first one counts. */
   readonly #formEntries = new Map<string, PdfValue>();
   readonly #fonts = new Map<string, PdfValue>();
@@ -75,7 +84,8 @@ export class InsertedPages {
     return Array.from({ length: count }, () => ({ ref: this.objects.add(dictValue(new Map(entries))), carries: null }));
   }
 
-  async #copiedPages(insert: AppendedPages): Promise<InsertedPage[] | null> {
+  /** `areNamed`: the source's fields have got names that are free here. */
+  async #copiedPages(insert: AppendedPages, areNamed = false): Promise<InsertedPage[] | null> {
     const { bytes, pages, carries, title } = insert;
     const { objects } = this;
     const opened = openMemorySource(bytes);
@@ -90,9 +100,13 @@ export class InsertedPages {
       fields: { usedNames, joinForm: true },
     });
     if (!copy) return null;
+    if (copy.fieldsRenamed > 0 && !areNamed && copy.objects.some(({ text }) => NAMES_FIELDS.test(text))) {
+      const { withFreeFieldNames } = await import("@quorvel/editing/pages/sequence/apply-plan/joinedForm");
+      return this.#copiedPages({ ...insert, bytes: await withFreeFieldNames(bytes, await this.#usedNames()) }, true);
+    }
     if (copy.fieldTops.length > 0 && !(await this.#canJoinForm(source, catalog))) {
       const fitting = await this.#withFittingForm(bytes);
-      return fitting && this.#copiedPages({ ...insert, bytes: fitting });
+      return fitting && this.#copiedPages({ ...insert, bytes: fitting }, areNamed);
     }
     this.#fieldNames = usedNames;
     objects.addCopies(copy.objects);
@@ -102,10 +116,11 @@ export class InsertedPages {
     const firstPage = copy.leafNums[0];
     const brought = await bringBookmarks(source, catalog, { pages: numbers, title, firstPage, next: objects.next });
     objects.next = brought.next;
-    this.#bookmarks.push(brought);
+    this.#bookmarks.push(...(title === null ? bookmarksApart(brought) : [brought]));
     const layers = await copiedLayers(source, catalog, copy.numbers);
-    if (layers) this.#layers.push({ copied: layers, title: pdfTextString(title) });
-    this.#fields.push(...copy.fieldTops);
+    if (layers) this.#layers.push({ copied: layers, title: title === null ? null : pdfTextString(title) });
+    this.#fields.push(...copy.fieldTops.map((num) => refValue(num)));
+    this.#calculated.push(...copy.calculated);
     for (const [key, value] of copy.acro) if (!this.#formEntries.has(key)) this.#formEntries.set(key, value);
     const resources = copy.acro.get("DR");
     const fonts = isDict(resources) ? resources.entries.get("Font") : undefined;
@@ -179,7 +194,7 @@ export class InsertedPages {
     await this.#joinFields();
   }
 
-  async #joinLayers(copied: PdfDict, title: PdfValue): Promise<void> {
+  async #joinLayers(copied: PdfDict, title: PdfValue | null): Promise<void> {
     const { objects, catalog } = this;
     const own = await objects.entriesOf(catalog.get("OCProperties"));
     const defaults = await objects.entriesOf(own?.get("D"));
@@ -198,9 +213,10 @@ export class InsertedPages {
     const { objects, catalog } = this;
     if (this.#fields.length === 0) return;
     const form = (await objects.entriesOf(catalog.get("AcroForm"))) ?? new Map<string, PdfValue>();
-    const before = await resolveValue(objects, form.get("Fields"));
-    const brought = this.#fields.map((num) => refValue(num));
-    objects.setWithin(form, "Fields", [...(Array.isArray(before) ? before : []), ...brought]);
+    for (const [key, brought] of [["Fields", this.#fields] as const, ["CO", this.#calculated] as const]) {
+      const before = await resolveValue(objects, form.get(key));
+      if (brought.length > 0) objects.setWithin(form, key, [...(Array.isArray(before) ? before : []), ...brought]);
+    }
     for (const [key, value] of this.#formEntries) if (!form.has(key)) form.set(key, value);
     await this.#joinFonts(form);
     objects.setWithin(catalog, "AcroForm", dictValue(form));

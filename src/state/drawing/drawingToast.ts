@@ -1,0 +1,25 @@
+import type { Toast } from "../app-store/appState";
+import { appStore } from "../app-store/appStore";
+import { endToast, showToast } from "../app-store/toasts";
+import { onNotedSaved } from "./changes";
+import type { Drawing } from "./drawing";
+import { closeWithDrawing, drawingSeen, frontDrawing } from "./front";
+
+let stopWatching = () => {};
+
+/**
+ * Shows a passing message that holds for this drawing as it is: it ends when that is saved, or another takes its place. Over
+ * another drawing it isn't shown at all. Gives the function that ends it before.
+ */
+export function showToastOf(drawing: Drawing, ...message: Parameters<typeof showToast>): () => void {
+  if ((drawingSeen()?.deref() ?? frontDrawing()) !== drawing) return () => {};
+  stopWatching();
+  showToast(...message);
+  const toast = appStore.get().toast as Toast;
+  const end = () => endToast(toast);
+  const offs = [closeWithDrawing(end), onNotedSaved((saved) => saved === drawing && end())];
+  stopWatching = () => {
+    for (const off of offs) off();
+  };
+  return end;
+}
