@@ -11,7 +11,7 @@ import { PDFDocument } from "@cantoo/pdf-lib";
 import { openApp } from "../scripts/appDriver.mjs";
 import { buildIfChanged } from "../scripts/build.mjs";
 import { encodePng } from "../scripts/screenPicture.mjs";
-import { pressing, randomFrom, SHOW_COMMENTS, wordsIn } from "./randomWork.mjs";
+import { openLastComment, pressing, randomFrom, SHOW_COMMENTS, wordsIn } from "./randomWork.mjs";
 
 const ROOT = join(import.meta.dirname, "..");
 /** What was typed so long ago is in the drafts, whatever the header says. */
@@ -87,17 +87,6 @@ async function drawWith(tool) {
   await app.drag([x, y], [x + 30, y + 15], [x + 60, y + 30]);
 }
 
-/** Opens the thread of the markup that was drawn last. */
-async function openLastComment() {
-  await app.evaluate(SHOW_COMMENTS);
-  await app.waitFor(`document.querySelector(".comment") !== null`);
-  await app.evaluate(`(() => {
-    const last = [...document.querySelectorAll(".comment")].at(-1);
-    if (!last.ariaCurrent) last.querySelector(".comment-main").click();
-  })()`);
-  await app.waitFor(`document.querySelector(".comment[aria-current] .thread") !== null`);
-}
-
 /** A sheet with fields at its lower end. */
 async function makeForm() {
   const file = await PDFDocument.create();
@@ -129,7 +118,7 @@ const STEPS = {
   },
   async comment(drawing) {
     await drawWith("r");
-    await openLastComment();
+    await openLastComment(app);
     if (!(await pressButton("Add comment"))) return;
     await wait(200);
     if (!(await focus('[contenteditable][aria-label="Comment"]'))) return;
@@ -138,7 +127,7 @@ const STEPS = {
   },
   async name(drawing) {
     await drawWith("r");
-    await openLastComment();
+    await openLastComment(app);
     await app.evaluate(`document.querySelector(".comment[aria-current] .comment-main")?.focus()`);
     await app.key("F2");
     if (await app.waitFor(`document.activeElement?.ariaLabel === "Markup name"`, 1000).catch(() => false))
@@ -146,7 +135,7 @@ const STEPS = {
   },
   async reply(drawing) {
     await drawWith("r");
-    await openLastComment();
+    await openLastComment(app);
     if (!(await focus('[contenteditable][aria-label="Reply"]'))) return;
     const word = newWord();
     await app.type(word);

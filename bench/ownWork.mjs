@@ -13,7 +13,7 @@ import { openApp } from "../scripts/appDriver.mjs";
 import { buildIfChanged } from "../scripts/build.mjs";
 import { findProgram } from "../scripts/programs.mjs";
 import { encodePng } from "../scripts/screenPicture.mjs";
-import { pressing, randomFrom, SHOW_COMMENTS, wordsIn } from "./randomWork.mjs";
+import { openLastComment, pressing, randomFrom, wordsIn } from "./randomWork.mjs";
 
 const ROOT = join(import.meta.dirname, "..");
 const HOST = join(ROOT, "dist", "desktop", "main.cjs");
@@ -174,13 +174,7 @@ const STEPS = {
   },
   async comment(drawing) {
     await drawWith("r");
-    await app.evaluate(SHOW_COMMENTS);
-    await app.waitFor(`document.querySelector(".comment") !== null`);
-    await app.evaluate(`(() => {
-      const last = [...document.querySelectorAll(".comment")].at(-1);
-      if (!last.ariaCurrent) last.querySelector(".comment-main").click();
-    })()`);
-    await app.waitFor(`document.querySelector(".comment[aria-current] .thread") !== null`);
+    await openLastComment(app);
     if (!(await app.evaluate(pressing("Add comment")))) return;
     await app.waitFor(`document.activeElement.ariaLabel === "Comment"`);
     await typeWords(drawing);

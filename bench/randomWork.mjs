@@ -19,6 +19,17 @@ export const SHOW_COMMENTS = `(() => {
   if (button.ariaPressed !== "true") button.click();
 })()`;
 
+/** Opens the thread of the markup that was drawn last. */
+export async function openLastComment(app) {
+  await app.evaluate(SHOW_COMMENTS);
+  await app.waitFor(`document.querySelector(".comment") !== null`);
+  await app.evaluate(`(() => {
+    const last = [...document.querySelectorAll(".comment")].at(-1);
+    if (!last.ariaCurrent) last.querySelector(".comment-main").click();
+  })()`);
+  await app.waitFor(`document.querySelector(".comment[aria-current] .thread") !== null`);
+}
+
 /** For the page: presses the last button of this name, and tells whether there is one. */
 export const pressing = (name) => `(() => {
   const button = [...document.querySelectorAll("button")].findLast((one) => (one.ariaLabel ?? one.textContent).trim() === ${JSON.stringify(name)});

@@ -51,8 +51,14 @@ export async function openPdfFiles(files: readonly File[]): Promise<void> {
     if (signal.reason === CLOSED || appStore.get().doc.phase === "error") break;
     const hasGivenWay = !isOpen && !isBehind && signal.aborted;
     if (hasGivenWay && canOpenBehind(file)) await openPdfFile(file, { isQueued: true, staysBehind });
+    else if (hasGivenWay) tellGivenWay(file.name, () => void openPdfFile(file));
   }
   endPendingOpen(all);
+}
+
+/** For a file that can't open behind what the person went on to. */
+export function tellGivenWay(name: string, run: () => void): void {
+  showToast(`${name} was not opened, as you went on to something else.`, "info", { label: "Open", run });
 }
 
 /** True when it was opened, or the desktop's shell has taken it. */

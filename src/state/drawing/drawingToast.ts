@@ -17,7 +17,8 @@ export function showToastOf(drawing: Drawing, ...message: Parameters<typeof show
   showToast(...message);
   const toast = appStore.get().toast as Toast;
   const end = () => endToast(toast);
-  const offs = [closeWithDrawing(end), onNotedSaved((saved) => saved === drawing && end())];
+  const { id } = drawing; // the listener would keep a closed drawing with all its bytes
+  const offs = [closeWithDrawing(end), onNotedSaved((saved) => saved.id === id && end())];
   stopWatching = () => {
     for (const off of offs) off();
   };

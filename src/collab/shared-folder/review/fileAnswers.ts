@@ -120,11 +120,14 @@ export async function takeAnswers(
   };
   const { store, heldIds } = drawing;
   const { markups: there, leftByOthers } = await markupsOf(file);
-  const former = drawing.disk ? (await markupsOf(drawing.disk.bytes)).markups : [];
+  // What colleagues change in this program comes through the folder, and may have been changed again here since.
+  const elsewhere = there.filter(({ id }) => leftByOthers.has(id) && !NUMBERED.test(id));
+  const onDisk = drawing.disk && elsewhere.length > 0 ? (await markupsOf(drawing.disk.bytes)).markups : null;
+  const asRead = [...heldIds].flatMap((id) => markupAsRead(drawing, id) ?? []);
   const before = taken.get(drawing) ?? [];
   const { added, decided } = unknownAnswers(there, {
     present: store.all(),
-    read: [...heldIds].flatMap((id) => markupAsRead(drawing, id) ?? []).concat(before),
+    read: asRead.concat(before),
     knows: (id) => heldIds.has(id) || store.has(id) || isShared(id),
   });
   if (added.size > 0) {
@@ -136,9 +139,7 @@ export async function takeAnswers(
   }
   const taking = { origin: "import", source: "import", keepDates: true } as const;
   if (decided.length > 0) store.put(decided, taking);
-  // What colleagues change in this program comes through the folder, and may have been changed again here since.
-  const elsewhere = there.filter(({ id }) => leftByOthers.has(id) && !NUMBERED.test(id));
-  const changed = changedThere({ there: elsewhere, here: store.all(), before: former, taken: before });
+  const changed = changedThere({ there: elsewhere, here: store.all(), before: onDisk ?? asRead, taken: before });
   if (changed.length > 0) store.put(changed, taking);
   taken.set(drawing, [...before, ...added.values(), ...elsewhere]);
   const count = added.size + decided.length + changed.length;

@@ -34,9 +34,11 @@ export async function extractPages(
   let isKept = false;
   const drawing = frontDrawing();
   const indexes = toIndexes(pages);
+  const pageIds = drawing?.pageIds;
   if (drawing && withMarkups && removes && !(await mayLoseHidden(drawing, indexes))) return false;
   const extract = async () => {
     if (!drawing) throw new Error("no drawing is open");
+    if (drawing.pageIds !== pageIds) throw new Error("the pages have changed meanwhile");
     const engine = engineFor(drawing);
     const removal = removes ? planDelete(pageCount(), indexes) : null;
     if (removal) assertPagesUnlocked();

@@ -1,5 +1,5 @@
 import { openBytes } from "@app/drawings/opening/openBytes";
-import { openFile } from "@app/drawings/opening/openFiles";
+import { openFile, tellGivenWay } from "@app/drawings/opening/openFiles";
 import { addPendingOpen, CLOSED, endPendingOpen } from "@app/drawings/opening/pendingOpens";
 import { activate, closeToMakeRoom } from "@app/drawings/tabs/drawingTabs";
 import { tabOfFile } from "@app/drawings/tabs/pickedFile";
@@ -83,9 +83,6 @@ async function openSentFile(
   if (ranged && drawing && chosen && activeDrawing() === drawing) await activate(chosen.id);
   const hasGivenWay = !drawing && opening.signal.aborted && opening.signal.reason !== CLOSED;
   if (hasGivenWay && !ranged) return openSentFile(desktop, file, () => true);
-  if (hasGivenWay) {
-    const run = () => void openFromShell(desktop, file);
-    showToast(`${name} was not opened, as you went on to something else.`, "info", { label: "Open", run });
-  }
+  if (hasGivenWay) tellGivenWay(name, () => void openFromShell(desktop, file));
   return drawing;
 }

@@ -34,7 +34,9 @@ function followDrawing(handles: EngineHandles): () => void {
   const isInFront = () => engineHandles()?.backend === backend;
   let isPainted = false;
   const warmText = () => {
-    if (isPainted && isInFront()) handles.seenText?.get(viewer.currentPage).catch(() => {}); // then nothing can be selected
+    if (!isPainted || !isInFront()) return;
+    const { seenText } = engineHandles() ?? {}; // another one takes its place once the drawing's layers are known
+    seenText?.get(viewer.currentPage).catch(() => {}); // then nothing can be selected
   };
   let pageIds = frontDrawing()?.pageIds;
   const followPages = () => {

@@ -18,24 +18,32 @@ export function loadAnnotationFaces(document: FacedDocument, rendererPage: Rende
   return loadFaces(document, rendererPage, document.renderState.annotationsUseCjkFaces, annotationCjkFonts);
 }
 
-async function loadFaces(
+function loadFaces(
   { file, cMapUrl }: FacedDocument,
   rendererPage: RendererPage,
-  answers: WeakMap<RendererPage, boolean>,
+  answers: WeakMap<RendererPage, Promise<boolean>>,
   fontsOf: typeof pageCjkFonts | typeof annotationCjkFonts,
 ): Promise<boolean> {
   const { objects } = file;
   const { ref } = rendererPage;
   const folder = cMapUrl ? cjkFaceFolder(cMapUrl) : null;
-  if (isSwitchedOff() || !objects || !folder || !ref) return false;
+  if (isSwitchedOff() || !objects || !folder || !ref) return Promise.resolve(false);
   const known = answers.get(rendererPage);
-  if (known !== undefined) return known;
-  const page = objects.dict(objects.get(ref.num));
-  const fonts = page ? await fontsOf(objects, page) : [];
-  const isComplete = await loadCjkFallbackFaces(fonts, folder);
-  // Faces that couldn't be had are asked for again at the next render.
-  if (isComplete || fonts.length === 0) answers.set(rendererPage, isComplete);
-  return isComplete;
+  if (known) return known;
+  const load = async () => {
+    const page = objects.dict(objects.get(ref.num));
+    const fonts = page ? await fontsOf(objects, page) : [];
+    const isComplete = await loadCjkFallbackFaces(fonts, folder);
+    // Faces that couldn't be had are asked for again at the next render.
+    if (!isComplete && fonts.length > 0) answers.delete(rendererPage);
+    return isComplete;
+  };
+  const loading = load().catch((error) => {
+    answers.delete(rendererPage);
+    throw error;
+  });
+  answers.set(rendererPage, loading);
+  return loading;
 }
 
 /** By whoever looks into a drawing. */

@@ -22,8 +22,8 @@ export class RenderState {
   readonly pagePictures = new Map<number, Promise<unknown>>();
   readonly triedCoarsely = new WeakSet<RendererPage>();
   /** Whether the page is drawn with faces that stand in for its CJK fonts. */
-  readonly usesCjkFaces = new WeakMap<RendererPage, boolean>();
-  readonly annotationsUseCjkFaces = new WeakMap<RendererPage, boolean>();
+  readonly usesCjkFaces = new WeakMap<RendererPage, Promise<boolean>>();
+  readonly annotationsUseCjkFaces = new WeakMap<RendererPage, Promise<boolean>>();
   /** Until a page's picture is asked for. */
   ahead: PictureAhead | null = null;
   recycler: RendererRecycler | null = null;

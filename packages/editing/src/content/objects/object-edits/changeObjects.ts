@@ -68,9 +68,10 @@ export function movePageObjects(document: PDFDocument, index: PageIndex, named: 
   for (const object of pictures) {
     const crop = croppedPicture(state, object, sheet, around);
     if (!crop || crop.frame.start < 0 || stencilGround(state, object.index)) continue;
-    if (!leaving.has(object) && isDrawnOver(state, object, crop.frame, moveRect(crop.seen, by.x, by.y))) continue;
+    const left = leaving.get(object);
+    if (!left && isDrawnOver(state, object, crop.frame, moveRect(crop.seen, by.x, by.y))) continue;
     cropped.set(object, crop);
-    leaving.set(object, crop.frame);
+    leaving.set(object, left && left.start < crop.frame.start ? left : crop.frame);
   }
   const edits: Replacements = new Map();
   const behind = new BehindFrames(state.ops, edits);

@@ -172,7 +172,10 @@ function clipOperations({ segments, ctm, clip }: PlacedPath, fromPage: Matrix): 
   return [...outline, { op: clip ?? "W", args: [] }, { op: "n", args: [] }];
 }
 
-/** Whether a frame draws something else over a place after a picture, such as the lines on a photo of the site. */
+/**
+ * Whether a frame draws something else over a place after a picture, such as the lines on a photo of the site. One without an
+ * end may.
+ */
 export function isDrawnOver(
   { ops, items }: ContentLayer,
   { index }: PlacedImage,
@@ -180,6 +183,7 @@ export function isDrawnOver(
   place: Rect,
 ): boolean {
   const end = endOfState(ops, start);
+  if (end < 0) return true;
   return items.some((item) => {
     if (item.index <= index || item.index >= end || (item.kind === "path" && item.paint === "n")) return false;
     if (item.kind === "text") return item.glyphs.length > 0 && rectsIntersect(boundsOf(item), place);
