@@ -17,7 +17,7 @@ const FILE = join(folder, "form.pdf");
  * Fills in every field of the forms in a folder, and counts those in which other programs find a fault or read other
  * answers: `npm run bench filledForms FOLDER`. It needs qpdf and mutool.
  */
-export async function run(source = "samples"): Promise<Result> {
+export async function run(source = "samples"): Promise<Result | []> {
   let forms = 0;
   let faulty = 0;
   for (const name of readdirSync(source).filter((one) => one.endsWith(".pdf"))) {
@@ -29,6 +29,10 @@ export async function run(source = "samples"): Promise<Result> {
     console.error(`${name}: ${fault}`);
   }
   rmSync(folder, { recursive: true });
+  if (forms === 0) {
+    console.error("Left out: it takes a folder with forms.");
+    return [];
+  }
   return { name: "Filled-in forms that others read otherwise", ours: faulty, reference: forms, unit: "forms" };
 }
 
