@@ -6,8 +6,9 @@ export function togglePopup(name: string): void {
   appStore.set(({ popup }) => ({ popup: popup === name ? null : name }));
 }
 
-export function closePopup(): void {
-  appStore.set({ popup: null });
+/** Closes the popup that is open; with a name only if it is that one. */
+export function closePopup(name?: string): void {
+  appStore.set(({ popup }) => ({ popup: name === undefined || popup === name ? null : popup }));
 }
 
 export function useIsPopupOpen(name: string): boolean {

@@ -176,4 +176,7 @@ test("markups of an earlier visit are offered in place of the save state", async
   expect(host.querySelector(".save-status")).toBeNull();
   await userEvent.keyboard("{Escape}");
   expect(appStore.get().popup).toBeNull();
+  await button("Draft").click();
+  saveState.set({ draft: null }); // a message brought them back
+  await vi.waitFor(() => expect(appStore.get().popup).toBeNull());
 });

@@ -70,6 +70,7 @@ interface DraftOfferProps {
 function DraftOffer({ at, note }: DraftOfferProps) {
   const button = useRef<HTMLButtonElement>(null);
   const isOpen = useIsPopupOpen("draft");
+  useEffect(() => () => closePopup("draft"), []); // the message's own button answers, too
   const time = new Date(at).toLocaleString([], { dateStyle: "medium", timeStyle: "short" });
   const restore = () => {
     closePopup();
