@@ -1,4 +1,5 @@
 import { appStore } from "@app/state/app-store/appStore";
+import { onFrontChange } from "@app/state/drawing/front";
 import { viewInputHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import { textEditState } from "@app/state/textEditing";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
@@ -15,6 +16,7 @@ export function wireViewer(adapter: Adapter, viewer: PdfViewer): void {
 
   /** The press that ends the typing of a text must not begin the next one, nor must the finger that joins it to zoom. */
   const endingTyping = new Set<number>();
+  onFrontChange(() => endingTyping.clear()); // without a drawing nobody hears that a finger is lifted
   const handToTools = (pointer: ViewerPointer) => {
     const isKept = endingTyping.has(pointer.pointerId) && (state.toolId === "freeText" || state.toolId === "callout");
     if (!isKept) engine()?.tools.handlePointer(pointer);

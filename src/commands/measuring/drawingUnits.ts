@@ -4,8 +4,15 @@ import type { Drawing } from "@app/state/drawing/drawing";
 /** What was chosen for each drawing while it was in front. Units that a saved tool brings along are none of these. */
 const choices = new WeakMap<Drawing, MeasureChoice>();
 
+let lent: MeasureChoice | null = null;
+
 export function keepUnitsOf(drawing: Drawing | null, measure: MeasureChoice): void {
-  if (drawing) choices.set(drawing, measure);
+  if (drawing && measure !== lent) choices.set(drawing, measure);
+}
+
+/** Notes the units that a saved tool brings along. They stay its own when the tool is changed and is none of the saved ones. */
+export function lendUnits(measure: MeasureChoice): void {
+  lent = measure;
 }
 
 /**

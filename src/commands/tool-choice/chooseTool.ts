@@ -21,7 +21,7 @@ import { applyToolColumns } from "@app/state/panel-stores/columnDefs";
 import { markToolSetsHintDone } from "@app/state/panel-stores/toolSetsHint";
 import { showLeftPanel } from "@app/state/sidePanels";
 import { setMarkupLayers } from "../markup-and-view/layers";
-import { keepUnitsOf, unitsOf } from "../measuring/drawingUnits";
+import { keepUnitsOf, lendUnits, unitsOf } from "../measuring/drawingUnits";
 import { lendInputs } from "./lentInputs";
 import { isToolOfTab, tabOfTool, toolForTabSwitch } from "./ribbonTabs";
 import { lastToolsOfTabs, rememberLastTool, rememberStartTab, storedStartTab } from "./toolMemory";
@@ -138,6 +138,7 @@ function takeSaved(saved: SavedTool): AppPatch {
   const own = ownSetting();
   const given = { layer, measure: { ...(measure ?? own.measure) } };
   keepUnitsOf(frontDrawing(), own.measure);
+  lendUnits(given.measure);
   lentSetting = { own, given };
   return { ...given, tool, subject, activeSavedTool: id, style: withDefaultEndings(style, tool) };
 }

@@ -1,5 +1,5 @@
 import { chooseUnits } from "@app/commands/measuring/measuringChoices";
-import { chooseTool } from "@app/commands/tool-choice/chooseTool";
+import { chooseTool, setToolStyle } from "@app/commands/tool-choice/chooseTool";
 import { appStore } from "@app/state/app-store/appStore";
 import { type Drawing, makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import { setFrontDrawing } from "@app/state/drawing/front";
@@ -55,6 +55,8 @@ test("the units of a saved tool end with it, also when another drawing is in fro
   expect(await show(plan)).toEqual(["ft", true, "page"]);
   chooseTool("length", saved);
   expect(await show(plan)).toEqual(["both", true, "page"]); // a page edit
+  setToolStyle({}); // then it is none of the saved ones
+  await show(other);
   chooseTool("line");
   expect(await show(plan)).toEqual(["ft", true, "page"]);
 });

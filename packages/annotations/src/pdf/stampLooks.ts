@@ -11,6 +11,7 @@ import { stampPicture } from "./writing/stampPicture";
 
 /** The looks of stamps as XFDF spells them out, by id. The file has those that other programs drew. */
 export async function stampLooks(stamps: readonly StampMarkup[], file: Uint8Array): Promise<Map<string, string>> {
+  if (stamps.length === 0) return new Map();
   const document = await loadPdfAsIs(file);
   const entries = new Map(markupEntries(document).map((entry) => [entry.id, entry]));
   const writer = new AppearanceWriter(document, null);

@@ -280,7 +280,7 @@ class SlideDrawing {
     }
     const [x, top, width] = [box.x1 + 7, box.y2 - 4, box.x2 - box.x1 - 14];
     const linesAt = (shrink: number) => this.#linesOf(body, { x, width, usualSize: USUAL_TEXT, shrink });
-    this.#drawLines(linesAt(shrinkToFit(top, (shrink) => heightOf(linesAt(shrink)))), x, top);
+    this.#drawLines(laidToFit(top, linesAt, heightOf), x, top);
   }
 
   #drawLines(lines: readonly SlideLine[], x: number, top: number): void {
@@ -342,11 +342,10 @@ class SlideDrawing {
         return { laid, cy: Math.max(0, officeNumber(rows[at], "h") ?? 0, (tallest * EMU_PER_POINT) / scale) };
       });
     const room = this.#mapBox({ x: left, y: top, cx: 0, cy: 0 }, transform).y1;
-    const shrink = shrinkToFit(room, (share) => {
-      return (rowsAt(share).reduce((sum, { cy }) => sum + cy, 0) * scale) / EMU_PER_POINT;
-    });
+    const heightOfRows = (laidRows: ReturnType<typeof rowsAt>) =>
+      (laidRows.reduce((sum, { cy }) => sum + cy, 0) * scale) / EMU_PER_POINT;
     let y = top;
-    for (const { laid, cy } of rowsAt(shrink)) {
+    for (const { laid, cy } of laidToFit(room, rowsAt, heightOfRows)) {
       for (const { frame: place, lines } of laid) {
         const box = this.#mapBox({ ...place, y, cy }, transform);
         this.slide.page.outline(box, { width: 0.75, colour: BLACK_RGB });
@@ -376,10 +375,16 @@ const heightOf = (lines: readonly SlideLine[]) => lines.reduce((sum, { height })
 const SHRINKS = [1, 0.85, 0.7, 0.55, 0.4] as const;
 
 /** Many texts leave their size to the design of the slides, which isn't read: none shall leave the slide for it. */
-function shrinkToFit(room: number, heightAt: (shrink: number) => number): number {
-  const largestWithin = (height: number) => SHRINKS.find((shrink) => heightAt(shrink) <= height);
+function laidToFit<Laid>(room: number, layAt: (shrink: number) => Laid, heightOf: (laid: Laid) => number): Laid {
+  const tooHigh: Laid[] = [];
+  for (const shrink of SHRINKS) {
+    const laid = layAt(shrink);
+    if (heightOf(laid) <= room) return laid;
+    tooHigh.push(laid);
+  }
   // What is too long at any size shows the most of itself when it is as low as it gets.
-  return largestWithin(room) ?? largestWithin(heightAt(SHRINKS[SHRINKS.length - 1])) ?? 1;
+  const least = heightOf(tooHigh.at(-1)!);
+  return tooHigh.find((laid) => heightOf(laid) <= least)!;
 }
 
 /** The cells that are drawn, each as wide as its columns; without a text where they go on from the row above. */

@@ -207,10 +207,12 @@ describe("pointers", () => {
     for (const { x, y } of [a, b]) {
       send("down", x, y, finger(1));
       send("up", x, y, finger(1));
-      send("down", 300, 200, finger(1));
-      send("down", 200, 100, finger(2));
-      send("up", 200, 100, finger(2));
-      send("up", 320, 200, finger(1));
+      for (const beside of [{}, { page: null, pdf: null }]) {
+        send("down", 300, 200, { ...finger(1), ...beside });
+        send("down", 200, 100, finger(2));
+        send("up", 200, 100, finger(2));
+        send("up", 320, 200, finger(1));
+      }
     }
     manager.handleDoubleClick({} as ViewerPointer);
     expect(store.all()).toMatchObject([{ points: [a, b] }]);

@@ -106,9 +106,9 @@ export class DataImageCache implements PictureSource {
       this.onLoaded();
     };
     image.onload = () => {
-      if (ofType.get(dataBase64) !== loading) return; // dropped meanwhile
       const pixels = image.naturalWidth * image.naturalHeight;
       if (this.#pixels + pixels > MOST_PIXELS) this.#dropLeft();
+      if (ofType.get(dataBase64) !== loading) return; // dropped meanwhile, or just now
       if (pixels <= REDUCED_PIXELS || this.#pixels + pixels <= MOST_PIXELS) {
         this.#pixels += pixels;
         loading.pixels = pixels;

@@ -80,7 +80,9 @@ async function openSentFile(
     : openBytes(bytes, name, { ...request, staysBehind }));
   endPendingOpen(opening);
   // One that is read by parts can't open behind: the person gets back what they had chosen.
-  if (ranged && drawing && chosen && activeDrawing() === drawing) await activate(chosen.id);
+  if (ranged && drawing && chosen) {
+    await inTurn(async (turn) => void (activeDrawing() === drawing && (await activate(chosen.id, turn))));
+  }
   const hasGivenWay = !drawing && opening.signal.aborted && opening.signal.reason !== CLOSED;
   if (hasGivenWay && !ranged) return openSentFile(desktop, file, () => true);
   if (hasGivenWay) tellGivenWay(name, () => void openFromShell(desktop, file));

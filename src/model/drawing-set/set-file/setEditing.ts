@@ -48,7 +48,10 @@ export function matchSetEntries(set: SetFile, files: readonly PickedSetFile[]): 
   };
   const asSaved = set.entries.map((entry) => find(entry, (size) => size === (entry.size ?? size)));
   const missing = set.entries.flatMap(({ path }, index) => (asSaved[index]! < 0 ? nameOf(fileNameOf(path)) : []));
-  const isOnlyOne = ({ path }: SetEntry) => missing.filter((name) => name === nameOf(fileNameOf(path))).length === 1;
+  const isOnlyOne = ({ path }: SetEntry) => {
+    const wanted = nameOf(fileNameOf(path));
+    return missing.filter((name) => name === wanted).length === 1;
+  };
   return set.entries.map((entry, index) =>
     asSaved[index]! < 0 && isOnlyOne(entry) ? find(entry, () => true) : asSaved[index]!,
   );

@@ -34,25 +34,28 @@ export const HIDING_FLAGS = 1 | 2 | 32;
 
 /** With `unseen` also an appearance that the screen can't show, but that must not be lost from the file. */
 export function keptAppearanceOf(entry: MarkupEntry, unseen = false): KeptAppearance | null {
-  const { ref, annotation, id, page } = entry;
-  const stream = lookOf(annotation);
-  if (!ref || !stream || !isOthersLook(annotation, stream)) return null;
-  const isHidden = ((numberEntry(annotation, "F") ?? 0) & HIDING_FLAGS) !== 0;
-  if (!unseen && (isHidden || stream.getContentsSize() > MARKUP_SOURCE_LIMITS.streamBytes)) return null;
-  const rect = rectIn(annotation, "Rect");
-  return rect && rectWidth(rect) > 0 && rectHeight(rect) > 0 ? { id, pdfId: layerIdOf(ref), page, rect } : null;
+  const look = lookOf(entry.annotation);
+  return look && isOthersLook(entry.annotation, look) ? placedLook(entry, look, unseen) : null;
 }
 
 /** The icon that another program has drawn for a note. What the note says may change without it. */
 export function keptIconOf(entry: MarkupEntry): KeptAppearance | null {
-  const { ref, annotation, id, page } = entry;
+  const { annotation } = entry;
   const look = lookOf(annotation);
   const isNote = nameEntry(annotation, "Subtype") === "Text" && !annotation.has(PDFName.of("IRT"));
-  if (!isNote || !ref || !look || !isOthersIcon(entry, look) || isForeignCount(entry)) return null;
+  return isNote && look && isOthersIcon(entry, look) && !isForeignCount(entry) ? placedLook(entry, look) : null;
+}
+
+function placedLook(
+  { ref, annotation, id, page }: MarkupEntry,
+  look: PDFStream,
+  unseen = false,
+): KeptAppearance | null {
   const isHidden = ((numberEntry(annotation, "F") ?? 0) & HIDING_FLAGS) !== 0;
-  if (isHidden || look.getContentsSize() > MARKUP_SOURCE_LIMITS.streamBytes) return null;
+  if (!unseen && (isHidden || look.getContentsSize() > MARKUP_SOURCE_LIMITS.streamBytes)) return null;
   const rect = rectIn(annotation, "Rect");
-  return rect && rectWidth(rect) > 0 && rectHeight(rect) > 0 ? { id, pdfId: layerIdOf(ref), page, rect } : null;
+  const isSized = rect && rectWidth(rect) > 0 && rectHeight(rect) > 0;
+  return ref && isSized ? { id, pdfId: layerIdOf(ref), page, rect } : null;
 }
 
 /** In a part of a large file, looks are empty: then nobody can tell of a note that this program has written. */

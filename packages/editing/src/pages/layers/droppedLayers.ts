@@ -13,7 +13,7 @@ export function dropLayersOf(document: PDFDocument, pages: readonly PDFPageLeaf[
   const { catalog, context } = document;
   const properties = dictEntry(catalog, "OCProperties");
   if (!properties || layerGroups(properties).length === 0) return;
-  const unused = new Set(pages.flatMap((page) => usedLayers(document, page)));
+  const unused = new Set(usedLayers(document, pages));
   if (unused.size === 0) return;
   const key = PDFName.of("OCProperties");
   const roots = catalog.entries().flatMap(([name, value]) => (name === key ? [] : [value]));

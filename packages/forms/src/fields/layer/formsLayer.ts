@@ -46,8 +46,8 @@ function isInvisible({ rect }: PageWidget): boolean {
 }
 
 /** What browsers do in their fields, by keys of their own. */
-function historyStep({ key, ctrlKey, metaKey, shiftKey }: KeyboardEvent): "undo" | "redo" | null {
-  const letter = ctrlKey || metaKey ? key.toLowerCase() : null;
+function historyStep({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): "undo" | "redo" | null {
+  const letter = (ctrlKey || metaKey) && !altKey ? key.toLowerCase() : null;
   if (letter === "z") return shiftKey ? "redo" : "undo";
   return letter === "y" ? "redo" : null;
 }

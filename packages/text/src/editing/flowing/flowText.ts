@@ -2,6 +2,7 @@
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { IDENTITY_MATRIX } from "@quorvel/core/geometry/matrix";
 import { rectFromCoords, rectsEqual, rectUnionAll, transformRect } from "@quorvel/core/geometry/rect";
+import { dropMarkTexts } from "@quorvel/editing/content/objects/object-edits/editPageContent";
 import { BehindFrames, outgrownFrames } from "@quorvel/editing/content/objects/object-edits/frames";
 import { type Replacements, withReplacements } from "@quorvel/editing/content/objects/object-edits/objectEdit";
 import { editPath } from "@quorvel/editing/content/objects/object-edits/pathEdits";
@@ -11,7 +12,6 @@ import {
   takePageState,
   writePageState,
 } from "@quorvel/editing/content/objects/page-objects/pageState";
-import { marksAround, withoutTexts } from "@quorvel/editing/content/redaction/page-redaction/markedTexts";
 import type { PlacedPath, PlacedText } from "@quorvel/editing/content/stream/interpreter";
 import { checkContentIsWhole, editablePageResources } from "@quorvel/editing/content/stream/streamData";
 import { pageInfoAt } from "@quorvel/editing/pages/sequence/pageGeometry";
@@ -84,7 +84,7 @@ export function flowText(state: PageState, block: TextBlock, text: string): Flow
 export function writeFlowed(document: PDFDocument, texts: readonly FlowedText[]): void {
   if (texts.length === 0) return;
   const state = takePageState(document, texts[0].block.page);
-  const { page, ops, scope } = state;
+  const { page, ops } = state;
   checkContentIsWhole(page);
   const edits: Replacements = new Map();
   const behind = new BehindFrames(ops, edits);
@@ -94,14 +94,19 @@ export function writeFlowed(document: PDFDocument, texts: readonly FlowedText[])
     return made[0];
   };
   const { cropBox: sheet } = pageInfoAt(page, texts[0].block.page);
-  for (const { read, letters } of texts) {
-    const changed = [...letters].filter(([source, written]) => isChanged(read, source, written));
+  const changes = texts.map(({ read, letters }) => ({
+    read,
+    changed: [...letters].filter(([source, written]) => isChanged(read, source, written)),
+  }));
+  const places = changes.flatMap(({ read, changed }) => {
     const seen = changed.filter(([, written]) => written.some(({ letter }) => !isBlank(letter)));
-    const places = seen.map(([source, written]): [PlacedText, Rect] => {
+    return seen.map(([source, written]): [PlacedText, Rect] => {
       return [source.item, boundsOf(read, new Map([[source, written]]))];
     });
-    // Many programs cut each text off at its own box.
-    const outgrown = outgrownFrames(state, new Map(places), sheet);
+  });
+  // Many programs cut each text off at its own box.
+  const outgrown = outgrownFrames(state, new Map(places), sheet);
+  for (const { read, changed } of changes) {
     const drawing = { ops, frame: read.frame, fonts };
     for (const [source, written] of changed) {
       const { item } = source;
@@ -112,11 +117,7 @@ export function writeFlowed(document: PDFDocument, texts: readonly FlowedText[])
       behind.draw(item, { frame, change: IDENTITY_MATRIX, shows });
     }
   }
-  // What marks say in words would be the old text.
-  for (const mark of marksAround(ops, (index) => edits.has(index))) {
-    const { operation } = withoutTexts(ops[mark], scope);
-    if (operation !== ops[mark]) edits.set(mark, [operation]);
-  }
+  dropMarkTexts(state, edits); // it would be the old text
   for (const { path, change } of texts.flatMap(({ rules }) => rules)) {
     editPath(state, path.index, { kind: "change", change }, edits);
   }

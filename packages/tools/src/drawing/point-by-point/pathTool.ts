@@ -165,10 +165,14 @@ export abstract class PathTool extends MeasuringTool {
     this.refreshPath();
   }
 
+  override pointerDown(pointer: ViewerPointer): void {
+    if (this.#path) this.#path.beforePress = this.#path.fixed; // also for a press beside its page, which adds nothing
+    super.pointerDown(pointer);
+  }
+
   protected override continuePress(pointer: ViewerPointer): void {
     const path = this.#follow(pointer);
     if (!path) return;
-    path.beforePress = path.fixed;
     path.pressWasDuplicate = this.#isOnLastPoint(this.pathPointAt(pointer));
     // A finger may be the first of two that zoom: only its release is a click.
     path.fingerPlaces = pointer.pointerKind === "touch" && !path.pressWasDuplicate;

@@ -109,9 +109,10 @@ test("names are looked for in a form, then on its page; a missing font still sho
   const document = await loadPdf(testPdf({ 3: testPage(resources), 4: form }));
   const page = new ResourceScope(document, pageResources(pageByIndex(document, 0)));
   const inner = page.child(resolveStream(document, page.xobject("X"))!);
-  expect(["FA", "G", "H"].map((name) => inner.font(name).baseFont)).toEqual(["Courier", "Symbol", ""]);
-  expect(inner.font("FA")).toBe(page.font("FA"));
-  expect([page.font("G").width(65), page.font("G").unicode(65)]).toEqual([0.5, "A"]);
+  const font = (scope: ResourceScope, name: string) => scope.fonts.get(scope.fontDict(name));
+  expect(["FA", "G", "H"].map((name) => font(inner, name).baseFont)).toEqual(["Courier", "Symbol", ""]);
+  expect(font(inner, "FA")).toBe(font(page, "FA"));
+  expect([font(page, "G").width(65), font(page, "G").unicode(65)]).toEqual([0.5, "A"]);
 });
 
 test.each([

@@ -35,10 +35,6 @@ export class ResourceScope {
     readonly parent: ResourceScope | null = null,
   ) {}
 
-  font(name: string): FontInfo {
-    return this.fonts.get(this.fontDict(name));
-  }
-
   fontDict(name: string): PDFDict | undefined {
     return this.#find("Font", name, isDict);
   }

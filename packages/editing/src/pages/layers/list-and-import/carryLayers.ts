@@ -40,7 +40,7 @@ export function carryLayers(
   copier: ObjectCopier,
   heading: string,
 ): void {
-  const carried = new Map(usedLayers(source, page).map((layer) => [layer, copier.copy(layer)]));
+  const carried = new Map(usedLayers(source, [page]).map((layer) => [layer, copier.copy(layer)]));
   if (carried.size === 0) return;
   const { context } = document;
   const { properties, defaults } = drawingLayers(document);
@@ -69,11 +69,14 @@ export function carryLayers(
   appendToList(properties, "OCGs", layers);
 }
 
-/** The layers of everything that a page draws with, in the order of the file's list. */
-export function usedLayers({ catalog, context }: PDFDocument, page: PDFPageLeaf): PDFObject[] {
+/** The layers of everything that pages draw with, in the order of the file's list. */
+export function usedLayers({ catalog, context }: PDFDocument, pages: readonly PDFPageLeaf[]): PDFObject[] {
   const properties = dictEntry(catalog, "OCProperties");
   const layers = properties ? layerGroups(properties).slice(0, LAYER_LIMITS.orderEntries) : [];
-  const reached = reachedFrom(context, [entryOf(page, "Resources")]);
+  const reached = reachedFrom(
+    context,
+    pages.map((page) => entryOf(page, "Resources")),
+  );
   return layers.filter((layer) => reached.has(layer));
 }
 
