@@ -1,29 +1,21 @@
 import { appStore } from "@app/state/app-store/appStore";
 import { inTurn } from "@app/state/drawing/turns";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
-import { TestFile } from "@quorvel/pdf/objects/testFiles";
+import { layeredPlan, TestFile } from "@quorvel/pdf/objects/testFiles";
 import { expect, test, vi } from "vitest";
 import { TestScreen } from "../engine/testScreen";
 
-/** A page with two layers, and a markup on the first, which also fills the sheet black above y = 100. */
-function layeredPlan(): Uint8Array {
-  const file = new TestFile();
-  const layers = "<< /OCGs [20 0 R 21 0 R] /D << /Order [20 0 R 21 0 R] >> >>";
-  file.object(1, `<< /Type /Catalog /Pages 2 0 R /OCProperties ${layers} >>`);
-  file.object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 400 300] >>");
-  file.object(3, "<< /Type /Page /Parent 2 0 R /Annots [10 0 R] /Contents 4 0 R /Resources 5 0 R >>");
+/** A markup lies on the first layer, which also fills the sheet black above y = 100. */
+const plan = layeredPlan("/Annots [10 0 R] /Contents 4 0 R /Resources 5 0 R", (file) => {
   file.stream(4, "", "/OC /Walls BDC 0 100 400 200 re f EMC");
   file.object(5, "<< /Properties << /Walls 20 0 R >> >>");
   file.object(10, "<< /Type /Annot /Subtype /Square /Rect [10 10 60 40] /NM (a) /F 4 /OC 20 0 R >>");
-  file.object(20, "<< /Type /OCG /Name (Walls) >>");
-  file.object(21, "<< /Type /OCG /Name (Doors) >>");
-  return file.table([...file.offsets.keys()], "/Size 22 /Root 1 0 R").bytes();
-}
+});
 
 test("a layer that is switched off hides its markups and their copies, also after a change of drawings", async () => {
   const screen = await TestScreen.start();
   const { adapter } = screen;
-  const drawing = await screen.open(layeredPlan());
+  const drawing = await screen.open(plan.slice());
   const { pdfLayers } = appStore.get();
   adapter.select(["a"]);
   adapter.duplicateSelected();
@@ -40,7 +32,7 @@ test("a layer that is switched off hides its markups and their copies, also afte
   const expected = { layers: [false, true], hidden: ["Walls", "Walls", "Walls"] };
   expect(shown()).toEqual(expected);
 
-  await screen.open(layeredPlan(), "other.pdf");
+  await screen.open(plan.slice(), "other.pdf");
   expect(shown()).toEqual({ layers: [true, true], hidden: [undefined] });
   await inTurn((turn) => adapter.showDrawing(drawing, turn));
   await vi.waitFor(() => expect(shown()).toEqual(expected));
@@ -54,7 +46,7 @@ test("a layer that is switched off hides its markups and their copies, also afte
 test("a thumbnail shows no layer that is switched off", async () => {
   const screen = await TestScreen.start();
   const { adapter } = screen;
-  await screen.open(layeredPlan());
+  await screen.open(plan.slice());
   const canvas = document.createElement("canvas");
   const greyAfter = async (isVisible: boolean) => {
     await adapter.setPdfLayerVisible(appStore.get().pdfLayers[0].id, isVisible);
@@ -67,7 +59,7 @@ test("a thumbnail shows no layer that is switched off", async () => {
 
 test("whoever draws on a hidden layer is told", async () => {
   const screen = await TestScreen.start();
-  await screen.open(layeredPlan());
+  await screen.open(plan.slice());
   const [layer] = appStore.get().layers;
   const layers = [{ ...layer, visible: false }];
   appStore.set({ layers });
@@ -80,7 +72,7 @@ test("whoever draws on a hidden layer is told", async () => {
 
 test("who hides a markup of the list hides its whole group", async () => {
   const screen = await TestScreen.start();
-  const drawing = await screen.open(layeredPlan());
+  const drawing = await screen.open(plan.slice());
   const box = { x1: 90, y1: 10, x2: 99, y2: 40 };
   const member = { page: 0, box, rotation: 0, inReplyTo: "a", replyType: "group" } as const;
   drawing.store.add([

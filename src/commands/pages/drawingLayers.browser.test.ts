@@ -4,7 +4,7 @@ import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
-import { TestFile } from "@quorvel/pdf/objects/testFiles";
+import { layeredPlan } from "@quorvel/pdf/objects/testFiles";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setActionLists } from "../document-tools/action-lists/actionLists";
 import { runActionOnOpenDrawing } from "../document-tools/batch-runner/runOnOpenDrawing";
@@ -13,24 +13,16 @@ import { flattenDrawingLayers, mergeDrawingLayers } from "./drawingLayers";
 import { openForCommands } from "./testCommands";
 
 /** Two layers, each with a markup. */
-function layeredPlan(): Uint8Array {
-  const file = new TestFile();
-  const layers = "<< /OCGs [20 0 R 21 0 R] /D << /Order [20 0 R 21 0 R] >> >>";
-  file.object(1, `<< /Type /Catalog /Pages 2 0 R /OCProperties ${layers} >>`);
-  file.object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 400 300] >>");
-  file.object(3, "<< /Type /Page /Parent 2 0 R /Annots [10 0 R 11 0 R] >>");
+const plan = layeredPlan("/Annots [10 0 R 11 0 R]", (file) => {
   file.object(10, "<< /Type /Annot /Subtype /Square /Rect [10 10 60 40] /NM (wall) /F 4 /OC 20 0 R >>");
   file.object(11, "<< /Type /Annot /Subtype /Square /Rect [10 50 60 90] /NM (door) /F 4 /OC 21 0 R >>");
-  file.object(20, "<< /Type /OCG /Name (Walls) >>");
-  file.object(21, "<< /Type /OCG /Name (Doors) >>");
-  return file.table([...file.offsets.keys()], "/Size 22 /Root 1 0 R").bytes();
-}
+});
 
 let adapter: Adapter;
 let drawing: Drawing;
 let end: () => Promise<void>;
 beforeEach(async () => {
-  ({ adapter, drawing, end } = await openForCommands(layeredPlan()));
+  ({ adapter, drawing, end } = await openForCommands(plan.slice()));
   await vi.waitFor(() => expect(appStore.get().pdfLayers).toHaveLength(2));
 });
 afterEach(() => end());

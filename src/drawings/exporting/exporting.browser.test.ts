@@ -15,7 +15,7 @@ import { keepWhenTypingEnds } from "@app/state/textEditing";
 import { wait } from "@quorvel/core/events/wait";
 import { loadPdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { LayerStates } from "@quorvel/editing/pages/hidden-information/layerStates";
-import { TestFile } from "@quorvel/pdf/objects/testFiles";
+import { layeredPlan, TestFile } from "@quorvel/pdf/objects/testFiles";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { runSave } from "../save-state/runSave";
 import { downloadBlob } from "./downloads";
@@ -249,20 +249,10 @@ test("a copy with its markups asks before signatures break or hidden markups can
 });
 
 /** A signature stands in it, and its two layers are shown. */
-function signedPlanWithLayers(): Uint8Array {
-  const file = new TestFile();
-  const layers = "<< /OCGs [20 0 R 21 0 R] /D << /Order [20 0 R 21 0 R] >> >>";
-  file.object(1, `<< /Type /Catalog /Pages 2 0 R /OCProperties ${layers} >>`);
-  file.object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 400 300] >>");
-  file.object(3, "<< /Type /Page /Parent 2 0 R >>");
-  file.object(4, "<< /Type /Sig /ByteRange [0 1 2 3] >>");
-  file.object(20, "<< /Type /OCG /Name (Walls) >>");
-  file.object(21, "<< /Type /OCG /Name (Doors) >>");
-  return file.table([...file.offsets.keys()], "/Size 22 /Root 1 0 R").bytes();
-}
+const signedPlan = layeredPlan("", (file) => file.object(4, "<< /Type /Sig /ByteRange [0 1 2 3] >>"));
 
 test.each([false, true])("hidden layers change no signed file, locked: %s", async (isLocked) => {
-  const signed = signedPlanWithLayers();
+  const signed = signedPlan.slice();
   askInDialog.mockClear();
   appStore.set({ pdfLayers: [{ id: "20R", name: "Walls", visible: false }] });
   await open({

@@ -60,3 +60,16 @@ export class TestFile {
 function bigEndian(number: number): number[] {
   return [number >>> 24, (number >>> 16) & 255, (number >>> 8) & 255, number & 255];
 }
+
+/** A sheet with the layers "Walls" (object 20) and "Doors" (21). `page` goes on with its page, and `add` gives it more objects. */
+export function layeredPlan(page: string, add: (file: TestFile) => void): Uint8Array {
+  const file = new TestFile();
+  const layers = "<< /OCGs [20 0 R 21 0 R] /D << /Order [20 0 R 21 0 R] >> >>";
+  file.object(1, `<< /Type /Catalog /Pages 2 0 R /OCProperties ${layers} >>`);
+  file.object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 400 300] >>");
+  file.object(3, `<< /Type /Page /Parent 2 0 R ${page} >>`);
+  add(file);
+  file.object(20, "<< /Type /OCG /Name (Walls) >>");
+  file.object(21, "<< /Type /OCG /Name (Doors) >>");
+  return file.table([...file.offsets.keys()], "/Size 22 /Root 1 0 R").bytes();
+}
