@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { EntryStore } from "./browserDatabase";
+import { BrowserDatabase, EntryStore } from "./browserDatabase";
 
 test("changes that belong together are kept all or not at all", async () => {
   const store = new EntryStore<{ readonly id: string; readonly value?: unknown }>("test-entries", "entries", "id");
@@ -9,4 +9,20 @@ test("changes that belong together are kept all or not at all", async () => {
   expect(await store.all()).toEqual([{ id: "there" }]);
   await store.change([{ id: "a" }, { id: "b" }], ["there"]);
   expect(await store.all()).toEqual([{ id: "a" }, { id: "b" }]);
+});
+
+test("files that a browser which is just ending still holds are tried again", async () => {
+  let tries = 0;
+  const held = {
+    open(...request: Parameters<IDBFactory["open"]>) {
+      if (++tries > 2) return indexedDB.open(...request);
+      const error = new DOMException("Internal error opening backing store for indexedDB.open.", "UnknownError");
+      const failed = { error, onerror: () => {} };
+      queueMicrotask(() => failed.onerror());
+      return failed;
+    },
+  } as unknown as IDBFactory;
+  const database = new BrowserDatabase("test-held", ({ result }) => void result.createObjectStore("entries"), held);
+  expect(await database.ask("entries", "readonly", (store) => store.count())).toBe(0);
+  expect(tries).toBe(3);
 });

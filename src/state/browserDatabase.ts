@@ -1,7 +1,18 @@
+/**
+ * Browsers tell so that the database's files can't be opened. After a crash on a busy computer the browser before this one may
+ * still hold them.
+ */
+export const isFilesFailure = (error: unknown) => error instanceof Error && error.name === "UnknownError";
+/** So long it is tried again then. */
+const LONGEST_HOLD_MS = 15_000;
+const BETWEEN_TRIES_MS = 250;
+
 /** One of the browser's own databases: opened when it is first asked for, and again after the browser has closed it. */
 export class BrowserDatabase {
   #opening: Promise<IDBDatabase> | null = null;
   #opened: IDBDatabase | null = null;
+  /** Since when its files can't be opened. */
+  #failsSince: number | null = null;
 
   constructor(
     private readonly name: string,
@@ -19,7 +30,7 @@ export class BrowserDatabase {
 
   /** Tried again after a failure. */
   open(): Promise<IDBDatabase> {
-    this.#opening ??= this.#request(1)
+    this.#opening ??= this.#requestOnceFree(1)
       .catch((error) => {
         // A newer version of the application was here. It has kept what there was.
         if (error instanceof Error && error.name === "VersionError") return this.#request();
@@ -48,6 +59,18 @@ export class BrowserDatabase {
       // A change goes through at once, also when the page is closing. Chromium never ends such a read of a big record.
       if (mode === "readwrite") transaction.commit();
     });
+  }
+
+  async #requestOnceFree(version: number): Promise<IDBDatabase> {
+    for (;;) {
+      try {
+        return await this.#request(version);
+      } catch (error) {
+        this.#failsSince ??= performance.now();
+        if (!isFilesFailure(error) || performance.now() - this.#failsSince > LONGEST_HOLD_MS) throw error;
+        await new Promise((done) => setTimeout(done, BETWEEN_TRIES_MS));
+      }
+    }
   }
 
   #request(version?: number): Promise<IDBDatabase> {

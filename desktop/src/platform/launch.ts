@@ -6,6 +6,7 @@ import { BrowserProcess } from "./browser/browserProcess";
 import { CommandLineSwitches } from "./browser/engineSwitches";
 import { findBrowser } from "./browser/findBrowser";
 import { attachFirstPage, type BrowserPage } from "./browser/firstPage";
+import { profileLetGo } from "./browser/heldProfile";
 import { windowSwitches } from "./browser/launchOptions";
 import type { WindowOptions } from "./desktopHost";
 import { type InstanceLock, type OtherStart, takeInstanceLock } from "./system/singleInstance";
@@ -88,6 +89,7 @@ export class Launch {
   async #open({ bounds, isDark }: FirstWindow): Promise<OpenedBrowser> {
     const program = findBrowser();
     const { port } = this.server.address() as AddressInfo;
+    await profileLetGo(this.profile);
     const switches = windowSwitches({ profile: this.profile, program: this.#program, port, bounds });
     for (let attempt = 1; ; attempt++) {
       const browser = new BrowserProcess(program, [...this.switches.list(), ...switches], isDark);

@@ -1,4 +1,5 @@
 import { browserStorage } from "@app/model/keptSetting";
+import { isFilesFailure } from "@app/state/browserDatabase";
 import type { DraftRecord, DurableStore, JournalRecord } from "./draftRecords";
 import { IndexedDbStore } from "./indexedDbStore";
 import { dropLeftChanges, LastChanges, leftChanges } from "./lastChanges";
@@ -130,6 +131,7 @@ async function openDurableStore(cleared: () => void): Promise<DurableStore> {
   const store = new IndexedDbStore(indexedDB, undefined, cleared);
   return store.open().then(
     () => store,
-    () => NO_DATABASE,
+    // What lies in files that can't be read now isn't gone: nobody is told that there is none.
+    (error) => (isFilesFailure(error) ? store : NO_DATABASE),
   );
 }

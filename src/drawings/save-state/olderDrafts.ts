@@ -80,6 +80,8 @@ export class OlderDrafts {
       // They may be there: nothing replaces them.
       this.#hindrance = messageOf(error);
       this.keeping.tell({ state: { kind: "error", message: this.#hindrance } });
+      const text = `Unsaved markups of ${this.drawing.name} may be kept, and can't be read now: ${this.#hindrance}`;
+      showToastOf(this.drawing, text, "error");
       return false;
     }
     if (this.#place !== place) return false;
