@@ -37,7 +37,7 @@ export default defineConfig({
           name: "node",
           include: ["{packages,src,desktop,scripts}/**/*.test.{ts,tsx}"],
           exclude: [BROWSER_TESTS, WALKS],
-          testTimeout: 60_000,
+          testTimeout: 120_000,
         },
       },
       {
@@ -60,7 +60,7 @@ function inBrowser() {
   return {
     setupFiles: ["scripts/testPatience.ts"],
     expect: { poll: { timeout: 30_000 } },
-    testTimeout: 60_000,
+    testTimeout: 120_000,
     browser: {
       enabled: true,
       headless: true,

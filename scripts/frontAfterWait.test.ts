@@ -33,7 +33,7 @@ const KNOWN: { readonly [file: string]: number } = {
   "src/ui/panels/side/object-data/GeoReadout.tsx": 1,
   "src/ui/panels/side/pages/thumbnailsAhead.ts": 2,
   "src/ui/shell/accessibility/keyboardDrawing.ts": 1,
-  "src/ui/shell/frame/firstPicture.ts": 1,
+  "src/widgets/late-views/firstPicture.ts": 1,
 };
 
 test("nobody asks after a wait which drawing is in front", () => {

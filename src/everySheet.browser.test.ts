@@ -534,7 +534,7 @@ const SLOW_WAYS: typeof WAYS = {
     screen.adapter.setPageScale(page + 1, metricScalePresets[8]);
     const before = store().all().length;
     await clicked(page, "dynamicFill", [300, 200]);
-    await vi.waitFor(() => expect(store().all().length).toBeGreaterThan(before), 15_000);
+    await vi.waitFor(() => expect(store().all().length).toBeGreaterThan(before));
     return store().all().slice(before).map(seen);
   },
   "words are marked": async (page) => {

@@ -52,7 +52,7 @@ void Promise.allSettled([renderer, opener])
   .then(startApplication);
 
 async function startApplication(): Promise<void> {
-  if (desktop) import("@app/desktop/host").catch(() => {});
+  if (desktop) import("@app/desktop/host/wireDesktop").catch(() => {});
   const { startPage } = await import("./ui/shell/start/startPage");
   startPage();
 }

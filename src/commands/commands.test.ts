@@ -1,4 +1,4 @@
-import { defaultNumbering } from "@app/model/countNumbering";
+import { defaultNumbering } from "@app/model/count-numbering/numbering";
 import { writeToolSetFile } from "@app/model/saved-tools/toolSetFile";
 import { appStore } from "@app/state/app-store/appStore";
 import { inTurn } from "@app/state/drawing/turns";

@@ -6,6 +6,7 @@ import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { setPageActions } from "@app/state/engine-access/pageActions";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { expect, test, vi } from "vitest";
+import { draftStorage } from "./drafts/draftStorage";
 import { keepCopyOf } from "./drafts/keptFiles";
 import { bringBackLostDrawings } from "./lostDrawings";
 import { openBytes } from "./opening/openBytes";
@@ -19,8 +20,12 @@ test("drawings that the page before left unsaved are tabs again", async () => {
   setPageActions({ openBytes, goTo: () => {}, downloadBlob: () => true, copyOfOpenPdf: () => Promise.reject() });
   installTabs();
   for (const name of ["kept.pdf", "clean.pdf", "later.pdf"]) await keepCopyOf(name, new TextEncoder().encode(name));
+  await draftStorage().keep("gone.pdf|1|a", { name: "gone.pdf", xfdf: "", at: 1 });
   const inLibrary = { name: "in library.pdf", libraryFile: "1" };
-  sessionStorage.setItem("quorvel-markup.unsaved", JSON.stringify(["kept.pdf", "gone.pdf", "later.pdf", inLibrary]));
+  sessionStorage.setItem(
+    "quorvel-markup.unsaved",
+    JSON.stringify(["kept.pdf", "gone.pdf", "wiped.pdf", "later.pdf", inLibrary]),
+  );
   let openBefore = 0;
   const openFromLibrary = vi.fn(async () => {
     openBefore = viewerStore.get().tabs.tabs.length;
@@ -32,6 +37,7 @@ test("drawings that the page before left unsaved are tabs again", async () => {
   const { tabs } = viewerStore.get().tabs;
   expect(tabs.map(({ name }) => name)).toEqual(["kept.pdf", "later.pdf"]);
   expect(askInDialog.mock.calls).toMatchObject([[{ text: expect.stringContaining(" gone.pdf again") }]]);
+  expect(appStore.get().toast?.text).toContain("has lost wiped.pdf and its unsaved markups");
 
   // It stays noted until its drafts can be laid over it, and is noted again as soon as it is unsaved.
   const noted = () => sessionStorage.getItem("quorvel-markup.unsaved");

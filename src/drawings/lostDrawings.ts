@@ -6,7 +6,9 @@ import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import type { DrawingTab } from "@app/state/viewer-store/tabList";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { KeptFileMeta } from "./drafts/draftRecords";
+import { draftStorage } from "./drafts/draftStorage";
 import { listKeptFiles, openKeptFile } from "./drafts/keptFiles";
+import { nameForKey } from "./drafts/keyNames";
 import { hasEnded, thisPage } from "./drafts/openPages";
 import { type LostDrawing, lostDrawings, notePage, noteUnsaved } from "./lostNames";
 import { openPdfDialog } from "./opening/openFiles";
@@ -52,7 +54,21 @@ export async function bringBackLostDrawings(
   areBack = true;
   note();
   const missing = [...others].filter((name) => !kept.some((file) => file.name === name));
-  if (missing.length > 0) void askForFiles(missing);
+  const withDrafts = await draftedAmong(missing);
+  const without = missing.filter((name) => !withDrafts.includes(name));
+  if (without.length > 0) showToast(lostForGood(without), "error");
+  if (withDrafts.length > 0) void askForFiles(withDrafts);
+}
+
+/** A browser may have thrown all of them away, as it does when the disk has become full. */
+async function draftedAmong(names: readonly string[]): Promise<readonly string[]> {
+  const keys = await Promise.all(names.map((name) => draftStorage().keys(`${nameForKey(name)}|`)));
+  return names.filter((_, index) => keys[index]!.size > 0);
+}
+
+function lostForGood(names: readonly string[]): string {
+  const theirs = names.length === 1 ? "its" : "their";
+  return `This browser has lost ${listOf(names)} and ${theirs} unsaved markups. Markups that you have downloaded can be loaded again from the File menu.`;
 }
 
 /** A passing message would be gone with the next one, which tells of the markups that are back. */

@@ -25,7 +25,7 @@ export function useFieldScripts(): readonly MediaScript[] {
 /** By the actions of a field, with its name: all of them are asked for at each letter that somebody types. */
 const known = new WeakMap<FormField["actions"], { readonly name: string; readonly scripts: readonly MediaScript[] }>();
 
-export function scriptsNotRun(field: FormField): readonly MediaScript[] {
+function scriptsNotRun(field: FormField): readonly MediaScript[] {
   const { actions, name } = field;
   const before = known.get(actions);
   if (before?.name === name) return before.scripts;

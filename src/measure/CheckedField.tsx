@@ -1,7 +1,10 @@
+import { sizeAsDecimals } from "@app/model/measuring/quantity-units/typedNumbers";
 import type { Refusal } from "@app/model/refusal";
+import { showToast } from "@app/state/app-store/toasts";
 import { useKeepWhenTypingEnds } from "@app/state/textEditing";
 import { classNames } from "@app/widgets/classNames";
 import { useEscape } from "@app/widgets/popup/escape";
+import { isLengthUnit } from "@quorvel/measure/units/units";
 import { useId, useState } from "react";
 
 interface CheckedFieldProps<Value> {
@@ -12,11 +15,14 @@ interface CheckedFieldProps<Value> {
   readonly placeholder?: string;
   readonly read: (text: string) => { readonly ok: true; readonly value: Value } | Refusal;
   readonly onTake: (value: Value) => void;
-  /** What can't be read stays, with the reason under it, until it is mended. Without it the value comes back. */
+  /** What can't be read stays, with the reason under it, until it is mended. Without it the value comes back, and a message says why. */
   readonly explains?: boolean;
 }
 
-/** A field that checks what is typed at once, and takes it on Enter or when it is left. */
+/**
+ * A field that checks what is typed at once, and takes it on Enter or when it is left. One of lengths takes other units and
+ * fractions as well: `8'-1 1/2"`.
+ */
 export function CheckedField<Value>({
   label,
   help,
@@ -32,7 +38,8 @@ export function CheckedField<Value>({
   const putBack = () => setTyping(null);
   // Another value that comes meanwhile counts for more than what is being typed over the old one.
   const typed = typing && typing.over === value ? typing.text : null;
-  const result = typed === null ? null : read(typed);
+  const isSize = isLengthUnit(unit) && unit !== "ft-in";
+  const result = typed === null ? null : read(isSize ? sizeAsDecimals(typed, unit) : typed);
   const problem = result && !result.ok ? result.reason : null;
   useEscape(typed !== null && typed !== value, putBack);
   const store = () => {
@@ -41,6 +48,7 @@ export function CheckedField<Value>({
   const take = () => {
     if (!result || (problem && explains)) return;
     putBack();
+    if (problem) showToast(`${label} was not changed. ${problem}.`, "error");
     store();
   };
   useKeepWhenTypingEnds(typed !== null, store);

@@ -120,11 +120,18 @@ export function changesOf(markup: CsvMarkup, cells: MarkupCsvCells): MarkupChang
     patch.status = status;
   });
   for (const [column, cell] of own) {
-    const isUnclear = hasDecimalCommas && column.type === "number" && /\d,\d{3}$/.test(cell.trim());
-    const reading = readValue(column, cell, markup);
+    const isForeignNumber = hasDecimalCommas && column.type === "number";
+    const isUnclear = isForeignNumber && /\d,\d{3}$/.test(cell.trim());
+    const reading = readValue(column, isForeignNumber ? withDecimalPoint(cell) : cell, markup);
     take(isUnclear && reading !== "same" ? "unreadable" : reading, (value) => values.set(column.id, value));
   }
   return { patch, values, badCells, unread: unreadColumns(markup, cells) };
+}
+
+/** "1.234,50" as 1234.50. With three decimals it could be thousands, too. */
+function withDecimalPoint(cell: string): string {
+  const [, whole, decimals] = /^\s*([-+]?(?:\d+|\d{1,3}(?:\.\d{3})+)),(\d{1,2}|\d{4,})\s*$/.exec(cell) ?? [];
+  return decimals ? `${whole.replaceAll(".", "")}.${decimals}` : cell;
 }
 
 /** Where somebody typed in vain. */

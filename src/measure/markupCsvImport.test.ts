@@ -115,6 +115,10 @@ describe("edited files", () => {
       },
     ],
     [`Id,Rate,Due,Notes\nb,2.0010,${formatIsoDate("2026-03-05")},7`, { cells: [], badCells: 0 }],
+    [
+      "Id;Rate\na;1.234,50\nb;2,001", // thousands or decimals: nobody knows
+      { cells: [{ id: "a", columnId: "rate", value: 1234.5 }], badCells: 1 },
+    ],
     ["Id,Subject\nlocked,New\nlocked,Newer\nforeign,Wall\nforeign,New", { patches: [], skipped: 2 }],
     [
       "Id,Subject,Page\nz,New,1\nz,Again,1\n,  New  ,1\ni d,,2",

@@ -3,6 +3,12 @@
  * still hold them.
  */
 export const isFilesFailure = (error: unknown) => error instanceof Error && error.name === "UnknownError";
+/**
+ * Browsers tell so that there was no room for a record, or for the file of a blob. Another try would need as much, and
+ * Chromium throws away all of a database that it can't write to.
+ */
+export const hasNoRoom = (error: unknown) =>
+  error instanceof Error && ["QuotaExceededError", "DataError"].includes(error.name);
 /** So long it is tried again then. */
 const LONGEST_HOLD_MS = 15_000;
 const BETWEEN_TRIES_MS = 250;

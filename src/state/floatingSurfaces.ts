@@ -31,8 +31,8 @@ export interface SurfaceFacts {
 const NARROW_WINDOW = 900;
 
 /** A narrow window has room for one side panel. */
-export function isNarrowWindow(width = window.innerWidth): boolean {
-  return width <= NARROW_WINDOW;
+export function isNarrowWindow(): boolean {
+  return window.innerWidth <= NARROW_WINDOW;
 }
 
 /** The row of the one measurement that is selected. Count markers are selected with their whole group, which is one. */
@@ -46,7 +46,7 @@ export function selectedMeasurement({ selection, markups }: Pick<AppState, "sele
 }
 
 /** The details of a measurement show while one is drawn, and for the one that is selected. */
-export function showsMeasureDetails(tool: ToolKind, measurementSelected: boolean): boolean {
+function showsMeasureDetails(tool: ToolKind, measurementSelected: boolean): boolean {
   return tool === "select" ? measurementSelected : toolRegistry.some(({ id, measure }) => id === tool && measure);
 }
 

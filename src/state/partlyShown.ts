@@ -1,4 +1,4 @@
-/** The renderer's documents that hold more than there is memory for. */
+/** The renderer's documents of which not all can be shown: it is damaged, or there is no memory for it. */
 const documents = new WeakSet<object>();
 const listeners = new Set<() => void>();
 

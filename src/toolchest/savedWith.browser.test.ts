@@ -100,6 +100,7 @@ test("a saved count keeps its name, its label, rate and trade, in another drawin
   chooseTool("select");
   measureStore.set({ countStyle });
 
+  localStorage.clear(); // a colleague lacks the columns
   await screen.open(testDrawing([""], { width: 600, height: 800 }), "other.pdf");
   for (const mode of ["properties", "drawing"] as const) {
     const [tool] = appStore.get().savedTools;

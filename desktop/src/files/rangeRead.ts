@@ -9,10 +9,10 @@ import { MAX_FILE_BYTES } from "./access/readPdf";
 const MIB = 2 ** 20;
 
 /** From this size on a drawing is read by ranges, as the page asks for them. */
-export const RANGED_OPEN_MIN_BYTES = 128 * MIB;
+const RANGED_OPEN_MIN_BYTES = 128 * MIB;
 /** The most that one read gives. */
 export const MAX_RANGE_BYTES = 32 * MIB;
-export const MAX_RANGED_FILE_BYTES = 8 * MAX_FILE_BYTES;
+const MAX_RANGED_FILE_BYTES = 8 * MAX_FILE_BYTES;
 
 /** How long a file is held open once nobody reads it. */
 const IDLE_MS = 10_000;

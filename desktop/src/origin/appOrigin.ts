@@ -2,8 +2,8 @@
 // host.
 import { extname, posix, resolve, sep } from "node:path";
 
-export const APP_SCHEME = "app";
-export const APP_HOST = "quorvel";
+const APP_SCHEME = "app";
+const APP_HOST = "quorvel";
 const APP_ORIGIN = `${APP_SCHEME}://${APP_HOST}`;
 export const APP_INDEX = `${APP_ORIGIN}/index.html`;
 
@@ -86,7 +86,7 @@ function decodePath(path: string): string | null {
 }
 
 /** Pasting reads the clipboard, at once or a moment later; copying writes it. */
-export const PAGE_PERMISSIONS: readonly string[] = [
+const PAGE_PERMISSIONS: readonly string[] = [
   "clipboard-read",
   "deprecated-sync-clipboard-read",
   "clipboard-sanitized-write",

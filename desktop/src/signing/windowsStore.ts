@@ -20,7 +20,7 @@ $ProgressPreference = 'SilentlyContinue'
 $store = New-Object System.Security.Cryptography.X509Certificates.X509Store('My', 'CurrentUser')
 $store.Open('ReadOnly')`;
 
-export const LIST_SCRIPT = `${OPEN_STORE}
+const LIST_SCRIPT = `${OPEN_STORE}
 try { [Console]::OutputEncoding = New-Object System.Text.UTF8Encoding($false) } catch { }
 $start = New-Object DateTime(1970, 1, 1, 0, 0, 0, [DateTimeKind]::Utc)
 $found = @()
@@ -57,7 +57,7 @@ Write-Output ('ec:' + [Convert]::ToBase64String($signature))`;
  * The script that signs. It gets the digest alone, since a command line has no room for long data; the signature is the
  * same.
  */
-export function signScript(thumbprint: string, data: Uint8Array): string {
+function signScript(thumbprint: string, data: Uint8Array): string {
   if (!/^[0-9A-F]{40}$/.test(thumbprint)) throw new Error("Not a certificate thumbprint");
   const digest = createHash("sha256").update(data).digest("base64");
   return `${OPEN_STORE}

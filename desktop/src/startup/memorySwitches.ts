@@ -1,14 +1,14 @@
 import type { CommandLineSwitches } from "../platform/browser/engineSwitches";
 
 /** The most that each page and worker sets aside for new objects, in megabytes. */
-export const MAX_SEMI_SPACE_MB = 4;
-export const GPU_DISCARDABLE_SWITCH = "force-gpu-mem-discardable-limit-mb";
-export const GPU_DISCARDABLE_LIMIT_MB = 32;
+const MAX_SEMI_SPACE_MB = 4;
+const GPU_DISCARDABLE_SWITCH = "force-gpu-mem-discardable-limit-mb";
+const GPU_DISCARDABLE_LIMIT_MB = 32;
 
 const ENGINE_FLAGS = "js-flags";
 
 /** The script engine's flags: of two that clash the later one, which the command line gave, holds. */
-export function memoryJsFlags(given: string | null): string {
+function memoryJsFlags(given: string | null): string {
   return [`--max-semi-space-size=${MAX_SEMI_SPACE_MB}`, given?.trim()].filter(Boolean).join(" ");
 }
 

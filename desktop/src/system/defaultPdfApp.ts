@@ -93,20 +93,20 @@ async function change({ platform, run, open, enterDesktop }: DefaultPdfSystem): 
 }
 
 /** The program's name in what the registry tool prints, or "". */
-export function parseProgId(output: string): string {
+function parseProgId(output: string): string {
   return /^[ \t]*ProgId[ \t]+REG_SZ[ \t]+(.*?)[ \t]*\r?$/im.exec(output)?.[1] ?? "";
 }
 
 /** The second form is what "Open with" writes for a program that was picked by hand. */
-export function isOurProgId(progId: string): boolean {
+function isOurProgId(progId: string): boolean {
   return [WIN_PROG_ID, `Applications\\${WIN_APP_EXE}`].some((own) => own.toLowerCase() === progId.trim().toLowerCase());
 }
 
 /** Copies that install themselves add something to the name of the package's own entry. */
-export function isOurDesktopEntry(output: string): boolean {
+function isOurDesktopEntry(output: string): boolean {
   return /^quorvel-pdf(?:[-_.].*)?\.desktop$/i.test(output.trim());
 }
 
-export function isOurBundle(output: string): boolean {
+function isOurBundle(output: string): boolean {
   return output.trim().toLowerCase() === MAC_BUNDLE_ID;
 }

@@ -3,7 +3,7 @@ import { type AddressInfo, connect, type Server, type Socket } from "node:net";
 import type { Duplex } from "node:stream";
 import { allowedAddress, normaliseHost, type ResolveHost } from "./webAddress";
 
-export const PROXY_LIMITS = {
+const PROXY_LIMITS = {
   /** Different hosts that one page may ask for. */
   hosts: 500,
   /** Connections open at once. */

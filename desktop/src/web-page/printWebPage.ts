@@ -27,7 +27,7 @@ const SETTLE_MS = 400;
 const MAX_TITLE = 200;
 
 /** A failure that the page is told of. */
-export class WebPageError extends Error {
+class WebPageError extends Error {
   constructor(readonly code: WebPageErrorCode) {
     super(code);
   }

@@ -1,8 +1,8 @@
 import type { WebPageRequest } from "@quorvel/core/bridge/shell";
 import { isPlainObject } from "@quorvel/core/plainObject";
 
-export const WEB_PAGE_SIZES = ["A4", "Letter", "A3"] as const;
-export const WEB_PAGE_MARGINS = ["none", "narrow", "normal"] as const;
+const WEB_PAGE_SIZES = ["A4", "Letter", "A3"] as const;
+const WEB_PAGE_MARGINS = ["none", "narrow", "normal"] as const;
 
 export const WEB_PAGE_LIMITS = {
   urlChars: 2048,

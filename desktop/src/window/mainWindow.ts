@@ -256,7 +256,7 @@ export class MainWindow {
       kind: "error",
       title: PRODUCT,
       message: "The drawings can't be shown any more.",
-      detail: "Something went wrong in the window. Load it again to open them anew.",
+      detail: "Something went wrong in the window. Load it again: drawings with unsaved changes open by themselves.",
       buttons: ["Load again", "Close"],
       defaultButton: 0,
       cancelButton: 1,

@@ -109,7 +109,7 @@ function blanksAt(text: string, position: number): number {
 }
 
 /** A quoted text that starts at the position; a backslash stands before a letter that is meant as it is. */
-export function readQuotedText(text: string, position: number): { readonly text: string; readonly end: number } | null {
+function readQuotedText(text: string, position: number): { readonly text: string; readonly end: number } | null {
   const quote = text[position];
   if (quote !== '"' && quote !== "'") return null;
   let read = "";
@@ -122,7 +122,7 @@ export function readQuotedText(text: string, position: number): { readonly text:
 }
 
 /** A number as people type it into fields; 0 for everything else. */
-export function parseFieldNumber(value: unknown): number {
+function parseFieldNumber(value: unknown): number {
   const number = typeof value === "string" ? numberOf(value) : value;
   return typeof number === "number" && Number.isFinite(number) ? number : 0;
 }

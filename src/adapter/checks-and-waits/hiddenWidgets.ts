@@ -41,9 +41,9 @@ export function hideWidgetsOnSheet(): () => void {
 }
 
 /** The style rule that takes widgets and the pictures of their appearance out of the forms layer. */
-export function hiddenWidgetsCss(ids: Iterable<string>, clean = withoutPunctuation): string {
+export function hiddenWidgetsCss(ids: Iterable<string>): string {
   const selectors = [...ids]
-    .map(clean)
+    .map(withoutPunctuation)
     .filter((id) => id !== "")
     .flatMap((id) => ["data-widget-id", "data-art-for"].map((name) => `.qv-forms-layer [${name}="${id}"]`));
   return selectors.length > 0 ? `${selectors.join(",\n")} { display: none !important; }` : "";

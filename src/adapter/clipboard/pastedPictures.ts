@@ -7,7 +7,7 @@ import { uprightWay } from "@quorvel/core/pictures/jpegOrientation";
 import { jpegSize } from "@quorvel/core/pictures/jpegSegments";
 import { pictureType, pngSize } from "@quorvel/core/pictures/pictureHeader";
 
-export const PASTE_PICTURE_LIMITS = {
+const PASTE_PICTURE_LIMITS = {
   maxBytes: 31_457_280,
   maxPixels: 50_000_000,
   maxSide: 16_384,

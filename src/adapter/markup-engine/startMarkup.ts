@@ -18,6 +18,7 @@ import { MarkupSelection } from "@quorvel/tools/selection/markupSelection";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import type { Adapter } from "../engine/adapter";
 import type { MarkupEngine, OpenDrawing } from "../engine/openDrawing";
+import { isMixedSelection } from "../markups/mixedSelection";
 import { holdsMeasurements } from "../measuring/tool-controller/measureLabels";
 import { ToolController } from "../measuring/tool-controller/toolController";
 import { setStoreUser } from "../models/subjects";
@@ -28,7 +29,6 @@ import {
   textMarkupRangePending,
   watchTextDirection,
 } from "../models/textUnderMarkups";
-import { isMixedSelection } from "../view/selection-and-search/mixedSelection";
 import { keepHalfDrawn, resumeHalfDrawn } from "./halfDrawn";
 import { followTextEditing, markupSourceOf } from "./markupSource";
 import { pageLinesOf, pageSnapperOf, snapperGate } from "./pageSnapping";

@@ -11,6 +11,7 @@ import { createAnnotation } from "@quorvel/annotations/model/operations/createAn
 import { rectHeight } from "@quorvel/core/geometry/rect";
 import { linkFromXfdf, linkToXfdf } from "@quorvel/core/links/linkRecord";
 import { customScale } from "@quorvel/measure/scales/drawingScale";
+import { makeScale } from "@quorvel/measure/scales/scale";
 import { expect, test, vi } from "vitest";
 import { lengthAt, scaleOf } from "../measuring/testMeasuring";
 import { LINK_OF_ATTRIBUTE } from "./attachedLinks";
@@ -53,6 +54,20 @@ test("copies lie beside their originals, and can be pasted into another drawing"
   expect(second.selection.annotations).toMatchObject([{ type: "square", page: 1 }]);
   second.adapter.undo();
   expect(second.store.size).toBe(0);
+});
+
+test("what was measured in feet in another drawing is told in metres once it has the scale of a metric sheet", () => {
+  const data = { "quorvel.labelUnits": "imperial", "quorvel.precision": 8 };
+  const first = testDrawing(lengthAt("a", makeScale(1, "in", 10, "ft"), { data }));
+  first.adapter.select(["a"]);
+  first.adapter.copySelected();
+  const { adapter, selection } = testDrawing();
+  adapter.state.clipboard = first.adapter.state.clipboard;
+  const metric = customScale(1, "mm", 100, "mm");
+  adapter.needDoc().pageScales.set(1, metric);
+  adapter.paste();
+  expect(adapter.rescaleMeasurements(1, metric, true)).toBe(1);
+  expect(selection.annotations[0].measure!.label).toBe("10.0 m");
 });
 
 test("whoever drags a measurement to a sheet with another scale is asked about it", () => {

@@ -1,3 +1,5 @@
+import { quantitySystemOf } from "@app/model/measuring/measurementLabels";
+import { isNoScale } from "@app/model/measuring/rules/noScale";
 import { definitionOf, stampStatusColours } from "@app/model/stamps/builtInStamps";
 import { dateLocale } from "@app/model/stamps/dateLocale";
 import { namedLate, restatusStamp } from "@app/model/stamps/dynamicStamp";
@@ -26,6 +28,8 @@ import { TRANSPARENT } from "@quorvel/core/geometry/colour";
 import type { PageGeometry, Point } from "@quorvel/core/geometry/geometry";
 import { IDENTITY_MATRIX, transformPoint, transformVector } from "@quorvel/core/geometry/matrix";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import type { Scale } from "@quorvel/measure/scales/scale";
+import { isImperialUnit } from "@quorvel/measure/units/units";
 import { deleteMarkups, duplicateMarkups, isCopyable, pasteCopied } from "@quorvel/tools/editing/markupOperations";
 import {
   canEditMarkup,
@@ -172,7 +176,13 @@ export function editOperations(adapter: Adapter): EditOperations {
       const sheet = adapter.readerSpace(page + 1);
       if (!clipboard || !sheet) return 0;
       const target = { page, sheet, at: position && transformPoint(sheet.fromPage, position.point) };
-      const pasted = asStep(mk, () => pasteCopied(mk.store, clipboard, target));
+      const { heldIds } = open.drawing;
+      const copied = clipboard.map((markup) =>
+        markup.measure && !heldIds.has(markup.id)
+          ? followingUnits(markup, adapter.settingsForPage(page).scale)
+          : markup,
+      );
+      const pasted = asStep(mk, () => pasteCopied(mk.store, copied, target));
       const originals = clipboard.map(({ id }) => id);
       adapter.carryLayer(open, originals, pasted);
       if (pasted.length > 0) mk.selection.set(pasted.map(({ id }) => id));
@@ -197,6 +207,16 @@ export function editOperations(adapter: Adapter): EditOperations {
 
     prepareIncomingMarkup: (markup) => reformatted(adapter, fitted(markup)),
   };
+}
+
+/**
+ * What was measured in feet in another drawing keeps its figures on a metric sheet until it gets the scale of that sheet. Then
+ * it is told in metres like all the rest, and doesn't make feet the unit of this drawing.
+ */
+function followingUnits(markup: Annotation, scale: Scale): Annotation {
+  const isImperial = isImperialUnit(scale.world.unit);
+  if (isNoScale(scale) || isImperial === (quantitySystemOf(markup) === "imperial")) return markup;
+  return { ...markup, data: { ...markup.data, [MARKUP_DATA_KEYS.unitsAuto]: true } };
 }
 
 /** A group is one row to people: whoever puts it on another layer means all of it, and whoever renames a count all markers. */

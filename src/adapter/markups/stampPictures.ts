@@ -4,6 +4,7 @@ import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, MarkupPicture, StampMarkup } from "@quorvel/annotations/model/markupRecord";
 import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
 import { bytesToBase64 } from "@quorvel/core/bytes";
+import { wait } from "@quorvel/core/events/wait";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { degToRad } from "@quorvel/core/geometry/numbers";
 import { rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
@@ -83,8 +84,7 @@ async function putOn(
 ): Promise<void> {
   const image = await drawn;
   // A drag would put the stamp back as it was when it began.
-  while (adapter.state.doc === open && adapter.markupDragging())
-    await new Promise((done) => setTimeout(done, DRAG_WAIT_MS));
+  while (adapter.state.doc === open && adapter.markupDragging()) await wait(DRAG_WAIT_MS);
   if (!image) return;
   // It belongs to the step that made the copy, whatever was done or undone since.
   open.drawing.history?.complete(id, (markup) => (isUnpictured(markup) ? { ...markup, image } : markup));

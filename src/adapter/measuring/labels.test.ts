@@ -1,3 +1,4 @@
+import { NO_SCALE, needsNoScaleNote } from "@app/model/measuring/rules/noScale";
 import { appStore } from "@app/state/app-store/appStore";
 import { isUnsaved } from "@app/state/drawing/changes";
 import { measureStore } from "@app/state/panel-stores/measureStore";
@@ -10,7 +11,6 @@ import { makeScale, scaleKey } from "@quorvel/measure/scales/scale";
 import { afterEach, expect, test } from "vitest";
 import { rememberToolScale } from "../tools/toolSets";
 import { isShorterReformat } from "./labels/labelOperations";
-import { NO_SCALE, needsNoScaleNote } from "./page-scales/noScale";
 import { lengthAt, measuringDrawing, scaleOf } from "./testMeasuring";
 
 const { units, unitsAuto, precision, noScale, followsPageScale, ownLook: _, ...keys } = MARKUP_DATA_KEYS;

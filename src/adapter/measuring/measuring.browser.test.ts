@@ -76,7 +76,7 @@ test("a click fills a room up to its walls, without its columns", async () => {
   screen.choose("dynamicFill");
   screen.click(250, 150);
   // The lines and the text of the page are read first.
-  await vi.waitFor(() => expect(rows()).toHaveLength(1), 10_000);
+  await vi.waitFor(() => expect(rows()).toHaveLength(1));
   // 19,600 square units at 1:100.
   expect(rows()[0].measurement).toMatchObject({ kind: "area", unit: "sq m", display: expect.stringMatching(/^24/) });
   expect(appStore.get().toast?.text).toBe("Filled, with 1 island cut out.");

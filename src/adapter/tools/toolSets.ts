@@ -188,7 +188,7 @@ function isSameName(a: string, b: string): boolean {
 
 // What a tool does
 
-export function hasSavedShape({ shape }: Pick<SavedTool, "shape">): boolean {
+function hasSavedShape({ shape }: Pick<SavedTool, "shape">): boolean {
   return Boolean(shape);
 }
 

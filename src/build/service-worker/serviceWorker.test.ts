@@ -26,6 +26,9 @@ function browser(served: Record<string, string>) {
         async addAll(requests: Request[]) {
           for (const request of requests) files.set(address(request), await (await fetch(request)).text());
         },
+        async put(url: string, answer: Response) {
+          files.set(address(url), await answer.text());
+        },
         async match(request: RequestInfo | URL) {
           const text = files.get(address(request));
           return text === undefined ? undefined : new Response(text);
@@ -84,6 +87,17 @@ test("a server that fails or hangs is no network for the page itself; what it an
   expect(await answeredBy(() => new Promise(() => {}), `${SCOPE}oauth?code=1&state=2`)).toBe("signed in");
   expect(await answeredBy(says("sign in", 403))).toBe("sign in");
   vi.useRealTimers();
+});
+
+test("a font that was needed once is there without a network", async () => {
+  const font = `${SCOPE}fonts/pdf/NotoSansJP-400.ttf`;
+  const served: Record<string, string> = { [font]: "letters" };
+  const { worker, stores } = browser(served);
+  const ask = async () => (await answerRequest(worker, { version: "1", files: ["./"] }, new Request(font)))?.text();
+  expect(await ask()).toBe("letters");
+  await vi.waitFor(() => expect(stores.get("quorvel-shell-1")?.size).toBe(1));
+  delete served[font];
+  expect(await ask()).toBe("letters");
 });
 
 test("everything else goes to the network", () => {

@@ -21,6 +21,9 @@ const PAGE_LOCK = "quorvel-page:";
 /** Files in here are named by their content. */
 const BUILT_FOLDER = "assets/";
 
+/** Some are too large to be kept for everybody. Whoever has needed one once needs it again where there is no network. */
+const FONT_FOLDER = "fonts/";
+
 /** So long a page load waits for the server. */
 const PAGE_PATIENCE_MS = 4000;
 
@@ -57,8 +60,9 @@ export function answerRequest(worker: WorkerScope, build: BuildFiles, request: R
   if (request.mode === "navigate") return answerPageLoad(worker, build, request);
   const { origin, pathname } = new URL(request.url);
   const isKept = build.files.some((file) => new URL(file, scope).pathname === pathname);
-  const isBuilt = `${origin}${pathname}`.startsWith(`${scope}${BUILT_FOLDER}`);
-  return isKept || isBuilt ? answerFile(worker, build, request) : null;
+  const isIn = (folder: string) => `${origin}${pathname}`.startsWith(`${scope}${folder}`);
+  if (isKept || isIn(BUILT_FOLDER)) return answerFile(worker, build, request);
+  return isIn(FONT_FOLDER) ? answerAndKeep(worker, build, request) : null;
 }
 
 /**
@@ -74,6 +78,13 @@ async function answerPageLoad(worker: WorkerScope, build: BuildFiles, request: R
   // Whoever comes back from a sign-in has only that page to end it.
   const page = request.url.replace(/[?#].*/, "") === `${scope}oauth` ? "oauth.html" : "./";
   return (await cache.match(new URL(page, scope), { ignoreVary: true })) ?? answer;
+}
+
+async function answerAndKeep(worker: WorkerScope, build: BuildFiles, request: Request): Promise<Response> {
+  const answer = await answerFile(worker, build, request);
+  const cache = await worker.caches.open(cacheName(build));
+  if (answer.status === 200) void cache.put(request.url, answer.clone()).catch(() => {}); // there may be no room for it
+  return answer;
 }
 
 /** From this build, or from one that an open page runs on. Module scripts ask with an origin, which servers vary by. */

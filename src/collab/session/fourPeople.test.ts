@@ -61,6 +61,9 @@ test.each(SEEDS)(
   "four people who change each other's markups end with the same sheet, and nobody's change is lost untold (%i)",
   async (seed) => {
     const roll = dice(seed * 7919);
+    // Where all draw under one name, the others may change what is the owner's, too: the owner's page does it for them.
+    const author = seed % 2 ? "All" : null;
+    for (const person of here) person.author = author ?? "";
     const histories = here.map(({ drawing }) => new MarkupHistory(drawing.store, { windowMs: 0 }));
     const told = PEOPLE.map(() => 0);
     /** What each person wrote last into a markup, and what stood there before each text. */
@@ -88,6 +91,7 @@ test.each(SEEDS)(
         person.connection.stop();
         told[who]! += person.notices.length;
         here[who] = new TestPerson(SERVER, session, person.email, docId, person.kept);
+        here[who].author = person.author;
         histories[who] = new MarkupHistory(here[who].drawing.store, { windowMs: 0 });
       } else if (action === "rights") allow(PEOPLE[1 + roll(2)]!, roll(2) === 0);
       else if (isIn && (target || action === "draw")) {
@@ -95,13 +99,14 @@ test.each(SEEDS)(
         if (/draw|change|answer/.test(action)) written.set(`${writtenId} ${who}`, { who, id: writtenId, text });
         // Each has another clock. What they draw, or carry to another page, lies on top all the same.
         const createdAt = Date.now() - who * 20_000;
-        if (action === "draw") store.put([{ ...square(id, text), createdAt }]);
+        if (action === "draw") store.put([{ ...square(id, text), author, createdAt }]);
         else if (action === "change") {
           former.set(text, target!.contents);
           const isCarried = step % 3 === 0;
           store.update(target!.id, { contents: text, ...(isCarried && { page: 1 - target!.page }) });
           if (isCarried) store.reorder(target!.id, "front");
-        } else if (action === "answer") store.put([{ ...square(id, text), inReplyTo: target!.id, replyType: "reply" }]);
+        } else if (action === "answer")
+          store.put([{ ...square(id, text), author, inReplyTo: target!.id, replyType: "reply" }]);
         else if (action === "erase") store.remove(target!.id);
         else if (action === "review") person.state.setStatus(docId, target!.id, "Review", "Accepted");
         else histories[who]![action === "undo" ? "undo" : "redo"]();
@@ -133,7 +138,8 @@ test.each(SEEDS)(
     for (const { who, id, text } of written.values()) {
       let now = here[0]!.drawing.store.get(id)?.contents;
       while (now && now !== text) now = former.get(now);
-      const isTold = taken.has(id) || told[who]! + here[who]!.notices.length > 0;
+      const windows = PEOPLE.flatMap((email, place) => (email === PEOPLE[who] ? place : []));
+      const isTold = taken.has(id) || windows.some((place) => told[place]! + here[place]!.notices.length > 0);
       expect(now === text || isTold, `${text} in ${id}`).toBe(true);
     }
   },

@@ -46,6 +46,9 @@ export const square = (id: string, contents = "", page = 0): Annotation =>
 /** For tests: somebody at a page of their own, in front of one drawing of a session. Several fit into one process. */
 export class TestPerson {
   readonly notices: string[] = [];
+  author = "";
+  /** This person is the session's owner, and takes everybody for who they say they are. */
+  trusts = true;
   readonly #outbox: Outbox;
   readonly drawing = makeDrawing({ name: "plan.pdf", bytes: new Uint8Array(1), pageIds: newPageIds(2) });
   readonly state: LiveSessionState;
@@ -67,6 +70,8 @@ export class TestPerson {
       send: (message) => void this.connection.send(message),
       keep: (change) => void this.#outbox.add(sessionId, email, change),
       settled: (rid) => void this.#outbox.done(rid),
+      author: () => this.author,
+      isAuthor: () => this.trusts,
       confirmed: (markups) => copies.note(markups),
       apply: (change) => this.sheets.apply(change, (id) => id),
       notice: (text) => this.notices.push(text),
@@ -74,7 +79,10 @@ export class TestPerson {
       ended: (reason) => this.notices.push(reason),
     });
     this.connection = new SessionConnection(server, {
-      opened: () => this.connection.send({ t: "hello", v: 1, session: sessionId, email, name: email }),
+      opened: () => {
+        this.state.beginConnection();
+        this.connection.send({ t: "hello", v: 1, session: sessionId, email, name: email });
+      },
       heard: (messages) => {
         this.send();
         this.state.receive(messages);

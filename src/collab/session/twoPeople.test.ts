@@ -3,10 +3,11 @@ import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { type MarkupPatch, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { playInPage } from "../test-server/playInPage";
 import { TestSessionServer } from "../test-server/TestSessionServer";
 import { SessionServerApi } from "./protocol/SessionServerApi";
+import { ChangeRequests, isChangeRequest } from "./shared-markups/ChangeRequests";
 import { dice, type memoryStorage, square, TestPerson } from "./testPerson";
 
 const SERVER = "http://sessions.example";
@@ -111,6 +112,169 @@ test("whoever opens the drawing first doesn't become the owner of what the file 
   expect([ann.sheet, bob.sheet]).toEqual(["f:note g:other", "f:note g:other"]);
   expect(bob.notices[0]).toMatch(/^Only the person who drew it .* with full control\.$/);
   expect(bob.drawing.store.get("f")?.author).toBe("Cy");
+});
+
+describe("markups that came with the drawing", () => {
+  const CY = "cy@site.example";
+  const file = () => ["answered", "gone", "text"].map((id) => ({ ...square(id), author: "Cy" }));
+
+  async function joinAs(author: string, email: string, kept?: TestPerson["kept"]): Promise<TestPerson> {
+    const person = join(email, kept, file());
+    person.author = author;
+    await settle();
+    return person;
+  }
+  /** People whom the owner hasn't let in yet are let in. */
+  async function admit(ann: TestPerson, ...emails: string[]): Promise<void> {
+    for (const email of emails) ann.connection.send({ t: "admit", email, allow: true });
+    await settle();
+  }
+  const change = (person: TestPerson, id: string, contents: string) => {
+    person.drawing.store.update(id, { contents });
+    person.send();
+  };
+
+  test("can be changed by their authors once the owner has said who these are, and by nobody who takes their name", async () => {
+    const ann = await joinAs("Ann", ANN);
+    ann.trusts = false;
+    const cy = await joinAs("Cy", CY);
+    const stranger = await joinAs("Cy", BOB);
+    await admit(ann, CY);
+    const history = new MarkupHistory(cy.drawing.store, { windowMs: 0 });
+    change(cy, "text", "Cy's");
+    stranger.erase("gone");
+    await settle();
+    const before = "answered gone text";
+    expect([ann.sheet, cy.sheet, stranger.sheet]).toEqual([before, "answered gone text:Cy's", "answered text"]);
+    expect(ann.state.claims).toEqual([
+      { person: CY, author: "Cy" },
+      { person: BOB, author: "Cy" },
+    ]);
+    ann.state.answerClaim({ person: CY, author: "Cy" }, true);
+    ann.state.answerClaim({ person: BOB, author: "Cy" }, false);
+    await settle();
+    const changed = "answered gone text:Cy's";
+    expect([ann.sheet, cy.sheet, stranger.sheet, onServer()]).toEqual([changed, changed, changed, before]);
+    expect(stranger.notices).toEqual(["The session's owner didn't let you change that markup."]);
+
+    ann.trusts = true;
+    cy.erase("gone");
+    await settle();
+    expect([ann.sheet, cy.sheet]).toEqual(["answered text:Cy's", "answered text:Cy's"]);
+    for (const _ of [1, 2]) history.undo();
+    cy.send();
+    await settle();
+    expect([ann.sheet, cy.sheet, stranger.sheet, onServer()]).toEqual([before, before, before, before]);
+    expect([ann, cy].map(({ state, kept, notices }) => [state.pending, kept.entries.size, notices])).toEqual([
+      [0, 0, []],
+      [0, 0, []],
+    ]);
+    cy.drawing.store.update("text", { author: "Ann" });
+    cy.send();
+    await settle();
+    for (const { drawing } of [ann, cy]) expect(drawing.store.get("text")?.author).toBe("Cy");
+  });
+
+  test.each([0, 10, 30, 50])("end as their author left them %i ms after the change before", async (pause) => {
+    const [ann, cy] = [await joinAs("Ann", ANN), await joinAs("Cy", CY)];
+    await admit(ann, CY);
+    const { connection } = ann;
+    const send = connection.send.bind(connection);
+    vi.spyOn(connection, "send").mockImplementation((message) => setTimeout(() => send(message), 20) !== undefined);
+    change(cy, "text", "1");
+    cy.erase("gone");
+    await settle(pause);
+    cy.drawing.store.put(file().filter(({ id }) => id === "gone")); // undone
+    change(cy, "text", "2");
+    await settle();
+    const expected = "answered gone text:2";
+    expect([ann.sheet, cy.sheet, cy.notices]).toEqual([expected, expected, []]);
+  });
+
+  test("are changed once their owner is back, also when the author has left by then", async () => {
+    const ann = await joinAs("Ann", ANN);
+    const [bob, cy] = [await joinAs("Bob", BOB), await joinAs("Cy", CY)];
+    await admit(ann, CY);
+    ann.connection.stop();
+    for (const id of ["answered", "gone"]) cy.erase(id);
+    for (const text of ["1", "2", "3"]) {
+      change(cy, "text", text);
+      await settle();
+    }
+    cy.drawing.store.put(file().filter(({ id }) => id === "gone")); // undone
+    cy.send();
+    bob.drawing.store.put([{ ...square("answer"), inReplyTo: "answered", replyType: "reply" as const }]);
+    bob.send();
+    await settle();
+    expect([bob.sheet, cy.sheet]).toEqual(["answer answered gone text", "answer gone text:3"]);
+    cy.connection.stop();
+
+    const owner = await joinAs("Ann", ANN, ann.kept);
+    const after = "answer answered gone text:3";
+    expect([owner.sheet, bob.sheet]).toEqual([after, after]);
+    const back = await joinAs("Cy", CY, cy.kept);
+    expect([back.sheet, back.notices]).toEqual([after, ["Someone answered a markup that you deleted. It stays."]]);
+    expect(onServer()).toBe("answer answered gone text");
+  });
+
+  /** As a client of somebody's own making may: for any change of any markup. */
+  function ask({ state, connection, email }: TestPerson, id: string, contents: string): void {
+    const copy = state.serverMarkup(docId, id)!;
+    const payload = copy.payload
+      .replace("<contents/>", "")
+      .replace("</square>", `<contents>${contents}</contents></square>`);
+    const { page, parentId, rev: baseRev } = copy;
+    const requests = new ChangeRequests(
+      (message) => connection.send(message),
+      () => email,
+    );
+    requests.ask(`any-${id}`, { type: "put", docId, id, page, parentId, payload, baseRev }, copy, []);
+  }
+
+  test("are all that can be asked for, and only by people who are in the session", async () => {
+    const ann = await joinAs("Ann", ANN);
+    const [bob, cy] = [await joinAs("Cy", BOB), await joinAs("Cy", CY)];
+    await admit(ann, CY);
+    bob.drawing.store.put([{ ...square("bob's"), author: "Cy" }]);
+    bob.send();
+    await settle();
+    ask(cy, "bob's", "not his");
+    ask(cy, "text", "his");
+    await settle();
+    expect(ann.sheet).toBe("answered bob's gone text:his");
+    ann.connection.stop();
+    ask(cy, "gone", "removed since");
+    await settle();
+    const { attendees, markups } = server.live.sessions.get(session)!;
+    attendees.delete(CY);
+    const owner = await joinAs("Ann", ANN, ann.kept);
+    expect(owner.sheet).toBe("answered bob's gone text:his");
+    expect([...markups.values()].filter((one) => isChangeRequest(one) && !one.deleted)).toEqual([]);
+  });
+
+  test("can be changed by their owner as well, who draws on what others asked for", async () => {
+    const [ann, cy] = [await joinAs("Ann", ANN), await joinAs("Cy", CY)];
+    await admit(ann, CY);
+    const { connection } = ann;
+    const send = connection.send.bind(connection);
+    vi.spyOn(connection, "send").mockImplementation((message) => setTimeout(() => send(message), 50) !== undefined);
+    change(cy, "text", "Cy's");
+    await settle(20);
+    ann.drawing.store.update("text", { opacity: 0.5 });
+    ann.send();
+    await settle(500);
+    for (const { drawing } of [ann, cy])
+      expect(drawing.store.get("text")).toMatchObject({ contents: "Cy's", opacity: 0.5 });
+  });
+
+  test("stay on their author's sheet as they are when the change is too large to ask for", async () => {
+    const [ann, cy] = [await joinAs("Ann", ANN), await joinAs("Cy", CY)];
+    await admit(ann, CY);
+    change(cy, "text", "<".repeat(200_000)); // each takes twice as much in a request
+    await settle();
+    expect([ann.sheet, cy.notices]).toEqual(["answered gone text", ["That markup is too large to share."]]);
+    expect([cy.drawing.store.get("text")?.contents.length, cy.state.unshared]).toEqual([200_000, 1]);
+  });
 });
 
 test("a markup that somebody sends under another name shows who sent it", async () => {

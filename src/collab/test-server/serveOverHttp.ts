@@ -52,12 +52,20 @@ function openSocket(sessions: TestSessionServer, { url, headers }: IncomingMessa
   const send = (text: string) => void socket.write(textFrame(text));
   const line = sessions.connect(`http://${headers.host}${url}`, send, () => void socket.end());
   let received = Buffer.alloc(0);
+  let parts: Buffer[] = [];
   socket.on("data", (data: Buffer) => {
     received = Buffer.concat([received, data]);
     for (let frame = readFrame(received); frame; frame = readFrame(received)) {
       received = received.subarray(frame.end);
-      if (frame.text === null) socket.end();
-      else line.receive(frame.text);
+      if (!frame.data) {
+        socket.end();
+        continue;
+      }
+      parts.push(frame.data);
+      if (!frame.isLast) continue;
+      const text = Buffer.concat(parts).toString();
+      parts = [];
+      line.receive(text);
     }
   });
   socket.on("close", line.close);
@@ -78,11 +86,16 @@ function textFrame(text: string): Buffer {
   return Buffer.concat([Buffer.from([0x81, isLong ? EIGHT_BYTES : TWO_BYTES]), told, bytes]);
 }
 
-/**
- * The first frame, once it is there as a whole: a masked text, as clients send it, or null for the frame that closes the
- * socket. Clients here send no text in several frames.
- */
-function readFrame(received: Buffer): { readonly text: string | null; readonly end: number } | null {
+interface Frame {
+  /** A text or a part of one; null for the frame that closes the socket. */
+  readonly data: Buffer | null;
+  /** Browsers send a long text in several frames. */
+  readonly isLast: boolean;
+  readonly end: number;
+}
+
+/** The first frame, once it is there as a whole. Clients mask theirs. */
+function readFrame(received: Buffer): Frame | null {
   const told = (received[1] ?? 0) & 127;
   const maskAt = told === EIGHT_BYTES ? 10 : told === TWO_BYTES ? 4 : 2;
   const start = maskAt + 4;
@@ -91,8 +104,13 @@ function readFrame(received: Buffer): { readonly text: string | null; readonly e
     told === EIGHT_BYTES ? Number(received.readBigUInt64BE(2)) : told === TWO_BYTES ? received.readUInt16BE(2) : told;
   const end = start + length;
   if (received.length < end) return null;
-  if ((received[0]! & 15) !== 1) return { text: null, end };
+  const isLast = received[0]! >= 0x80;
+  const kind = received[0]! & 15;
+  if (kind > 1) return { data: null, isLast, end };
   const mask = received.subarray(maskAt, start);
-  const text = Buffer.from(received.subarray(start, end).map((byte, index) => byte ^ mask[index % 4]!)).toString();
-  return { text, end };
+  return {
+    data: Buffer.from(received.subarray(start, end).map((byte, index) => byte ^ mask[index % 4]!)),
+    isLast,
+    end,
+  };
 }

@@ -42,7 +42,7 @@ interface HiddenContent {
 const listings = () =>
   Promise.all([
     import("@quorvel/text/editing/text-blocks"),
-    import("@quorvel/editing/content/objects/path-listing"),
+    import("@quorvel/editing/content/objects/path-listing/pagePaths"),
     import("@quorvel/editing/content/geometry/pageQueries"),
     import("@quorvel/editing/content/objects/hiddenPlaces"),
   ]);
@@ -260,7 +260,7 @@ const fetched = new Set<string>();
 
 /** Fetches the character maps that the drawing's fonts name, as far as they are there. */
 export async function fetchNeededCMaps(document: PDFDocument): Promise<void> {
-  const { listNeededCMaps, registerDocumentCMap } = await import("@quorvel/editing/content/fonts/cmaps");
+  const { listNeededCMaps, registerDocumentCMap } = await import("@quorvel/editing/pages/content/font-metrics/cmaps");
   const needed = listNeededCMaps(document);
   if (needed.length === 0) return;
   const [{ cMapLoader, cmapBaseUrl }, { addCMapFile, cidCMapUnicode }] = await Promise.all([

@@ -7,7 +7,7 @@ import { createAnnotation } from "@quorvel/annotations/model/operations/createAn
 import { BLACK } from "@quorvel/core/geometry/colour";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { quadFromRect } from "@quorvel/core/geometry/quad";
-import { readStreamBytes } from "@quorvel/editing/content/stream/streamData";
+import { readStreamBytes } from "@quorvel/editing/pages/content/streams/streamBytes";
 import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
 import { loadPdfAsIs, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
@@ -173,6 +173,17 @@ test("what stays in part isn't told as removed", async () => {
   await end();
 });
 
+test("a box over a recognised word covers what its scan shows beside it", async () => {
+  const word = "BT /F1 12 Tf 3 Tr 100 200 Td (Sommerfeld) Tj ET";
+  const { drawing, end } = await openForCommands(plan(word));
+  markTextForRedaction(0, [quadFromRect({ x1: 100, y1: 198, x2: 165, y2: 208 })], "Sommerfeld");
+  await applyRedactionMarks(null);
+  expect(await everythingIn(drawing.bytes!)).toContain("98 197.5 69 11 re");
+  await checked();
+  expect(redactionCheckStore.get().result).toMatchObject({ passed: true });
+  await end();
+});
+
 test("a whole page goes with what its edges hide", async () => {
   const { drawing, end } = await openForCommands(plan(`${CONTENT} BT /F1 12 Tf -90 -50 Td (Cropped) Tj ET`));
   expect(await everythingIn(drawing.bytes!)).toContain("Cropped");
@@ -268,6 +279,16 @@ test("names in markups and form fields are found, and looked for wherever else t
     'Page 1 still shows "Ann Quill", which was filled into a redacted field',
     'An object in the file (number 31) still contains "ann quill"',
   ]);
+  await end();
+});
+
+test("a price among the words to find stays whole", async () => {
+  const { end } = await openForCommands(plan(`${CONTENT} BT /F1 12 Tf 50 50 Td (1,272.00) Tj ET`));
+  setRedactionSearch({ terms: "Plot,1,272.00, Client" });
+  await runRedactionSearch();
+  const found = pageEditStore.get().search.results.map(({ text }) => text);
+  expect(found.sort()).toEqual(["1,272.00", "Client", "Plot"]);
+  setRedactionSearch({ terms: "", results: [], picked: [] });
   await end();
 });
 

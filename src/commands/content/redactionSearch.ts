@@ -15,6 +15,9 @@ import { textsOnTop } from "./wordsOnTop";
 
 export const DETAIL_KINDS = DETAIL_PATTERNS;
 
+/** The comma of 1,272.00 parts no words: every 1 of the drawing would be found. */
+const BETWEEN_WORDS = /(?<!\d),|,(?!\d)/;
+
 export function setRedactionSearch(patch: Partial<RedactionSearchState>): void {
   pageEditStore.set(({ search }) => ({ search: { ...search, ...patch } }));
 }
@@ -25,7 +28,7 @@ export async function runRedactionSearch(): Promise<void> {
   const handles = engineInFront().engineHandles();
   const texts = handles?.text;
   if (!handles || !texts || busy) return;
-  const words = typed.split(",").map((word) => word.trim());
+  const words = typed.split(BETWEEN_WORDS).map((word) => word.trim());
   const terms = isRegex ? [] : words.filter(Boolean);
   const regex = isRegex ? typed.trim() : "";
   if (terms.length + patterns.length === 0 && !regex) {

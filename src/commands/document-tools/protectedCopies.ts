@@ -1,5 +1,6 @@
 import { stillKeepsClaims } from "@app/adapter/checks-and-waits/file-work/fileWork";
 import { drawingBaseName } from "@app/drawings/exporting/downloads";
+import { keepCopy } from "@app/drawings/exporting/keepCopy";
 import { copyOfOpenPdf, notInCopyText } from "@app/drawings/exporting/pdfCopies";
 import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
@@ -10,7 +11,6 @@ import { isSignedFile } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { decryptWithPassword } from "@quorvel/pdf/security/document-security/unlocking";
 import type { FilePermissions } from "@quorvel/pdf/security/password-protection/permissions";
 import { type CopyRecipient, encryptInWorker } from "./encryption";
-import { keepCopy } from "./keepCopy";
 
 /** Copies of the drawing in front under another protection. Each gives null when it was saved, else a sentence. */
 
@@ -56,7 +56,7 @@ export async function openDrawingIsSigned(): Promise<boolean> {
 }
 
 /** Null for the password that gives all rights to the open drawing. */
-export function checkPermissionsPassword(password: string): string | null {
+function checkPermissionsPassword(password: string): string | null {
   if (!password) return "Type the permissions password.";
   const file = engineInFront().signedBytes()?.bytes;
   if (!file) return "Open the drawing with its permissions password to change its protection.";

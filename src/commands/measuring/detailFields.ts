@@ -84,7 +84,7 @@ export function detailFieldsFor(input: DetailInput): DetailField[] {
 }
 
 /** Every row that the shape has. */
-export function measurementDetailFields(input: DetailInput): DetailField[] {
+function measurementDetailFields(input: DetailInput): DetailField[] {
   const { shape, scaleText, precision, editable } = input;
   if (shape?.kind === "count") return [{ key: "count", label: "Count", text: String(shape.count) }];
   const fields: DetailField[] = [
@@ -149,7 +149,7 @@ export function detailFieldText(
   return convertLength(raw, "m", unit).toFixed(places);
 }
 
-export function degreesText(degrees: number): string {
+function degreesText(degrees: number): string {
   return `${degrees.toFixed(2)}°`;
 }
 
@@ -159,7 +159,7 @@ export function angleBetween(a: Point, b: Point): number {
 }
 
 /** Up to 180 degrees; 0 where an arm has no length. */
-export function angleAtVertex(a: Point, vertex: Point, b: Point): number {
+function angleAtVertex(a: Point, vertex: Point, b: Point): number {
   const arms = pointDistance(a, vertex) * pointDistance(b, vertex);
   if (arms === 0) return 0;
   const cosine = dotProduct(subtractPoints(a, vertex), subtractPoints(b, vertex)) / arms;

@@ -1,7 +1,6 @@
 /** Reads the text of scanned pages and writes it into the drawing. */
 
 import { runContentCommand } from "@app/commands/content/contentCommands";
-import { settledBytes } from "@app/commands/document-tools/commands/changeDrawing";
 import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
@@ -13,6 +12,7 @@ import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { OcrWord } from "@quorvel/text/ocr/textLayer";
 import { recordStep } from "../document-tools/action-lists/recorder";
+import { settledBytes } from "../pages/command-frame/changeDrawing";
 import { pageCount } from "../pages/command-frame/op";
 import { findPagesWithoutText, ocrPageList } from "./ocrPages";
 import { NOTHING_LISTED, type OcrPageProgress, ocrStore } from "./ocrStore";

@@ -30,7 +30,7 @@ import { openForCommands } from "./testCommands";
 import { trimToContent } from "./trimToContent";
 
 const keepCopy = vi.hoisted(() => vi.fn());
-vi.mock("@app/commands/document-tools/keepCopy", () => ({ keepCopy }));
+vi.mock("@app/drawings/exporting/keepCopy", () => ({ keepCopy }));
 const askInDialog = vi.hoisted(() => vi.fn<(question: DialogQuestion) => Promise<boolean>>(async () => false));
 vi.mock("@app/state/dialogQuestion", () => ({ askInDialog }));
 

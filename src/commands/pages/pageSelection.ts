@@ -36,7 +36,3 @@ export function togglePage(selected: readonly PageNumber[], page: PageNumber): P
 export function selectionForMenu(selection: PageSelection, page: PageNumber): PageSelection {
   return selection.selected.includes(page) ? selection : { selected: [page], anchor: page };
 }
-
-export function pagesOfSelection({ selected }: Pick<PageSelection, "selected">, page: PageNumber): PageNumber[] {
-  return selected.length > 0 ? [...selected] : [page];
-}

@@ -60,7 +60,7 @@ export function tabOfTool(tool: ToolKind): RibbonTab | null {
 
 export type LastTools = { readonly [tab in RibbonTab]?: ToolKind };
 
-export function lastToolOfTab(tab: RibbonTab, lastTools: LastTools): ToolKind {
+function lastToolOfTab(tab: RibbonTab, lastTools: LastTools): ToolKind {
   const last = lastTools[tab];
   if (last && tabTools(tab).includes(last)) return last;
   return FIRST_TOOLS[tab] ?? tabsById.get(tab)?.tools[0] ?? "select";

@@ -1,4 +1,4 @@
-import { BrowserDatabase } from "@app/state/browserDatabase";
+import { BrowserDatabase, hasNoRoom } from "@app/state/browserDatabase";
 import { askOnce } from "@quorvel/core/events/workerReply";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { CopyReply, CopyRequest } from "./copyReader";
@@ -165,7 +165,7 @@ export class IndexedDbStore implements DurableStore {
     try {
       await put({ meta, blob: await blobOf(bytes) });
     } catch (error) {
-      if (error instanceof Error && error.name === "QuotaExceededError") throw error;
+      if (hasNoRoom(error)) throw error;
       await put({ meta, bytes });
     }
   }

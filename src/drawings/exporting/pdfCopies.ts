@@ -88,20 +88,22 @@ export interface PdfCopy {
 }
 
 /**
- * The drawing as it is seen, never encrypted: without its hidden markups, and with the layers that are shown now. Fails once
- * another is in front.
+ * The drawing as it is seen, never encrypted: without its hidden markups, and with the layers that are shown now. For
+ * pictures it also has a look for markups whose program left that to others. Fails once another is in front.
  */
 export async function copyOfOpenPdf({
   keepsLayers = false,
   markups = true,
   forPrint = false,
+  forPictures = false,
   drawing = frontDrawing(),
 } = {}): Promise<PdfCopy> {
   const engine = engineFor(drawing);
   await engine.settleBackgroundWork("reading"); // the file's own markups can be hidden, too
   const layers = keepsLayers ? [] : layersOfPdf();
   const left = markups ? engine.hiddenMarkupCount(allMarkupsHidden()) : 0;
-  const bytes = await engine.savePlainPdf({ hideMarkups: markups ? hideModeOfView() : "leave-out-all", forPrint });
+  const hideMarkups = markups ? hideModeOfView() : "leave-out-all";
+  const bytes = await engine.savePlainPdf({ hideMarkups, forPrint, hidesUnseen: forPictures });
   return { bytes: await withShownLayers(bytes, layers), left };
 }
 
@@ -118,7 +120,7 @@ export async function withShownLayers(bytes: Uint8Array, layers = layersOfPdf())
  */
 export async function shownContentOfOpenPdf(): Promise<PdfCopy> {
   const hidden = hiddenPdfLayers();
-  const copy = await copyOfOpenPdf({ keepsLayers: hidden.size > 0 });
+  const copy = await copyOfOpenPdf({ keepsLayers: hidden.size > 0, forPictures: true });
   const { flattenPdf } = await import("@quorvel/editing/pages/output/flatten/flatten");
   const { bytes } = await flattenPdf(copy.bytes, { markups: "texts", allowSigned: true });
   return { ...copy, bytes: await withoutLayers(bytes, hidden) };

@@ -22,7 +22,7 @@ import { changeTimes, DraftTexts } from "../drafts/draftTexts";
 import { letGoOfDraftKey } from "../drafts/openPages";
 import { movedBeside, movedLeftovers, pageWay } from "../drafts/pageWays";
 import { ChangeJournal, nextSeq } from "./changeJournal";
-import { newDraftKey } from "./draftPlaces";
+import { dropFormerDrafts, newDraftKey } from "./draftPlaces";
 import { FileCopy } from "./fileCopy";
 import { besideOf } from "./layingOver";
 import { OlderDrafts } from "./olderDrafts";
@@ -375,6 +375,13 @@ export class DraftKeeper {
   saved(place: DraftPlace | null): void {
     this.#isSavedElsewhere = !place;
     this.#startAnew(place);
+    if (place) void this.#writing.run(() => dropFormerDrafts(this.drawing, this.older.place)).catch(() => {}); // only left over
+  }
+
+  /** A save was called off: the files of `places` will never lie there. */
+  calledOff(places: readonly DraftPlace[]): void {
+    this.drawing.drafts = this.drawing.drafts.filter((place) => !places.includes(place));
+    void this.#drop(places);
   }
 
   /** The drawing is again as it was last saved. */

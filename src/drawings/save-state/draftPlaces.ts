@@ -1,4 +1,4 @@
-import type { Drawing } from "@app/state/drawing/drawing";
+import type { DraftPlace, Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
@@ -195,6 +195,21 @@ export async function newDraftKey(name: string, file: FileParts, token: FileToke
     void takeDraftKey(key);
     return key;
   };
+}
+
+/**
+ * A save has written this drawing's file. What a crash has left for former versions of that file would bring back what is gone
+ * by now. Changed pages stay: they open as a drawing of their own. So do drafts at `waiting`, which the person was asked about.
+ */
+export async function dropFormerDrafts({ name, token }: Drawing, waiting: DraftPlace | null): Promise<void> {
+  if (token === null) return;
+  const storage = draftStorage();
+  const keys = await storage.keys(`${nameForKey(name)}|`);
+  const former = [...keys].filter((key) => key !== waiting?.key && placeInKey(key, fileInKey(key))?.token === token);
+  for (const key of former) {
+    const { draft } = await storage.read(key);
+    if (!draft?.changedPages && !keysOfOpenDrawings().has(key)) await storage.drop(key);
+  }
 }
 
 /** Storage that can't be read tells of no drafts: then a new place is as good as any. */

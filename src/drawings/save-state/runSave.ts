@@ -93,9 +93,11 @@ async function writePicture(picture: SavePicture, write: SaveWriter): Promise<bo
   const { drawing, changes } = picture;
   const keeper = keeperOf(drawing);
   const sent: Sent = { file: null, place: null };
+  const announced: DraftPlace[] = [];
   const announce: AnnounceFile = async (file, token = null) => {
     sent.file = file;
     sent.place = await keeper.addPlace(drawing.name, file, changes, token);
+    if (sent.place) announced.push(sent.place);
   };
   keeper.tell({ file: { kind: "saving" } });
   try {
@@ -104,7 +106,8 @@ async function writePicture(picture: SavePicture, write: SaveWriter): Promise<bo
       await finish(picture, answer, sent, keeper);
       return true;
     }
-    // A share that no longer answers may have written all the same: all places for drafts stay.
+    // A share that no longer answers may have written all the same: then all places for drafts stay.
+    if (!answer) keeper.calledOff(announced);
     keeper.tell({ file: answer ? { kind: "error", message: answer.error } : { kind: "none" } });
     if (answer) showToast(answer.error, "error");
   } catch (error) {

@@ -93,7 +93,7 @@ function keptBadge(
   }
 }
 
-function liveBadge({ status, pending }: LiveSaving): SaveBadge {
+function liveBadge({ status, pending, unshared = 0 }: LiveSaving): SaveBadge {
   const changes = countText(pending, "change");
   switch (status) {
     case "offline": {
@@ -114,7 +114,18 @@ function liveBadge({ status, pending }: LiveSaving): SaveBadge {
       return badge("warn", "draft", "Waiting", `Waiting for the session to accept ${what}. Keep this tab open.`);
     }
     case "open":
-      if (pending > 0) return badge("busy", "spinner", "Syncing...", `Sending ${changes} to the session`);
+      if (pending > unshared) {
+        return badge(
+          "busy",
+          "spinner",
+          "Syncing...",
+          `Sending ${countText(pending - unshared, "change")} to the session`,
+        );
+      }
+      if (unshared > 0) {
+        const refused = `The session did not take ${changes}, so nobody else sees ${unshared === 1 ? "it" : "them"}.`;
+        return badge("warn", "error", "Not all shared", `${refused} Save a copy to keep what is on your sheets.`);
+      }
       return badge("ok", "cloud", "Live", "Changes are saved on the live session's server");
   }
 }

@@ -19,6 +19,7 @@ import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { REDACT_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { createAnnotation, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import type { FileToken } from "@quorvel/core/bridge/files";
 import { quadFromRect } from "@quorvel/core/geometry/quad";
 import { makeElement } from "@quorvel/core/guardedXml";
 import { withAppendedBytes } from "@quorvel/pdf/files/byte-ranges/appendedBytes";
@@ -685,6 +686,30 @@ test("a save that fails is told as one, and the drawing stays unsaved", async ()
   noteSaved(drawing, drawing.changes);
 });
 
+test("drafts for a file that was never written, or is no more, don't come back", async () => {
+  const placesOf = async () => [...(await draftStorage().keys("plan.pdf|"))];
+  await openDrawing();
+  drawing.token = "plan" as FileToken;
+  draw("a");
+  await runSave(drawing, async (_, announce) => {
+    await announce([new Uint8Array([1, 2])], drawing.token); // then the person chooses not to replace it
+    return null;
+  });
+  draw("b");
+  await rest();
+  expect(await placesOf()).toEqual([KEY]);
+
+  const left = { name: "plan.pdf", at: 5, seq: 1, xfdf: writeXfdf([markup("gone")]) };
+  for (const key of ["plan.pdf|9|former@plan", "plan.pdf|9|former@other"]) await draftStorage().keep(key, left);
+  await runSave(drawing, async (_, announce) => {
+    await announce([new Uint8Array([1, 2, 3])], drawing.token);
+    return { ok: true };
+  });
+  await rest();
+  expect(await placesOf()).toEqual(["plan.pdf|9|former@other"]);
+  await draftStorage().drop("plan.pdf|9|former@other");
+});
+
 test("a drawing is saved once at a time", async () => {
   await openDrawing();
   draw("a");
@@ -747,6 +772,8 @@ test("the badge tells in a word how safe the drawing is", () => {
     shown("library", saved, {}, 90 * 60_000),
     shown("browser", error),
     shown("session", saved, { live: { status: "open", pending: 1 } }),
+    shown("session", saved, { live: { status: "open", pending: 3, unshared: 1 } }),
+    shown("session", saved, { live: { status: "open", pending: 1, unshared: 1 } }),
     shown("session", saved, { live: { status: "offline", pending: 2 } }),
   ]).toEqual([
     "off: : ",
@@ -759,6 +786,8 @@ test("the badge tells in a word how safe the drawing is", () => {
     `ok: Saved ${time}: Saved to My documents, 2 h ago`,
     "warn: Not saved: Not saved: it is full. Changes are kept and saved again on the next change.",
     "busy: Syncing...: Sending 1 change to the session",
+    "busy: Syncing...: Sending 2 changes to the session",
+    "warn: Not all shared: The session did not take 1 change, so nobody else sees it. Save a copy to keep what is on your sheets.",
     "warn: Offline, 2 changes waiting: No connection to the session. 2 changes kept in this tab are sent when the connection is back. Keep this tab open until then.",
   ]);
 });

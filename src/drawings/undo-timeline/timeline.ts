@@ -47,11 +47,13 @@ export function recordDocChange({ what }: Pick<DocumentStep, "what">): DocumentS
 }
 
 /** Changes that undo themselves, as of a form field. */
-export function recordCustomSteps(steps: readonly (CustomActions & Pick<DocumentStep, "what">)[]): void {
-  const front = frontDrawing();
-  if (!front) return;
+export function recordCustomSteps(
+  steps: readonly (CustomActions & Pick<DocumentStep, "what">)[],
+  drawing = frontDrawing(),
+): void {
+  if (!drawing) return;
   const nothing = { bytes: null, file: null, pageIds: [], page: appStore.get().page, contents: null };
-  for (const { what, undo, redo } of steps) record(front, { what, before: nothing, custom: { undo, redo } });
+  for (const { what, undo, redo } of steps) record(drawing, { what, before: nothing, custom: { undo, redo } });
 }
 
 /** For a drawing that was just shown with other pages: what it was like before. */

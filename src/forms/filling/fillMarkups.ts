@@ -10,11 +10,11 @@ import { BLACK, parseHexColour } from "@quorvel/core/geometry/colour";
 import type { PageRotation, Point, Rect } from "@quorvel/core/geometry/geometry";
 import { transformPoint } from "@quorvel/core/geometry/matrix";
 import { roundTo } from "@quorvel/core/geometry/numbers";
-import { rectCentre, transformRect } from "@quorvel/core/geometry/rect";
+import { fitIntoRect, rectCentre, transformRect } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { SIGNATURE_DATA_KEYS } from "@quorvel/forms/fields/dataKeys";
 import type { SignaturePicture } from "@quorvel/forms/fields/signaturePicture";
-import { fitInk, fitInto, type SignatureRole, signatureSize } from "../picture-signatures/drawnSignatures";
+import { fitInk, type SignatureRole, signatureSize } from "../picture-signatures/drawnSignatures";
 import type { FillMark } from "./fillStore";
 
 export interface FillPlace {
@@ -109,7 +109,7 @@ export function addSignaturePicture(role: SignatureRole, picture: SignaturePictu
   const { mimeType, dataBase64, pixelWidth, pixelHeight } = picture;
   const { width, height } = signatureSize(picture);
   const isAcross = rotation % 180 !== 0;
-  const seen = fitInto(box, isAcross ? { width: height, height: width } : { width, height });
+  const seen = fitIntoRect(box, isAcross ? { width: height, height: width } : { width, height });
   // A turned markup keeps the box that it had before.
   const upright = isAcross ? rectAbout(rectCentre(seen), seen.y2 - seen.y1, seen.x2 - seen.x1) : seen;
   const image = { mimeType, dataBase64, pixelWidth, pixelHeight };

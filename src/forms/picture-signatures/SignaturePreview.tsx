@@ -1,7 +1,8 @@
 import type { Rect, Size } from "@quorvel/core/geometry/geometry";
+import { fitIntoRect } from "@quorvel/core/geometry/rect";
 import type { InkSignature, SignaturePicture } from "@quorvel/forms/fields/signaturePicture";
 import { useEffect, useRef } from "react";
-import { fitInk, fitInto, signatureSize } from "./drawnSignatures";
+import { fitInk, signatureSize } from "./drawnSignatures";
 
 interface SignaturePreviewProps extends Size {
   readonly picture: SignaturePicture;
@@ -27,7 +28,7 @@ export function SignaturePreview({ picture, width, height }: SignaturePreviewPro
     const image = new Image();
     let isCurrent = true;
     image.onload = () => {
-      const { x1, y1, x2, y2 } = fitInto(box, signatureSize(picture));
+      const { x1, y1, x2, y2 } = fitIntoRect(box, signatureSize(picture));
       if (isCurrent) context.drawImage(image, x1, y1, x2 - x1, y2 - y1);
     };
     image.src = `data:${picture.mimeType};base64,${picture.dataBase64}`;

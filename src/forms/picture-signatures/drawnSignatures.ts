@@ -3,7 +3,14 @@ import { parseHexColour } from "@quorvel/core/geometry/colour";
 import type { PageRotation, Point, Rect, Size } from "@quorvel/core/geometry/geometry";
 import { degToRad } from "@quorvel/core/geometry/numbers";
 import { rotatePoint } from "@quorvel/core/geometry/point";
-import { inflateRect, rectCentre, rectFromPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import {
+  fitIntoRect,
+  inflateRect,
+  rectCentre,
+  rectFromPoints,
+  rectHeight,
+  rectWidth,
+} from "@quorvel/core/geometry/rect";
 import type { ImageSignature, InkSignature, SignaturePicture } from "@quorvel/forms/fields/signaturePicture";
 import { simplifyStroke } from "@quorvel/tools/drawing/ink-select-pan/penSimplification";
 
@@ -71,14 +78,6 @@ export function uploadProblem({ name, type, size }: Pick<File, "name" | "type" |
   return size === 0 ? "The file is empty." : null;
 }
 
-/** The largest place for something of that size, in the middle of a box. */
-export function fitInto(box: Rect, { width, height }: Size): Rect {
-  const scale = Math.min(Math.max(rectWidth(box), 1) / width, Math.max(rectHeight(box), 1) / height);
-  const { x, y } = rectCentre(box);
-  const [halfWidth, halfHeight] = [(width * scale) / 2, (height * scale) / 2];
-  return { x1: x - halfWidth, y1: y - halfHeight, x2: x + halfWidth, y2: y + halfHeight };
-}
-
 export interface FittedInk {
   readonly strokes: readonly (readonly Point[])[];
   readonly width: number;
@@ -89,7 +88,7 @@ export function fitInk({ strokes, width }: InkSignature, box: Rect, turn: PageRo
   const bounds = inkBounds(strokes, width);
   const isAcross = turn % 180 !== 0;
   const size = { width: rectWidth(bounds), height: rectHeight(bounds) };
-  const place = fitInto(box, isAcross ? { width: size.height, height: size.width } : size);
+  const place = fitIntoRect(box, isAcross ? { width: size.height, height: size.width } : size);
   const scale = rectWidth(place) / (isAcross ? size.height : size.width);
   const [from, to] = [rectCentre(bounds), rectCentre(place)];
   const fitted = strokes.map((points) =>

@@ -47,7 +47,7 @@ export interface Fact {
   readonly tone?: Tone;
 }
 
-export function certificateRows(certificate: ParsedCertificate): readonly Fact[] {
+function certificateRows(certificate: ParsedCertificate): readonly Fact[] {
   const { subject, issuer, notBefore, notAfter, serial } = certificate;
   return [
     { label: "Issued to", value: formatName(subject) },

@@ -1,5 +1,5 @@
-import { keepCopy } from "@app/commands/document-tools/keepCopy";
 import { drawingBaseName, type KeptFile } from "@app/drawings/exporting/downloads";
+import { keepCopy } from "@app/drawings/exporting/keepCopy";
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";

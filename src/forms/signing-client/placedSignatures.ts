@@ -68,11 +68,8 @@ function graphicOf(markup: Annotation, turn: PageRotation): SignatureGraphic | n
 }
 
 /** A stamp as it looks when it is signed at this moment; null for any other markup. */
-export function sealAppearance(
-  markup: Annotation,
-  sheet: ReaderSpace | null,
-  now = new Date(),
-): SignatureAppearance | null {
+function sealAppearance(markup: Annotation, sheet: ReaderSpace | null): SignatureAppearance | null {
+  const now = new Date();
   const filled = markup.type === "stamp" ? readDynamicStamp(markup.data) : null;
   const place = filled && placeOf(markup, sheet);
   if (!filled || !place) return null;

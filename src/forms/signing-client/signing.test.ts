@@ -21,7 +21,7 @@ const signed = vi.hoisted(() => vi.fn());
 vi.mock("./routeSignRequest", () => ({ routeSignRequest: signed, desktopSigns: () => false }));
 vi.mock("./checking", () => ({ ensureChecked: async () => {} }));
 vi.mock("./placedSignatures", () => ({ placedSignatures: () => [{ id: "mine", appearance: {} }] }));
-vi.mock("@app/commands/document-tools/keepCopy", () => ({ keepCopy: async () => ({ name: "plan (signed).pdf" }) }));
+vi.mock("@app/drawings/exporting/keepCopy", () => ({ keepCopy: async () => ({ name: "plan (signed).pdf" }) }));
 vi.mock("@app/drawings/opening/openBytes", () => ({ openBytes: async () => ({}) }));
 const validating = vi.hoisted(() => vi.fn());
 vi.mock("@quorvel/forms/digital/validation-data/addValidationData", () => ({

@@ -1,5 +1,5 @@
-import { keepCopy } from "@app/commands/document-tools/keepCopy";
 import { downloadBlob, drawingBaseName, type KeptFile } from "@app/drawings/exporting/downloads";
+import { keepCopy } from "@app/drawings/exporting/keepCopy";
 import { agreesToBreak } from "@app/drawings/exporting/signatureWarning";
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { showToast } from "@app/state/app-store/toasts";

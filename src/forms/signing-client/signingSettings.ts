@@ -47,7 +47,7 @@ export const signingSettings = {
 } as const;
 
 /** The relay of the session server. */
-export function revocationRelayUrl(): string {
+function revocationRelayUrl(): string {
   return `${hubStore.get().settings.sessionServer.trim().replace(/\/+$/, "")}/api/revocation`;
 }
 

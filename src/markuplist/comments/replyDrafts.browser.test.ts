@@ -19,6 +19,6 @@ test("a reply that is begun while a drawing is still read leaves those of the la
   await wait(600);
   await open(1000);
   setReplyDraft("b", "Second");
-  await expect.poll(() => commentPanelStore.get().drafts, { timeout: 5000 }).toEqual({ a: "First", b: "Second" });
+  await expect.poll(() => commentPanelStore.get().drafts).toEqual({ a: "First", b: "Second" });
   await inTurn(async (turn) => setFrontDrawing(null, turn));
 });

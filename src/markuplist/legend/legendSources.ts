@@ -30,7 +30,7 @@ export function legendSources({ scope }: Pick<LegendSettings, "scope">): readonl
 }
 
 /** The markups of the set's other drawings, as far as they are known. */
-export function setMemberRows(): LegendSource[] {
+function setMemberRows(): LegendSource[] {
   return (otherDrawingsOfSet()?.stores ?? []).flatMap((store, place) =>
     store
       .all()

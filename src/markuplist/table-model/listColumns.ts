@@ -34,8 +34,9 @@ export function isListColumnId(value: unknown): value is ListColumnId {
 
 const cellTexts: { readonly [column in ListColumnId]: (row: MarkupRow) => string } = {
   kind: ({ kind }) => MARKUP_TYPE_NAMES[kind],
-  // A measured markup says what it measures in a column of its own.
-  comment: ({ measurement, contents }) => (measurement ? "" : contents.replace(/\s+/g, " ").trim()),
+  // What a measured markup says itself stands in a column of its own.
+  comment: ({ measurement, contents }) =>
+    contents === measurement?.display ? "" : contents.replace(/\s+/g, " ").trim(),
   subject: ({ subject }) => subject,
   page: ({ page }) => String(page),
   author: ({ author }) => author,

@@ -47,13 +47,8 @@ type RowTest = (row: MarkupRow) => boolean;
 const DAY_MS = 86_400_000;
 
 /** Tells which rows the list shows; null when it shows all. */
-export function listRowTest(
-  filter: TableFilter,
-  customFilters: CustomFilters,
-  defs: ColumnStore,
-  now = Date.now(),
-): RowTest | null {
-  const tests = [...builtInTests(filter, now), ...customTests(customFilters, defs)];
+export function listRowTest(filter: TableFilter, customFilters: CustomFilters, defs: ColumnStore): RowTest | null {
+  const tests = [...builtInTests(filter, Date.now()), ...customTests(customFilters, defs)];
   return tests.length > 0 ? (row) => tests.every((test) => test(row)) : null;
 }
 

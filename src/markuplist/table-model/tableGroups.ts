@@ -96,7 +96,7 @@ export function groupLabel(row: MarkupRow, field: GroupField): string {
 }
 
 /** What the rows measure together; angles aren't added up. */
-export function groupTotals(rows: readonly MarkupRow[]): GroupTotal[] {
+function groupTotals(rows: readonly MarkupRow[]): GroupTotal[] {
   const sums = new Map<string, Sum>();
   for (const { measurement } of rows) {
     if (!measurement || !Number.isFinite(measurement.value)) continue;

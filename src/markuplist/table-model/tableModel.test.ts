@@ -72,16 +72,16 @@ describe("what is shown", () => {
     testRow("b", {
       created: "2026-03-13",
       measurement: measured(2),
-      contents: "hidden words",
+      contents: "noted words",
       columns: { rate: 20, due: "2026-02-30" },
     }),
     testRow("c", { status: "accepted", page: 2, created: "", modified: "", columns: { due: "2026-03-01" } }),
   ];
   test.each([
     [{ query: " council " }, "a"],
-    [{ query: "Hidden" }, "b"],
+    [{ query: "Noted" }, "b"],
     [{ columns: { date: "2026-03-12" } }, "a"],
-    [{ columns: { comment: "hidden" } }, ""],
+    [{ columns: { comment: "noted" } }, "b"],
     [{ statuses: ["accepted"], columns: { page: " " } }, "c"],
     [{ measuredOnly: true }, "b"],
     [{ withinDays: 1 }, "c"],

@@ -1,6 +1,7 @@
 import { addJoin, mapAcrossJoin, newJoinId } from "@app/adapter/measuring/matchlines/joins";
 import { withMarkedJoins } from "@app/adapter/measuring/matchlines/markers";
-import { markupHistory, recordCustomSteps } from "@app/drawings/undo-timeline/timeline";
+import { takeMarkupsAlong } from "@app/drawings/undo-timeline/takenAlong";
+import { recordCustomSteps } from "@app/drawings/undo-timeline/timeline";
 import type { MatchlineJoin } from "@app/model/measuring/rules/matchlines";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
@@ -10,8 +11,6 @@ import { callEngine, storeInFront } from "@app/state/engine-access/adapterAccess
 import type { SheetName } from "@app/state/engine-access/operations/matchlines";
 import { measureStore, type PagePoint } from "@app/state/panel-stores/measureStore";
 import { pageLabelsOrNumbers, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
-import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { pointDistance } from "@quorvel/core/geometry/point";
 
@@ -81,7 +80,7 @@ export function joinSheets([first, second, third, fourth]: FourPicks): void {
     const before = withMarkedJoins(measureStore.get().joins, store.all());
     const joins = addJoin(before, join);
     const displaced = before.filter((former) => !joins.includes(former));
-    const markers = changeMarkers(store, () =>
+    const markers = takeMarkupsAlong("matchline", () =>
       adapter.placeMatchlineMarkers(
         join,
         sheetNames(),
@@ -105,28 +104,6 @@ export function joinSheets([first, second, third, fourth]: FourPicks): void {
     return true;
   });
   if (isJoined) showToast(`Sheets ${join.from} and ${join.to} joined at the matchline.`);
-}
-
-/** The markers are no step of their own: they come and go with their join. */
-function changeMarkers(store: AnnotationStore, place: () => void) {
-  const history = markupHistory();
-  const earlier = history?.snapshot();
-  const before = store.all();
-  place();
-  const after = store.all();
-  if (earlier) history?.restore(earlier);
-  const former = new Set(before);
-  const present = new Set(after);
-  const removed = before.filter((markup) => !present.has(markup));
-  const added = after.filter((markup) => !former.has(markup));
-  const swap = (gone: readonly Annotation[], back: readonly Annotation[], origin: "undo" | "redo") => {
-    const change = () => {
-      store.remove(gone.map(({ id }) => id));
-      store.put(back);
-    };
-    store.transaction(change, { origin, source: "matchline" });
-  };
-  return { undo: () => swap(added, removed, "undo"), redo: () => swap(removed, added, "redo") };
 }
 
 function plainPoint({ p: { x, y } }: PagePoint): Point {

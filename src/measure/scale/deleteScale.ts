@@ -1,7 +1,7 @@
 import { toEngineScale } from "@app/adapter/engine/engineScale";
-import { isWithoutScale } from "@app/adapter/measuring/page-scales/noScale";
 import { pagesWithScale, scaleDeletedText } from "@app/commands/measuring/scaleMenu";
 import { markupHistory, recordCustomSteps } from "@app/drawings/undo-timeline/timeline";
+import { isWithoutScale } from "@app/model/measuring/rules/noScale";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { callEngine, engineInFront, storeInFront } from "@app/state/engine-access/adapterAccess";

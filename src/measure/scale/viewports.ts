@@ -1,5 +1,5 @@
 import { toEngineScale } from "@app/adapter/engine/engineScale";
-import { rescaleWithMarkups } from "@app/commands/measuring/pageScaleStep";
+import { type MarkupsTakenAlong, takeMarkupsAlong } from "@app/drawings/undo-timeline/takenAlong";
 import { recordCustomSteps } from "@app/drawings/undo-timeline/timeline";
 import { noteChange } from "@app/state/drawing/changes";
 import { frontDrawing } from "@app/state/drawing/front";
@@ -36,7 +36,7 @@ export function addViewport(page: PageNumber, box: Rect, scale: DrawingScale, na
 export function setViewportScale(id: string, scale: DrawingScale, alsoChange = () => {}): void {
   callEngine("Setting the viewport scale", () => {
     let change: readonly (Viewport | null | undefined)[] = [];
-    const rescaled = rescaleWithMarkups(() => {
+    const rescaled = takeMarkupsAlong("rescale", () => {
       change = changeViewports((viewports) => [
         viewports.get(id),
         viewports.update(id, { scale: toEngineScale(scale) }),
@@ -59,12 +59,7 @@ export function removeViewport(id: string): void {
   });
 }
 
-function recordStep(
-  what: string,
-  before: Viewport | null,
-  after: Viewport | null,
-  rescaled?: ReturnType<typeof rescaleWithMarkups>,
-): void {
+function recordStep(what: string, before: Viewport | null, after: Viewport | null, rescaled?: MarkupsTakenAlong): void {
   const show = (viewport: Viewport | null, other: Viewport | null) => {
     dropRescaleOffer();
     changeViewports((viewports) => {

@@ -91,7 +91,7 @@ export function OpeningsField() {
         help={`Openings taken off ${walls}: width x height in ${unit}, several separated by commas`}
         placeholder={shown === null ? "Varies" : "0.9x2.1"}
         value={shown ? String(roundTo(shown, 2)) : ""}
-        read={parseOpenings}
+        read={(text) => parseOpenings(text, unit)}
         onTake={(area) => {
           // The door of one wall is in no other.
           if (selected) setOpeningsOfWalls(selection, area);

@@ -51,7 +51,8 @@ export function validateConstant(
   if (isNameTaken(constants, name)) return refuse("A constant already has that name.");
   if (constants.length >= COLUMN_LIMITS.entries) return refuse(`At most ${COLUMN_LIMITS.entries} constants.`);
   const value = parseTypedNumber(valueText);
-  return value === null ? refuse("Give the constant a number.") : { ok: true, constant: { name, value } };
+  if (value !== null) return { ok: true, constant: { name, value } };
+  return refuse(/^\d+,\d+$/.test(valueText.trim()) ? "Decimals take a point." : "Give the constant a number.");
 }
 
 export function isConstantName(name: string): boolean {

@@ -38,7 +38,7 @@ export function cleanColumnStore(value: unknown): ColumnStore {
   };
 }
 
-export function cleanColumns(list: unknown): CustomColumn[] {
+function cleanColumns(list: unknown): CustomColumn[] {
   const columns: CustomColumn[] = [];
   for (const entry of storedEntries(list)) {
     const column = readColumn(entry);
@@ -90,7 +90,7 @@ function cleanConstants(list: unknown): FormulaConstant[] {
   return constants;
 }
 
-export function cleanFilters(list: unknown): SavedFilter[] {
+function cleanFilters(list: unknown): SavedFilter[] {
   return storedEntries(list).flatMap(({ id, name: storedName, query, builtin, custom }) => {
     const name = readText(storedName, COLUMN_LIMITS.name);
     if (typeof id !== "string" || !id || id.length > COLUMN_LIMITS.id || !name) return [];

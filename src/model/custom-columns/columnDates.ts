@@ -16,7 +16,7 @@ const DIRECTION_MARKS = /[\u061c\u200e\u200f]/g;
 const TYPED_DAY = /^(\d{1,4})\D\s?(\d{1,4})\D\s?(\d{1,4})(?:\D|\s\p{L}\.)?$/u;
 
 /** How the locale writes a day in figures. */
-export function dateOrderOf(locale: string | undefined): DateOrder {
+function dateOrderOf(locale: string | undefined): DateOrder {
   const sample = dayFormat(locale)?.formatToParts(new Date("2026-11-22")) ?? [];
   const parts = sample.map(({ type }) => type).filter((type): type is DayPart => Object.hasOwn(PATTERNS, type));
   if (new Set(parts).size !== 3) return DEFAULT_ORDER;

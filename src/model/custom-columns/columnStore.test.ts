@@ -40,6 +40,7 @@ test.each([
   ["pi", "1", "pi is already a function or constant."],
   ["WASTE", "1", "A constant already has that name."],
   ["x_1", "", "Give the constant a number."],
+  ["x_1", "4,75", "Decimals take a point."],
   ["x_1", "1,250.5", { name: "x_1", value: 1250.5 }],
 ])("makes the constant %s of %s", (name, value, made) => {
   const result = validateConstant([{ name: "Waste", value: 1 }], name, value);

@@ -185,17 +185,16 @@ export function markupsWithPrecision(
   markups: readonly Annotation[],
   target: RelabelTarget,
   choice: number,
-  precisionKey: string = MEASURING_KEYS.precision,
 ): Annotation[] {
   return markups.flatMap((markup) => {
     const measure = measureToRelabel(markup, target);
     if (!measure) return [];
     const { settings } = measure;
     const precision = precisionRecord(choice, settings.scale.world.unit);
-    const stored = markup.data[precisionKey];
+    const stored = markup.data[MEASURING_KEYS.precision];
     const isStored = stored !== undefined && readPrecision(stored) === choice;
     if (isStored && sameFields(precision, settings.precision)) return [];
-    const data = { ...markup.data, [precisionKey]: choice };
+    const data = { ...markup.data, [MEASURING_KEYS.precision]: choice };
     return [{ ...markup, data, measure: { ...measure, settings: { ...settings, precision } } }];
   });
 }
@@ -205,14 +204,13 @@ export function markupsWithLabelUnits(
   markups: readonly Annotation[],
   target: RelabelTarget,
   choice: LabelUnitChoice,
-  unitsKey: string = MEASURING_KEYS.labelUnits,
 ): Annotation[] {
   return markups.flatMap((markup) => {
     const measure = measureToRelabel(markup, target);
     if (!measure) return [];
     const { [MEASURING_KEYS.labelUnitsAuto]: followsScale, ...data } = markup.data;
-    if (followsScale !== true && labelUnitsOf(data[unitsKey], measure.settings) === choice) return [];
-    return [{ ...markup, data: { ...data, [unitsKey]: choice } }];
+    if (followsScale !== true && labelUnitsOf(data[MEASURING_KEYS.labelUnits], measure.settings) === choice) return [];
+    return [{ ...markup, data: { ...data, [MEASURING_KEYS.labelUnits]: choice } }];
   });
 }
 

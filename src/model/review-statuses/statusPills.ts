@@ -9,7 +9,7 @@ export interface StatusPill extends CustomStatus {
   readonly tone: StatusTone;
 }
 
-export function reviewStatusName(status: ReviewStatus): string {
+function reviewStatusName(status: ReviewStatus): string {
   return REVIEW_STATUS_NAMES[status];
 }
 

@@ -2,7 +2,12 @@ import type { CountShape } from "@quorvel/annotations/model/data-records/countSt
 import { PRECISION_CHOICES } from "@quorvel/annotations/model/reviewData";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { isLabelUnitChoice, type LabelUnitChoice } from "@quorvel/measure/geometry/labels";
-import { type NumberingCounter, type NumberingSettings, readCounter, readNumbering } from "../countNumbering";
+import {
+  type NumberingCounter,
+  type NumberingSettings,
+  readCounter,
+  readNumbering,
+} from "../count-numbering/numbering";
 import { type Refusal, refuse } from "../refusal";
 import { type ControlsSymbol, controlsSymbols } from "../tool-registry/controlsSymbols";
 import { countShapes } from "../tool-registry/styleChoices";

@@ -1,5 +1,6 @@
 import { groupBy } from "@quorvel/core/groupBy";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { firstIndexInSorted } from "@quorvel/core/sortedList";
 import { type IssuedSheet, type SheetPair, unmatchedSheet } from "./sheetPairs";
 import { titleBlockNumberKey, titleWordsOf } from "./title-blocks/titleBlock";
 
@@ -211,7 +212,7 @@ function titleLookup(matching: Matching, newPages: readonly number[]): (old: num
 
 /** From a list in the order of size, the entries that come nearest to a size. */
 function nearestBySize(pages: readonly number[], sizeOf: (page: number) => number, size: number): number[] {
-  let above = firstNotSmaller(pages, sizeOf, size);
+  let above = firstIndexInSorted(pages, (page) => sizeOf(page) >= size);
   let below = above - 1;
   const nearest: number[] = [];
   while (nearest.length < POSTINGS_OF_WORD && (below >= 0 || above < pages.length)) {
@@ -220,16 +221,6 @@ function nearestBySize(pages: readonly number[], sizeOf: (page: number) => numbe
     nearest.push(pages[distanceBelow <= distanceAbove ? below-- : above++]);
   }
   return nearest;
-}
-
-function firstNotSmaller(pages: readonly number[], sizeOf: (page: number) => number, size: number): number {
-  let [low, high] = [0, pages.length];
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (sizeOf(pages[middle]) < size) low = middle + 1;
-    else high = middle;
-  }
-  return low;
 }
 
 /** Only labels that a single free sheet of each issue has. */

@@ -15,7 +15,7 @@ type BuiltInStampStatus = keyof typeof stampStatusColours;
 
 export const builtInStampStatuses = Object.keys(stampStatusColours) as readonly BuiltInStampStatus[];
 
-export const defaultStampTemplate = "{status}\nBy {name}\n{datetime}";
+const defaultStampTemplate = "{status}\nBy {name}\n{datetime}";
 
 export const builtInStamps: readonly DynamicStamp[] = builtInStampStatuses.map((status) => ({
   id: `builtin-${status.toLowerCase().replace(/ +/g, "-")}`,

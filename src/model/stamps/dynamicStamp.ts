@@ -136,7 +136,7 @@ function readColour(value: unknown): string {
   return typeof value === "string" && parseHexColour(value) ? value.toLowerCase() : stampColours[0];
 }
 
-export function newStampId(): string {
+function newStampId(): string {
   const random = Array.from({ length: 5 }, () => Math.floor(Math.random() * 36).toString(36));
   return `c-${Date.now().toString(36)}${random.join("")}`;
 }

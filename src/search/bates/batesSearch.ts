@@ -1,4 +1,4 @@
-import { settledBytes } from "@app/commands/document-tools/commands/changeDrawing";
+import { settledBytes } from "@app/commands/pages/command-frame/changeDrawing";
 import { findTabOf } from "@app/drawings/tabs/pickedFile";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";

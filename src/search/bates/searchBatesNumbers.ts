@@ -1,9 +1,9 @@
 import { hasPdfName } from "@app/model/pdfFiles";
 import { readFileBytes } from "@app/state/app-store/fileReading";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
+import { hexText } from "@quorvel/core/hexText";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { digest } from "@quorvel/forms/digital/keys/provider/digests";
-import { hex } from "@quorvel/forms/digital/keys/provider/providerBytes";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { type AddedFile, factsOf } from "../added-files/addedFiles";
 import type { SkippedFile } from "../added-files/SkippedFiles";
@@ -183,7 +183,7 @@ class FileTexts {
 }
 
 async function headDigest(file: File): Promise<string> {
-  return hex(await digest("SHA-256", new Uint8Array(await file.slice(0, HEAD_BYTES).arrayBuffer())));
+  return hexText(await digest("SHA-256", new Uint8Array(await file.slice(0, HEAD_BYTES).arrayBuffer())));
 }
 
 /** One that can't be read counts as none. */

@@ -1,7 +1,7 @@
 /** Reads the scanned pages of the drawing in front, so that the search finds their words. The drawing stays as it is. */
 
-import { settledBytes } from "@app/commands/document-tools/commands/changeDrawing";
 import { findPagesWithoutText, knownPagesWithoutText } from "@app/commands/ocr/ocrPages";
+import { settledBytes } from "@app/commands/pages/command-frame/changeDrawing";
 import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";

@@ -92,7 +92,7 @@ test("the dictionary is fetched for the first word, and asked for each word once
   setSpellLanguage("en-US");
   expect(await checkSpelling(["colour", "color"])).toEqual(new Set(["colour"]));
   expect(workers).toHaveLength(2);
-  expect(await checkSpelling(["café", "Façade's", "cafe\u0301", "líntle"])).toEqual(new Set(["líntle"]));
+  expect(await checkSpelling(["café", "Façade's", "cafe\u0301", "\ufb01ve", "líntle"])).toEqual(new Set(["líntle"]));
 });
 
 test("an own word is right at once, in capitals too, and after a reload", async () => {

@@ -31,7 +31,7 @@ export class Speller {
       case "check":
         return { misses: question.words.filter((word) => !this.#isRight(word)) };
       case "suggest":
-        return { suggestions: this.#loaded.suggest(question.word.normalize("NFC")).slice(0, MOST_SUGGESTIONS) };
+        return { suggestions: this.#loaded.suggest(question.word.normalize("NFKC")).slice(0, MOST_SUGGESTIONS) };
       case "add":
         this.#loaded.add(question.word);
         return { ok: true };
@@ -40,10 +40,10 @@ export class Speller {
     }
   }
 
-  /** The dictionaries hold no accents: "café" is right as "cafe" is. */
+  /** The dictionaries hold no accents and no ligatures: "café" is right as "cafe" is, and "\ufb01ve" as "five". */
   #isRight(word: string): boolean {
-    const whole = word.normalize("NFC");
-    const plain = word.normalize("NFD").replace(/\p{M}/gu, "");
+    const whole = word.normalize("NFKC");
+    const plain = whole.normalize("NFD").replace(/\p{M}/gu, "");
     return this.#loaded.correct(whole) || (plain !== whole && this.#loaded.correct(plain));
   }
 

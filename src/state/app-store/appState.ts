@@ -205,7 +205,7 @@ export interface Toast {
 export interface ToastChoice {
   readonly label: string;
   readonly run: () => void;
-  /** It ends work that goes on: the message stays until `endOffer`, or until another comes. */
+  /** For work that goes on, or news that can wait: the message stays until `endOffer`, or until another comes. */
   readonly lasts?: true;
 }
 

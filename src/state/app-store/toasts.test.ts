@@ -1,9 +1,12 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { appStore } from "./appStore";
-import { endOffer, showRemark, showToast } from "./toasts";
+import { endOffer, endOfferOnceSeen, showRemark, showToast } from "./toasts";
 
 beforeEach(() => void vi.useFakeTimers());
-afterEach(() => void vi.useRealTimers());
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllGlobals();
+});
 
 test("a message whose button ends running work stays as long as the work goes on", () => {
   const cancel = { label: "Cancel", run() {}, lasts: true } as const;
@@ -17,6 +20,18 @@ test("a message whose button ends running work stays as long as the work goes on
   expect(isShownLater()).toBe(true);
   endOffer(cancel);
   expect(appStore.get().toast).toBeNull();
+});
+
+test("what others did is told until the person is back and has read it", () => {
+  const page = new EventTarget();
+  vi.stubGlobal("window", page);
+  const offer = { label: "Bring back", run() {}, lasts: true } as const;
+  showToast("Bob deleted a markup of yours.", "info", offer);
+  endOfferOnceSeen(offer);
+  const isShownAfter = (ms: number) => [vi.advanceTimersByTime(ms), appStore.get().toast !== null][1];
+  expect(isShownAfter(60_000)).toBe(true);
+  page.dispatchEvent(new Event("pointermove"));
+  expect([isShownAfter(3000), isShownAfter(3000)]).toEqual([true, false]);
 });
 
 test("what was remarked while work went on is said again at its end, but not later", () => {

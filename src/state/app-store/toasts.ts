@@ -24,6 +24,16 @@ export function showToast(text: string, kind: Toast["kind"] = "info", action?: T
   clearing = setTimeout(() => appStore.set({ toast: null }), isLong ? LONG_MS : PLAIN_MS);
 }
 
+/** For what nobody has asked about: it waits until no other message is there, which may say or offer more. */
+export function showToastAfterwards(text: string, kind?: Toast["kind"]): void {
+  if (!appStore.get().toast) return showToast(text, kind);
+  const stop = appStore.subscribe(() => {
+    if (appStore.get().toast) return;
+    stop();
+    showToast(text, kind);
+  });
+}
+
 /** For what the person should know of work that isn't done yet: the message at its end says this, too. */
 export function showRemark(text: string): void {
   showToast(text);
@@ -34,6 +44,17 @@ export function showRemark(text: string): void {
 export function endOffer(action: ToastAction): void {
   const { toast } = appStore.get();
   if (toast?.action === action) endToast(toast);
+}
+
+/** For a message that lasts, of what others did: the person may be away, and has time to read it once they are back. */
+export function endOfferOnceSeen(action: ToastAction): void {
+  const away = new AbortController();
+  const seen = () => {
+    away.abort();
+    setTimeout(() => endOffer(action), LONG_MS);
+  };
+  for (const sign of ["pointermove", "pointerdown", "keydown"])
+    window.addEventListener(sign, seen, { signal: away.signal, capture: true });
 }
 
 /** Takes this message away, if it is still there. */

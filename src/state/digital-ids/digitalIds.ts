@@ -1,8 +1,8 @@
 import { type DigitalId, ID_LIMITS } from "@quorvel/core/bridge/signing";
+import { hexText } from "@quorvel/core/hexText";
 import { holderName } from "@quorvel/forms/digital/certificates/certificateNames";
 import { readPkcs12 } from "@quorvel/forms/digital/keys/pkcs12/readPkcs12";
 import { digest } from "@quorvel/forms/digital/keys/provider/digests";
-import { hex } from "@quorvel/forms/digital/keys/provider/providerBytes";
 import { EntryStore } from "../browserDatabase";
 import { Store } from "../store";
 import { useStore } from "../useStore";
@@ -88,7 +88,7 @@ async function addToBrowser(file: Uint8Array, password: string): Promise<ListedI
 
 /** "0A:1B:...". */
 function fingerprintText(bytes: Uint8Array): string {
-  return hex(bytes).toUpperCase().match(/../g)!.join(":");
+  return hexText(bytes).toUpperCase().match(/../g)!.join(":");
 }
 
 /** Fails when the ID is still there, which the shell tells by its list alone. */

@@ -25,7 +25,7 @@ export interface IdsForFile {
   readonly unchecked: readonly ListedId[];
 }
 
-export async function storedIdsForFile(bytes: Uint8Array): Promise<IdsForFile> {
+async function storedIdsForFile(bytes: Uint8Array): Promise<IdsForFile> {
   const ids = await listDigitalIds().catch((): readonly ListedId[] => []);
   const listing = readRecipients(bytes);
   if ("reason" in listing) return { envelopes: [], matching: [], stored: ids.length, unchecked: [] };

@@ -38,7 +38,7 @@ export function cleanAccessibilityPrefs(value: unknown): AccessibilityPrefs {
 }
 
 const kept = keptSetting("quorvel-markup.a11y61", cleanAccessibilityPrefs);
-export const readAccessibilityPrefs = kept.get;
+const readAccessibilityPrefs = kept.get;
 
 export function contrastIsOn(mode: ContrastMode, { wantsContrast, forcesColours }: typeof system): boolean {
   return mode === "on" || (mode === "system" && (wantsContrast || forcesColours));
@@ -64,7 +64,7 @@ function follow(question: string, flag: keyof typeof system): void {
 }
 
 /** The style sheet acts on these attributes and variables of the page's root. */
-export function applyAccessibility(prefs = store.get()): void {
+function applyAccessibility(prefs = store.get()): void {
   const { dataset, style } = document.documentElement;
   const zoom = prefs.scale / 100;
   dataset.uiScale = String(prefs.scale);

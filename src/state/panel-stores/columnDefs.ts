@@ -1,6 +1,11 @@
 import { validateColumn } from "@app/model/custom-columns/columnChecks";
 import { EMPTY_COLUMN_STORE, isEmptyColumnStore } from "@app/model/custom-columns/columnCleaning";
-import { readColumnStoreText, saveColumnStore, writeColumnStoreText } from "@app/model/custom-columns/columnStore";
+import {
+  loadColumnStore,
+  readColumnStoreText,
+  saveColumnStore,
+  writeColumnStoreText,
+} from "@app/model/custom-columns/columnStore";
 import {
   COLUMN_LIMITS,
   type ColumnStore,
@@ -11,6 +16,7 @@ import {
 import { coerceColumnValue, recordByKey } from "@app/model/custom-columns/columnValues";
 import { joinColumnStores } from "@app/model/custom-columns/joinColumns";
 import type { PresetColumn } from "@app/model/saved-tools/savedTool";
+import { columnValuesKey } from "@quorvel/annotations/model/dataKeys";
 import { Emitter } from "@quorvel/core/events/emitter";
 import { noteChange } from "../drawing/changes";
 import { frontDrawing } from "../drawing/front";
@@ -18,12 +24,12 @@ import { Store } from "../store";
 
 interface ColumnDefs {
   readonly defs: ColumnStore;
-  /** Whether the user set them, or the drawing brought them along: those of a profile don't take their place. */
-  readonly isOwn: boolean;
+  /** Those that the user set, or that came with the drawing, are its own: a profile's don't take their place. */
+  readonly from: "drawing" | "profile" | "last drawing";
 }
 
 /** The markup list's own columns. */
-export const columnDefsStore = new Store<ColumnDefs>({ defs: EMPTY_COLUMN_STORE, isOwn: false });
+export const columnDefsStore = new Store<ColumnDefs>({ defs: EMPTY_COLUMN_STORE, from: "last drawing" });
 
 const events = new Emitter<{ set: ColumnStore }>();
 let profileDefs: () => ColumnStore | null = () => null;
@@ -42,7 +48,7 @@ export function setColumnDefs(defs: ColumnStore): void {
 /** They are stored, and whoever listens is told. */
 function keepColumnDefs(defs: ColumnStore): void {
   saveColumnStore(defs);
-  columnDefsStore.set({ defs, isOwn: true });
+  columnDefsStore.set({ defs, from: "drawing" });
   events.emit("set", defs);
 }
 
@@ -50,30 +56,51 @@ export function onColumnDefsSet(listener: (defs: ColumnStore) => void): () => vo
   return events.on("set", listener);
 }
 
-/** Tells where the columns of the current profile come from. */
+/** Tells where the columns of the current profile come from. It gives null for one that keeps none. */
 export function setColumnDefsSource(source: () => ColumnStore | null): void {
   profileDefs = source;
 }
 
 /** The columns of a profile: they give way to the user's own. */
 export function offerColumnDefs(defs: ColumnStore | null | undefined): void {
-  if (defs && !isEmptyColumnStore(defs) && !columnDefsStore.get().isOwn) columnDefsStore.set({ defs });
+  if (!defs || isEmptyColumnStore(defs) || columnDefsStore.get().from === "drawing") return;
+  columnDefsStore.set({ defs, from: "profile" });
 }
 
-/** As they travel with a drawing; null when there are none, or too many. */
+/**
+ * Those that belong to the drawing in front, for all who get it. The last drawing's do so once this one has values for them:
+ * nobody else is to find the rates of another job in it.
+ */
+export function columnDefsOfDrawing(): ColumnStore {
+  const { defs, from } = columnDefsStore.get();
+  return from !== "last drawing" || hasColumnValues() ? defs : EMPTY_COLUMN_STORE;
+}
+
+/** As they travel with the drawing; null when there are none, or too many. */
 export function exportColumnDefs(): string | null {
-  return writeColumnStoreText(currentColumnDefs());
+  return writeColumnStoreText(columnDefsOfDrawing());
 }
 
-/** The columns that a drawing brought along, else those of the profile. */
+function hasColumnValues(): boolean {
+  return (
+    frontDrawing()
+      ?.store.all()
+      .some(({ data }) => columnValuesKey in data) ?? false
+  );
+}
+
+/** The columns that a drawing brought along, else those of the profile, else those that the user had last. */
 export function loadColumnDefs(text?: string | null): void {
   const own = text ? readColumnStoreText(text) : null;
-  columnDefsStore.set({ defs: own ?? profileDefs() ?? EMPTY_COLUMN_STORE, isOwn: own !== null });
+  const ofProfile = own ? null : profileDefs();
+  if (own) columnDefsStore.set({ defs: own, from: "drawing" });
+  else if (ofProfile) columnDefsStore.set({ defs: ofProfile, from: "profile" });
+  else columnDefsStore.set({ defs: loadColumnStore(), from: "last drawing" });
 }
 
 /** Puts columns, as `exportColumnDefs` wrote them, after those that the drawing in front has. */
 export function addColumnDefs(text: string | null): void {
-  const before = currentColumnDefs();
+  const before = columnDefsOfDrawing();
   const { store } = joinColumnStores(before, (text && readColumnStoreText(text)) || EMPTY_COLUMN_STORE);
   if (writeColumnStoreText(store) !== writeColumnStoreText(before)) setColumnDefs(store);
 }

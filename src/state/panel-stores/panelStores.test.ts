@@ -1,6 +1,8 @@
 import { EMPTY_COLUMN_STORE } from "@app/model/custom-columns/columnCleaning";
 import type { ColumnStore } from "@app/model/custom-columns/columnTypes";
 import { fakeStorage } from "@app/model/testStorage";
+import { columnValuesKey } from "@quorvel/annotations/model/dataKeys";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { isUnsaved } from "../drawing/changes";
 import { makeDrawing, newPageIds } from "../drawing/drawing";
@@ -93,6 +95,24 @@ test("columns of a profile give way to the user's own, until a drawing without a
   loadColumnDefs(text);
   offerColumnDefs(columns("Offered"));
   expect(names()).toEqual(["Own"]);
+});
+
+test("columns that the user made are there in the next drawing, and go along with it once it has values for them", async () => {
+  fakeStorage({});
+  setColumnDefs(columns("Rate"));
+  loadColumnDefs();
+  const drawing = makeDrawing({ name: "next.pdf", bytes: new Uint8Array(1), pageIds: newPageIds(1) });
+  await inTurn((turn) => setFrontDrawing(drawing, turn));
+  expect([names(), exportColumnDefs()]).toEqual([["Rate"], null]);
+  const box = { x1: 0, y1: 0, x2: 9, y2: 9 };
+  drawing.store.add([
+    createAnnotation("square", { page: 0, box, rotation: 0, data: { [columnValuesKey]: { rate: "5" } } }),
+  ]);
+  expect(exportColumnDefs()).toContain("Rate");
+  setColumnDefs(EMPTY_COLUMN_STORE);
+  loadColumnDefs();
+  expect(names()).toEqual([]);
+  await inTurn((turn) => setFrontDrawing(null, turn));
 });
 
 test("columns that the user makes are unsaved work, those that a tool brings along aren't", async () => {

@@ -63,7 +63,7 @@ export function readStoredThemePrefs(): ThemePrefs {
   return kept.get();
 }
 
-export function storeThemePrefs(stored: ThemePrefs): void {
+function storeThemePrefs(stored: ThemePrefs): void {
   const desktop = window.quorvelDesktop;
   if (desktop?.saveSettings) {
     desktop.saveSettings({ theme: stored });
@@ -72,7 +72,7 @@ export function storeThemePrefs(stored: ThemePrefs): void {
   kept.set(stored);
 }
 
-export function applyTheme(): void {
+function applyTheme(): void {
   const name = effectiveTheme(prefs.mode, systemIsDark);
   const theme = schemeOf(name);
   const { dataset } = document.documentElement;

@@ -27,7 +27,7 @@ export interface ViewerState {
   readonly compare: CompareState | null;
   readonly tabs: TabList;
   readonly media: MediaLists;
-  /** Something on the sheets of the drawing in front is too much to be shown. */
+  /** Something on the sheets of the drawing in front is damaged, or too much to be shown. */
   readonly isPartlyShown: boolean;
   /** The name of the open dialog. */
   readonly dialog: string | null;

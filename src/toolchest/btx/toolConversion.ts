@@ -1,5 +1,5 @@
 import { markedUpright, uprightShape } from "@app/adapter/tools/eraser-and-placing/rescaleMarkups";
-import type { NumberingSettings, NumberingStyle } from "@app/model/countNumbering";
+import type { NumberingSettings, NumberingStyle } from "@app/model/count-numbering/numbering";
 import { newSavedToolId } from "@app/model/saved-tools/savedTool";
 import type { SavedToolLink as ToolLink } from "@app/model/saved-tools/toolLinks";
 import { linkFromEngine } from "@app/model/saved-tools/toolLinks";
@@ -193,7 +193,7 @@ export function toolKindOfMarkup(markup: Annotation, btxType: string): ToolKind 
   }
 }
 
-export function toolStyleOfMarkup(markup: Annotation, tool: ToolKind): ToolStyle {
+function toolStyleOfMarkup(markup: Annotation, tool: ToolKind): ToolStyle {
   const { colour, fillColour, strokeWidth: width, opacity, border } = markup;
   const font: Partial<MarkupFont> = markup.type === "freetext" ? markup.font : {};
   const ends = markup.type === "line" || markup.type === "polyline" ? markup : null;

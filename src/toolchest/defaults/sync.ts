@@ -34,7 +34,7 @@ export async function syncDefaultsRecord(): Promise<void> {
   if (!isSameRecord(merged, theirs)) await pushDefaultsRecord(merged);
 }
 
-export async function pushDefaultsRecord(record: DefaultsRecord): Promise<void> {
+async function pushDefaultsRecord(record: DefaultsRecord): Promise<void> {
   const setting = settingOnServer();
   if (!setting) return;
   const { address, headers } = setting;

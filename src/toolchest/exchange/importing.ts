@@ -77,7 +77,7 @@ async function readWithFonts(file: ChestFile): Promise<ImportedToolSet> {
   return hasMore ? readImportedToolSet(file, "replace") : read;
 }
 
-export function readImportedToolSet({ bytes, pictures }: ChestFile, mode: ImportMode): ImportedToolSet {
+function readImportedToolSet({ bytes, pictures }: ChestFile, mode: ImportMode): ImportedToolSet {
   const [read] = readBtx(bytes, { maxFileBytes: MAX_FILE });
   if (!read) throw new Error("The file holds no tool set.");
   const items = read.items.map((item, place) => ({

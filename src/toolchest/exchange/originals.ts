@@ -1,7 +1,7 @@
 import { BrowserDatabase } from "@app/state/browserDatabase";
 import { base64ToBytes, bytesToBase64 } from "@quorvel/core/bytes";
+import { hexText } from "@quorvel/core/hexText";
 import { digest } from "@quorvel/forms/digital/keys/provider/digests";
-import { hex } from "@quorvel/forms/digital/keys/provider/providerBytes";
 
 const MAX_ORIGINALS = 16;
 const MAX_TOTAL = 32_000_000;
@@ -72,7 +72,7 @@ export async function keepOriginal(smaller: Uint8Array, original: Uint8Array): P
 }
 
 async function digestOf(bytes: Uint8Array): Promise<string> {
-  return hex(await digest("SHA-256", bytes));
+  return hexText(await digest("SHA-256", bytes));
 }
 
 const JPEG_ADDRESS = /(data:image\/jpe?g;base64,)([^"'<]*)/i;

@@ -8,7 +8,7 @@ import {
   writeToolSetList,
 } from "@app/adapter/tools/toolSets";
 import { setSavedTools } from "@app/commands/tool-choice/savedTools";
-import type { NumberingCounter, NumberingSettings } from "@app/model/countNumbering";
+import type { NumberingCounter, NumberingSettings } from "@app/model/count-numbering/numbering";
 import { type Refusal, refuse } from "@app/model/refusal";
 import { newSavedToolId, readSavedTool, type SavedTool } from "@app/model/saved-tools/savedTool";
 import { MAX_SAVED_TOOLS } from "@app/model/saved-tools/toolSetFile";

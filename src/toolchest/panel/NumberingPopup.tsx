@@ -1,5 +1,10 @@
-import type { NumberingSettings as ToolSequence } from "@app/model/countNumbering";
-import { countNumberText, defaultNumbering, type NumberingStyle, readNumbering } from "@app/model/countNumbering";
+import type { NumberingSettings as ToolSequence } from "@app/model/count-numbering/numbering";
+import {
+  countNumberText,
+  defaultNumbering,
+  type NumberingStyle,
+  readNumbering,
+} from "@app/model/count-numbering/numbering";
 import type { SavedTool } from "@app/model/saved-tools/savedTool";
 import { Button } from "@app/widgets/button/Button";
 import { CheckRow, Choice, type FieldChoice } from "@app/widgets/field/choices";

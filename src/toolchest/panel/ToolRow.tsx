@@ -1,6 +1,6 @@
 import { savedToolMode, type ToolSet } from "@app/adapter/tools/toolSets";
 import { toolsById } from "@app/commands/tool-choice/ribbonTabs";
-import { peekNumberText } from "@app/model/countNumbering";
+import { peekNumberText } from "@app/model/count-numbering/numbering";
 import type { SavedTool } from "@app/model/saved-tools/savedTool";
 import { toolLinkLabel } from "@app/model/saved-tools/toolLinks";
 import { useAppStore } from "@app/state/app-store/useAppStore";

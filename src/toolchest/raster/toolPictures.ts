@@ -38,7 +38,7 @@ interface PictureFile {
 }
 
 /** The picture file that a resource is, or that stands in it; null for any other. */
-export function pictureFileOf(data: Uint8Array): PictureFile | null {
+function pictureFileOf(data: Uint8Array): PictureFile | null {
   if (PNG_SIGNATURE.every((byte, i) => data[i] === byte)) return { type: "image/png", bytes: data };
   if (isJpeg(data)) return { type: "image/jpeg", bytes: data };
   const head = /\/DCTDecode[\s\S]*?stream(?:\r\n|\n|\r)/.exec(latin1Text(data.subarray(0, STREAM_HEAD)));
@@ -50,7 +50,7 @@ export function pictureFileOf(data: Uint8Array): PictureFile | null {
 }
 
 /** Null where the file's head doesn't tell it, or tells one that is too large. */
-export function pictureSizeOf({ type, bytes }: PictureFile): PictureSize | null {
+function pictureSizeOf({ type, bytes }: PictureFile): PictureSize | null {
   const size = type === "image/png" ? pngSize(bytes) : jpegSize(bytes);
   return size && isPictureSize(size) ? size : null;
 }
@@ -158,7 +158,7 @@ function fittedInto(bounds: Rect, { width, height }: PictureSize): Matrix {
 }
 
 /** As a PNG file of at most `maxBytes`, in as many pixels as that allows. */
-export function fitPictureToPng(picture: RasterPicture, maxBytes: number): MarkupPicture | null {
+function fitPictureToPng(picture: RasterPicture, maxBytes: number): MarkupPicture | null {
   const rawSize = (factor: number) =>
     (Math.floor(picture.width / factor) * picture.channels + 1) * Math.floor(picture.height / factor);
   let factor = 1;

@@ -1,5 +1,5 @@
 import { setSavedTools } from "@app/commands/tool-choice/savedTools";
-import type { NumberingCounter, NumberingSettings } from "@app/model/countNumbering";
+import type { NumberingCounter, NumberingSettings } from "@app/model/count-numbering/numbering";
 import type { SavedTool } from "@app/model/saved-tools/savedTool";
 import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";

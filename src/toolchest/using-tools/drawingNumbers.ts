@@ -1,14 +1,16 @@
 import { savedToolMode } from "@app/adapter/tools/toolSets";
 import {
-  adoptExistingNumbers,
   isCounterOf,
-  type NumberChange,
   type NumberingCounter,
   numberingAfterPageMove,
   type PlacedMarker,
+} from "@app/model/count-numbering/numbering";
+import {
+  adoptExistingNumbers,
+  type NumberChange,
   renumberAfterInsert,
   renumberAfterRemoval,
-} from "@app/model/countNumbering";
+} from "@app/model/count-numbering/renumbering";
 import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { callEngine, engineFor } from "@app/state/engine-access/adapterAccess";

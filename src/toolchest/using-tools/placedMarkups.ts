@@ -1,4 +1,5 @@
-import { adoptExistingNumbers, type NumberingCounter, recordPlaced, takeNumber } from "@app/model/countNumbering";
+import { type NumberingCounter, recordPlaced, takeNumber } from "@app/model/count-numbering/numbering";
+import { adoptExistingNumbers } from "@app/model/count-numbering/renumbering";
 import type { SavedTool } from "@app/model/saved-tools/savedTool";
 import { linkToEngine } from "@app/model/saved-tools/toolLinks";
 import { symbolLabelPlace } from "@app/model/tool-registry/controlsSymbols";

@@ -58,7 +58,7 @@ function shapeOf(id: string): string | null {
 }
 
 /** The tool that draws or places markups like this one. */
-export function toolFromMarkup(
+function toolFromMarkup(
   row: MarkupRow,
   shape: string | null,
   set: string,

@@ -1,4 +1,5 @@
-import type { LabelledMarkup, StandsThere } from "@app/model/countNumbering";
+import type { StandsThere } from "@app/model/count-numbering/numbering";
+import type { LabelledMarkup } from "@app/model/count-numbering/renumbering";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 
 /** A tag's text may stand on the markup that it belongs to as well: then the tag alone counts. */

@@ -1,6 +1,6 @@
 import { moveToolBefore, moveToolToSet, renameSavedTool, toggleSavedToolMode } from "@app/adapter/tools/toolSets";
 import { setSavedTools } from "@app/commands/tool-choice/savedTools";
-import { restartedCounter, type NumberingSettings as ToolSequence } from "@app/model/countNumbering";
+import { restartedCounter, type NumberingSettings as ToolSequence } from "@app/model/count-numbering/numbering";
 import type { SavedTool } from "@app/model/saved-tools/savedTool";
 import { readLinkTarget, type SavedToolLink as ToolLink } from "@app/model/saved-tools/toolLinks";
 import { appStore } from "@app/state/app-store/appStore";

@@ -1,8 +1,8 @@
+import { readSheetTitleBlock } from "@app/adapter/documents/readers/sheetTitleBlock";
 import type { Adapter } from "@app/adapter/engine/adapter";
 import { setActionLists } from "@app/commands/document-tools/action-lists/actionLists";
 import { runActionOnOpenDrawing } from "@app/commands/document-tools/batch-runner/runOnOpenDrawing";
 import { pdfaOpenDrawing } from "@app/commands/document-tools/commands/archiving";
-import { openDocumentIsSigned } from "@app/commands/document-tools/commands/changeDrawing";
 import { combineFiles, openFileForCombine } from "@app/commands/document-tools/commands/combining";
 import { flattenOpenDrawing } from "@app/commands/document-tools/commands/flattening";
 import { makePortfolio } from "@app/commands/document-tools/commands/portfolios";
@@ -14,10 +14,10 @@ import {
   openFileToolDialog,
 } from "@app/commands/document-tools/commands/toolDialogs";
 import { encryptInWorker } from "@app/commands/document-tools/encryption";
-import { keepCopy } from "@app/commands/document-tools/keepCopy";
 import { newStep, type StepKind, type StepOptions, toolByKind } from "@app/commands/document-tools/steps/stepTools";
-import { readPlacedBlock } from "@app/commands/drawing-set/batch-links/readSheet";
+import { openDocumentIsSigned } from "@app/commands/pages/command-frame/changeDrawing";
 import { openForCommands } from "@app/commands/pages/testCommands";
+import { keepCopy } from "@app/drawings/exporting/keepCopy";
 import { undo } from "@app/drawings/undo-timeline/undoing";
 import { openSecurityDialog } from "@app/forms/document-security/securityDialog";
 import { appStore } from "@app/state/app-store/appStore";
@@ -176,9 +176,9 @@ test("after a conversion the print check speaks of the converted drawing", async
   const scripts = page.getByRole("list", { name: "Print check" }).getByText("No JavaScript");
   const mark = () => scripts.element().closest("li")?.className;
   await page.getByRole("button", { name: "Check", exact: true }).click();
-  await vi.waitFor(() => expect(mark()).toBe("fail"), 25_000);
+  await vi.waitFor(() => expect(mark()).toBe("fail"));
   await page.getByRole("button", { name: "Convert", exact: true }).click();
-  await vi.waitFor(() => expect(mark()).toBe("pass"), 25_000);
+  await vi.waitFor(() => expect(mark()).toBe("pass"));
   openDocToolDialog(null);
   root.unmount();
 });
@@ -215,7 +215,7 @@ test("a number that was stamped on a sheet isn't the sheet's own", async () => {
   expect(await addStampsCommand(numbers, false)).toBe(true);
   const handles = adapter.engineHandles()!;
   expect((await handles.text!.get(0)).text).toContain("A-101");
-  expect((await readPlacedBlock(handles, 0))?.number).toBeNull();
+  expect((await readSheetTitleBlock(handles.backend, 0))?.number).toBeNull();
 });
 
 test("each part of a split copy is a file of its own", async () => {
@@ -234,22 +234,23 @@ test("each part of a split copy is a file of its own", async () => {
   expect(await saveSplitCopy({ kind: "bookmarks" })).toMatchObject({ ok: false });
 });
 
-test("a drawing that got its sheet index can be split again, with all its pages", async () => {
+test("a drawing that got its sheet index can be split again, with all its pages and what was typed", async () => {
   const counts: Promise<number>[] = [];
   const click = vi.spyOn(HTMLAnchorElement.prototype, "click").mockImplementation(function (this: HTMLAnchorElement) {
     counts.push(fetch(this.href).then(async (file) => pagesIn(new Uint8Array(await file.arrayBuffer()))));
   });
-  const pagesIn = async (zip: Uint8Array) => (await loadPdf(unzipSync(zip)["plan - Unsorted.pdf"])).getPageCount();
+  const pagesIn = async (zip: Uint8Array) => (await loadPdf(unzipSync(zip)["All sheets.pdf"])).getPageCount();
   const root = createRoot(host.appendChild(document.createElement("div")));
   root.render(createElement(DocumentToolDialogs));
   openSecurityDialog("Split");
   await page.getByText("Discipline (from the title block)").click();
   const split = page.getByRole("button", { name: "Split", exact: true });
+  await page.getByLabelText("File name for Unsorted").fill("All sheets");
   await page.getByText("Add the index page at the start of this set").click();
   await split.click();
-  await vi.waitFor(() => expect(drawing.pageIds).toHaveLength(3), 10_000);
+  await vi.waitFor(() => expect(drawing.pageIds).toHaveLength(3));
   await split.click();
-  await vi.waitFor(() => expect(counts).toHaveLength(2), 10_000);
+  await vi.waitFor(() => expect(counts).toHaveLength(2));
   click.mockRestore();
   expect(await Promise.all(counts)).toEqual([2, 3]);
   openSecurityDialog(null);
@@ -279,7 +280,7 @@ test("a split ends with its dialog, and says so", async () => {
   const split = page.getByRole("button", { name: "Split", exact: true });
   await expect.element(split).toBeEnabled();
   for (const button of [split, page.getByRole("button", { name: "Cancel" })]) (button.element() as HTMLElement).click();
-  await vi.waitFor(() => expect(toast()).toBe("Split was cancelled. Nothing was saved."), 10_000);
+  await vi.waitFor(() => expect(toast()).toBe("Split was cancelled. Nothing was saved."));
   expect(click).not.toHaveBeenCalled();
   click.mockRestore();
   root.unmount();

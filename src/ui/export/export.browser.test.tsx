@@ -16,6 +16,7 @@ import { exportDialog, openExportDialog } from "./dialogs/exportDialogs";
 import { PostScriptDialog } from "./dialogs/PostScriptDialog";
 import { SaveImagesDialog } from "./dialogs/SaveImagesDialog";
 import { exportDrawing } from "./exportDrawing";
+import { saveAsImages } from "./saveImages";
 import { saveAsPostScript } from "./savePostScript";
 
 let drawing: Drawing;
@@ -91,6 +92,22 @@ test("what a hidden layer holds is in no copy", async () => {
   expect(await cornerOf()).toBe(255);
   await exportDrawing("txt", { signal: new AbortController().signal, onProgress: () => {} });
   expect(await downloads.get("plan.txt")!.text()).toBe("Walls");
+});
+
+test("a picture has the notes whose program left it to others how they look", async () => {
+  await end();
+  const file = new TestFile();
+  file.object(1, "<< /Type /Catalog /Pages 2 0 R >>");
+  file.object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 100 100] >>");
+  file.object(3, "<< /Type /Page /Parent 2 0 R /Annots [4 0 R] >>");
+  file.object(4, "<< /Type /Annot /Subtype /Text /C [1 0 0] /F 4 /Contents (Check) /Rect [40 40 60 60] >>");
+  ({ drawing, end } = await openForCommands(file.table([...file.offsets.keys()], "/Root 1 0 R").bytes()));
+  await exportDrawing("png", { signal: new AbortController().signal, onProgress: () => {} });
+  const picture = await createImageBitmap(downloads.get("plan.png")!);
+  const context = new OffscreenCanvas(picture.width, picture.height).getContext("2d")!;
+  context.drawImage(picture, 0, 0);
+  const { data } = context.getImageData(0, 0, picture.width, picture.height);
+  expect(data.some((value) => value < 128)).toBe(true);
 });
 
 test("what was filled in and typed onto a sheet is in its text", async () => {
@@ -192,4 +209,16 @@ test("nothing is saved when it was stopped or isn't allowed", async () => {
   setSessionPermissions(drawing, { saveCopy: false, print: true, markupAlert: false });
   expect(await exportDrawing("txt", { signal: new AbortController().signal, onProgress() {} })).toBe(false);
   expect(downloads.size).toBe(0);
+});
+
+test("pictures of a damaged page aren't taken for whole ones", async () => {
+  await end();
+  const bytes = testDrawing(["", "0 0 90 90 re f"], { more: (file) => file.stream(5, "/Filter /FlateDecode", "torn") });
+  ({ drawing, end } = await openForCommands(bytes));
+  const run = { signal: new AbortController().signal, onProgress() {} };
+  const images = { dpi: 72, range: "", quality: 90, oneTiff: true, tiffCompression: "none", markups: true } as const;
+  await saveAsImages({ ...images, format: "png" }, run);
+  expect(appStore.get().toast?.text).toBe("Images saved. Page 1 is damaged: parts of it are missing.");
+  await saveAsPostScript({ level: 3, dpi: 72, range: "", vector: true }, run);
+  expect(appStore.get().toast?.text).toBe("PostScript saved. Page 1 is damaged: parts of it are missing.");
 });

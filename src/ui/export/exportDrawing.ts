@@ -1,6 +1,6 @@
-import { keepCopy } from "@app/commands/document-tools/keepCopy";
 import { drawingBaseName, keepFile } from "@app/drawings/exporting/downloads";
 import { hiddenLeftOutText } from "@app/drawings/exporting/hiddenMarkups";
+import { keepCopy } from "@app/drawings/exporting/keepCopy";
 import { copyOfOpenPdf, shownContentOfOpenPdf } from "@app/drawings/exporting/pdfCopies";
 import { safeFileName } from "@app/model/drawing-set/sheet-index/disciplineFileNames";
 import { appStore } from "@app/state/app-store/appStore";
@@ -58,7 +58,7 @@ export async function exportDrawing(format: ExportFormat, { signal, onProgress }
   try {
     const [{ readPagesForWriting }, { bytes, left }] = await Promise.all([
       import("@quorvel/convert/reading/pageReading"),
-      reading.text === false ? copyOfOpenPdf() : shownContentOfOpenPdf(),
+      reading.text === false ? copyOfOpenPdf({ forPictures: true }) : shownContentOfOpenPdf(),
     ]);
     const pages = await readPagesForWriting(bytes, { ...reading, signal, onProgress });
     signal.throwIfAborted();

@@ -1,6 +1,7 @@
-import { keepCopy } from "@app/commands/document-tools/keepCopy";
+import { notesOnPages } from "@app/drawings/exporting/damagedPages";
 import { drawingBaseName, keepFile } from "@app/drawings/exporting/downloads";
 import { hiddenLeftOutText } from "@app/drawings/exporting/hiddenMarkups";
+import { keepCopy } from "@app/drawings/exporting/keepCopy";
 import { copyOfOpenPdf } from "@app/drawings/exporting/pdfCopies";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
@@ -8,7 +9,6 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import type { PageImageFile, PageImageOptions } from "@quorvel/convert/pictures/pageImages";
-import { leftOutPagesText } from "@quorvel/convert/pictures/pictureOptions";
 import { storedZip } from "@quorvel/core/zip/storedZip";
 import type { ExportRun } from "./exportDrawing";
 
@@ -22,18 +22,18 @@ export async function saveAsImages(options: PageImageOptions, { signal, onProgre
     const [{ withOpenFile }, { renderPagesToImages }, { bytes, left }] = await Promise.all([
       import("@quorvel/convert/pictures/openFile"),
       import("@quorvel/convert/pictures/pageImages"),
-      copyOfOpenPdf({ markups: options.markups }),
+      copyOfOpenPdf({ markups: options.markups, forPictures: true }),
     ]);
     const base = drawingBaseName(drawing.name);
-    const { pictures, pageCount } = await withOpenFile(bytes, signal, async (document) => ({
+    const { pictures, pageNotes } = await withOpenFile(bytes, signal, async (document) => ({
       // Without markups, too, there is what people typed into fields.
       pictures: await renderPagesToImages(document, { ...options, markups: true }, base, { signal, onProgress }),
-      pageCount: document.pageCount,
+      pageNotes: await notesOnPages(document, options.range),
     }));
     signal.throwIfAborted();
     if (!(await savePictures(pictures, options, drawing, base))) return false;
     const isReduced = pictures.some(({ reduced }) => reduced);
-    const notes = [left > 0 && hiddenLeftOutText(left), leftOutPagesText(options.range, pageCount)].filter(Boolean);
+    const notes = [...(left > 0 ? [hiddenLeftOutText(left)] : []), ...pageNotes];
     if (isReduced || notes.length > 0) showToast([isReduced ? REDUCED : "Images saved.", ...notes].join(" "));
     return true;
   } catch (error) {

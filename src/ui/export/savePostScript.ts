@@ -1,3 +1,4 @@
+import { notesOnPages } from "@app/drawings/exporting/damagedPages";
 import { drawingBaseName, keepFile } from "@app/drawings/exporting/downloads";
 import { hiddenLeftOutText } from "@app/drawings/exporting/hiddenMarkups";
 import { copyOfOpenPdf, hiddenPdfLayers } from "@app/drawings/exporting/pdfCopies";
@@ -6,7 +7,6 @@ import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { withOpenFile } from "@quorvel/convert/pictures/openFile";
-import { leftOutPagesText } from "@quorvel/convert/pictures/pictureOptions";
 import { writeRasterPostScript } from "@quorvel/convert/pictures/rasterPostScript";
 import { flattenPdf } from "@quorvel/editing/pages/output/flatten/flatten";
 import type { ExportRun } from "./exportDrawing";
@@ -26,16 +26,15 @@ export async function saveAsPostScript(options: PostScriptChoice, run: ExportRun
     // Printers get what is to be printed: no buttons that are only for the screen.
     const printed = await flattenPdf(bytes, { allowSigned: true, forPrint: true }).catch(() => null);
     const source = options.vector ? printed && (await openVectorSource(printed.bytes, hiddenLayers)) : undefined;
-    const { pages, pageCount } = await withOpenFile(printed?.bytes ?? bytes, signal, async (document) => ({
+    const { pages, pageNotes } = await withOpenFile(printed?.bytes ?? bytes, signal, async (document) => ({
       pages: await postScriptPages(document, source, options, run),
-      pageCount: document.pageCount,
+      pageNotes: await notesOnPages(document, options.range),
     }));
     const file = await writeRasterPostScript(pages, { level: options.level, title });
     signal.throwIfAborted();
     if (!(await keepFile(file, `${title}.ps`, POSTSCRIPT_TYPE, drawing))) return false;
-    const notes = [left > 0 && hiddenLeftOutText(left), leftOutPagesText(options.range, pageCount)];
-    const told = notes.filter(Boolean);
-    if (told.length > 0) showToast(["PostScript saved.", ...told].join(" "));
+    const notes = [...(left > 0 ? [hiddenLeftOutText(left)] : []), ...pageNotes];
+    if (notes.length > 0) showToast(["PostScript saved.", ...notes].join(" "));
     return true;
   } catch (error) {
     if (signal.aborted) return false;

@@ -1,6 +1,6 @@
 /** What shows in the header and in the tool rows only after a drawing is open. Its code stands elsewhere and comes `later`. */
 import type { ToolOptionProps } from "@app/measure/tool-options/optionParts";
-import { later } from "@app/ui/shell/frame/later";
+import { later } from "@app/widgets/late-views/later";
 
 // In the header
 

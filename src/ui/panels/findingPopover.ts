@@ -29,18 +29,20 @@ const LEAST_GAP = 1;
 /** Covering the finding itself is so much worse than covering something else. */
 const ANCHOR_WEIGHT = 4;
 
+/** Pixels between a popover and its anchor. */
+const GAP = 6;
+
 /** The first free place around the anchor, or the one where the popover covers least. */
 export function placeNearAnchor(
   anchor: ScreenBox,
   size: PopoverSize,
   obstacles: readonly ScreenBox[],
   bounds: ScreenBox,
-  gap = 6,
 ): PopoverPlace {
   const near = nearestTo(anchor, obstacles);
   let best: PopoverPlace | null = null;
   let leastCovered = Number.POSITIVE_INFINITY;
-  for (const { left, top } of placesAround(anchor, size, gap).map((place) => keptInside(place, size, bounds))) {
+  for (const { left, top } of placesAround(anchor, size, GAP).map((place) => keptInside(place, size, bounds))) {
     const box = { x1: left, y1: top, x2: left + size.w, y2: top + size.h };
     const touched = near.filter((obstacle) => touches(box, obstacle));
     const onAnchor = overlapArea(box, anchor);

@@ -1,9 +1,9 @@
 import "./chips-and-bars/chipsAndBars.css";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
-import { EachGuarded } from "@app/ui/shell/frame/Guarded";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Icon } from "@app/widgets/Icon";
+import { EachGuarded } from "@app/widgets/late-views/Guarded";
 import { useDismiss } from "@app/widgets/popup/useDismiss";
 import { useRef } from "react";
 import { HelpHost } from "../help/HelpPanel";

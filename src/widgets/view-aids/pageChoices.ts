@@ -69,11 +69,11 @@ export interface LongPageStack extends Size {
 }
 
 /** Lays pages under each other on one long page, or says why that can't be. All sizes given are in points. */
-export function checkLongPageStack(pages: readonly Size[], gap = 0): LongPageStack | { readonly message: string } {
+export function checkLongPageStack(pages: readonly Size[]): LongPageStack | { readonly message: string } {
   if (pages.length === 0) return { message: "Choose at least one page" };
   if (pages.length > MAX_STACKED_PAGES) return { message: `At most ${MAX_STACKED_PAGES} pages can be stacked` };
   const realWidth = Math.max(...pages.map(({ width }) => width));
-  const realHeight = pages.reduce((sum, { height }) => sum + height, gap * (pages.length - 1));
+  const realHeight = pages.reduce((sum, { height }) => sum + height, 0 * (pages.length - 1));
   const userUnit = Math.max(1, Math.ceil(Math.max(realWidth, realHeight) / MAX_PAGE_SIDE));
   if (userUnit > MAX_USER_UNIT) {
     const limit = (MAX_PAGE_SIDE * MAX_USER_UNIT).toLocaleString("en-GB");
@@ -82,7 +82,7 @@ export function checkLongPageStack(pages: readonly Size[], gap = 0): LongPageSta
   let top = realHeight;
   const at = pages.map(({ width, height }) => {
     const corner = { x: (realWidth - width) / 2, y: top - height };
-    top = corner.y - gap;
+    top = corner.y - 0;
     return corner;
   });
   return { width: realWidth / userUnit, height: realHeight / userUnit, userUnit, at, realWidth, realHeight };

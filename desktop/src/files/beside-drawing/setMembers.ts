@@ -4,7 +4,7 @@ import { bufferBytes } from "../access/readPdf";
 
 const MAX_SET_PATH = 4096;
 const MAX_RELATIVE_PATH = 260;
-export const MAX_SET_MEMBER_BYTES = 2 ** 31 - 1;
+const MAX_SET_MEMBER_BYTES = 2 ** 31 - 1;
 
 /** Where a set file's relative path leads; null for one that could lead out of the set's folder. */
 export function setMemberPath(setFile: unknown, relativePath: unknown): string | null {

@@ -2,10 +2,10 @@ import type { Dirent } from "node:fs";
 import { opendir, realpath, stat } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join } from "node:path";
 
-export const SIBLINGS_MAX = 2000;
+const SIBLINGS_MAX = 2000;
 const MAX_NAME = 255;
 
-export function isSiblingName(name: unknown): name is string {
+function isSiblingName(name: unknown): name is string {
   if (typeof name !== "string" || name.length > MAX_NAME) return false;
   return /\.pdf$/i.test(name) && !/[\\/\p{Cc}]/u.test(name) && name === name.trim();
 }

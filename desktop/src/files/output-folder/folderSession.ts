@@ -8,7 +8,7 @@ import { markerText, partNames, sweepStaleParts } from "./stalePartFiles";
 import { MAX_FOLDER_BYTES } from "./writeFolderFiles";
 
 export const MAX_SESSION_FILES = 1000;
-export const MAX_PUT_BYTES = MAX_FOLDER_BYTES / 2;
+const MAX_PUT_BYTES = MAX_FOLDER_BYTES / 2;
 
 interface PendingPut {
   dropped: boolean;

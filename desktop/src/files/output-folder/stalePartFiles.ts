@@ -19,12 +19,12 @@ export function markerText(part: string): string {
 }
 
 /** Removes what crashed writes left in a folder, and nothing that no marker names. Gives the number of files. */
-export async function sweepStaleParts(folder: string, now = Date.now()): Promise<number> {
+export async function sweepStaleParts(folder: string): Promise<number> {
   const names = await readdir(folder).catch(() => []);
   let swept = 0;
   for (const name of names) {
     const digits = MARKER.exec(name)?.[1];
-    if (digits && (await sweepMarker(folder, name, digits, now).catch(() => false))) swept++;
+    if (digits && (await sweepMarker(folder, name, digits, Date.now()).catch(() => false))) swept++;
   }
   return swept;
 }

@@ -9,7 +9,7 @@ import { putInPlace } from "../access/putInPlace";
 /** The most that one part may hold. The page sends far smaller ones. */
 export const MAX_STREAM_PART_BYTES = 32 * 2 ** 20;
 export const MAX_STREAM_TOTAL_BYTES = 8 * 2 ** 30;
-export const MAX_OPEN_STREAM_SAVES = 4;
+const MAX_OPEN_STREAM_SAVES = 4;
 
 /** The part of a file that a streamed save needs. */
 export interface StreamFile {

@@ -1,6 +1,6 @@
 import type { Point, Size } from "@quorvel/core/geometry/geometry";
 import type { Bounds } from "../desktopHost";
-import { findProgram, type RunTool, runTool } from "./helperPrograms";
+import { findProgram, runTool } from "./helperPrograms";
 
 const findReader = () => findProgram("xrandr");
 
@@ -10,10 +10,10 @@ export function canReadDisplays(): boolean {
 }
 
 /** The attached displays, the main one first; none where the system doesn't tell. */
-export async function readDisplays(run: RunTool = runTool): Promise<Bounds[]> {
+export async function readDisplays(): Promise<Bounds[]> {
   const xrandr = findReader();
   if (!xrandr) return [];
-  const { output } = await run(xrandr, ["--current"]);
+  const { output } = await runTool(xrandr, ["--current"]);
   return parseDisplays(output);
 }
 

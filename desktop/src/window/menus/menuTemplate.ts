@@ -28,7 +28,7 @@ const role = (name: string, label?: string, accelerator?: string): NativeMenuIte
 });
 
 /** Such a name in a menu would mark the letter behind it as a key. */
-export function escapeAmp(text: string): string {
+function escapeAmp(text: string): string {
   return text.replaceAll("&", "&&");
 }
 

@@ -31,10 +31,9 @@ export function parseRecent(value: unknown): string[] {
 export function recentForPage(
   list: readonly string[],
   platform = process.platform,
-  makeKey: () => string = randomUUID,
 ): { files: RecentFile[]; paths: Map<string, string> } {
   const { dirname } = platform === "win32" ? win32 : posix;
-  const paths = new Map(list.map((path) => [makeKey(), path]));
+  const paths = new Map(list.map((path) => [randomUUID(), path]));
   const files = [...paths].map(([key, path]) => {
     const folder = dirname(path);
     return { key, name: displayName(path, platform), folder: displayName(folder, platform) || folder };

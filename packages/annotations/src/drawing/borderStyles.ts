@@ -7,7 +7,7 @@ import type { PathOp } from "../geometry/paths/pathOp";
 import type { MarkupBorder } from "../model/markupRecord";
 
 /** The line styles that people choose from, in the order of the menus. */
-export const DASH_PATTERN_NAMES = ["solid", "dash-short", "dash", "dash-long", "dash-dot", "dash-long-short"] as const;
+const DASH_PATTERN_NAMES = ["solid", "dash-short", "dash", "dash-long", "dash-dot", "dash-long-short"] as const;
 
 export type DashPatternName = (typeof DASH_PATTERN_NAMES)[number];
 
@@ -95,7 +95,7 @@ function dashDistance(dashes: readonly number[], pattern: readonly number[]): nu
 }
 
 /** The difference of two lists of equal length, wherever the first begins; dashes are only compared with dashes. */
-export function cyclicDashDistance(dashes: readonly number[], pattern: readonly number[]): number {
+function cyclicDashDistance(dashes: readonly number[], pattern: readonly number[]): number {
   let least = Number.POSITIVE_INFINITY;
   for (let start = 0; start < dashes.length; start += 2) {
     const differences = pattern.map((length, index) => Math.abs(length - dashes[(index + start) % dashes.length]));

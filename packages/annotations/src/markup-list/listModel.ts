@@ -25,7 +25,7 @@ export interface MarkupGroup {
   readonly items: readonly MarkupListRow[];
 }
 
-export function sameGroupKey(a: MarkupGroupKey, b: MarkupGroupKey): boolean {
+function sameGroupKey(a: MarkupGroupKey, b: MarkupGroupKey): boolean {
   // What a key holds besides its kind is called like that kind.
   return a.kind === b.kind && Reflect.get(a, a.kind) === Reflect.get(b, b.kind);
 }
@@ -60,13 +60,4 @@ export function filterMarkupRows(
   typeLabel?: TypeLabel,
 ): MarkupListRow[] {
   return rows.filter((row) => matchesMarkupFilter(row, filter, typeLabel));
-}
-
-/** The ids of the rows that don't pass. */
-export function hiddenByFilter(
-  rows: readonly MarkupListRow[],
-  filter: MarkupListFilter,
-  typeLabel?: TypeLabel,
-): Set<string> {
-  return new Set(rows.filter((row) => !matchesMarkupFilter(row, filter, typeLabel)).map(({ id }) => id));
 }

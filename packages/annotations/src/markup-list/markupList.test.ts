@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { markupFilterFacets } from "./filtering";
-import { activeFilterCount, filterMarkupRows, groupMarkupRows, hiddenByFilter, numberByCreation } from "./listModel";
+import { activeFilterCount, filterMarkupRows, groupMarkupRows, numberByCreation } from "./listModel";
 import {
   coloursLookAlike,
   compareTimes,
@@ -138,8 +138,6 @@ describe("filtering", () => {
     const filter = { ...EMPTY_MARKUP_FILTER, ...fields };
     const typeLabel = (type: string) => (type === "polygon" ? "Shape" : type);
     expect(ids(filterMarkupRows(rows, filter, typeLabel))).toBe(passing);
-    const hidden = hiddenByFilter(rows, filter, typeLabel);
-    expect(ids(rows.filter(({ id }) => !hidden.has(id)))).toBe(passing);
   });
 
   test("counts the parts in use, not the text", () => {

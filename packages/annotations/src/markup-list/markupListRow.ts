@@ -84,7 +84,7 @@ export const STATUS_ORDER: readonly string[] = Object.freeze([
 ]);
 
 /** The largest squared distance of two colours, in steps of red, green and blue, that pass as the same. */
-export const COLOUR_MATCH_DISTANCE = 432;
+const COLOUR_MATCH_DISTANCE = 432;
 
 export function typeItself(type: string): string {
   return type;

@@ -42,7 +42,7 @@ export const BULGE_KEY = "quorvel.bulge";
 export const RISE_KEY = "quorvel.rise";
 
 /** The run over several sheets that a measurement is a part of, as its `runRefText`. */
-export const runDataKey = "quorvel.run";
+const runDataKey = "quorvel.run";
 
 /** The settings of a redaction mark. */
 export const REDACT_KEYS = {

@@ -268,6 +268,11 @@ export const DEFAULT_FLAGS: MarkupFlags = Object.freeze({
 /** Notes keep their size and stay upright however the page is shown. */
 export const NOTE_FLAGS: MarkupFlags = Object.freeze({ ...DEFAULT_FLAGS, noZoom: true, noRotate: true });
 
+/** Whether a person can see the markup on its sheet. */
+export function isShownMarkup({ flags }: Pick<Annotation, "flags">): boolean {
+  return !flags.hidden && !flags.noView;
+}
+
 export const SOLID_BORDER: MarkupBorder = Object.freeze({ style: "solid" });
 
 /** A random version 4 identifier. */

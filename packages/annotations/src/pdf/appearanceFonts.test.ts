@@ -17,7 +17,7 @@ import { createAnnotation, type NewMarkup } from "../model/operations/createAndU
 import { AppearanceFonts } from "./appearance-fonts/appearanceFonts";
 import { appearanceResources } from "./appearance-fonts/appearanceResources";
 import { drawnLine } from "./appearance-fonts/drawnLine";
-import type { FontFileLoader } from "./appearance-fonts/fontFiles";
+import { type FontFileLoader, fontEvents } from "./appearance-fonts/fontFiles";
 import { writeFaceObjects } from "./faceObjects";
 
 const BLACK = { r: 0, g: 0, b: 0, a: 1 };
@@ -139,6 +139,18 @@ describe("the fonts of written markups", () => {
     expect(await AppearanceFonts.for(markups, async () => null)).toBeNull();
     expect(await AppearanceFonts.for(markups, async () => new Uint8Array(4))).toBeNull();
     expect(await AppearanceFonts.for(markups, loadFile)).not.toBeNull();
+  });
+
+  test("tell of letters that nothing draws because files failed", async () => {
+    const tell = vi.fn();
+    const off = fontEvents.on("letters-lost", tell);
+    const markups = [freeText("\u0141uk")];
+    await AppearanceFonts.for(markups, async () => null);
+    expect(tell).toHaveBeenCalledOnce();
+    await AppearanceFonts.for(markups, async (file) => (file.startsWith("Liberation") ? null : loadFile(file)));
+    await AppearanceFonts.for([freeText("caf\u00e9", inter({ family: "Carlito" }))], async () => null);
+    expect(tell).toHaveBeenCalledOnce(); // other files have them, and the standard fonts
+    off();
   });
 });
 

@@ -11,7 +11,7 @@ import { AppearanceFonts } from "./appearance-fonts/appearanceFonts";
 import { appearanceResources } from "./appearance-fonts/appearanceResources";
 import { type FontFileLoader, pdfFontFetcher } from "./appearance-fonts/fontFiles";
 import { FaceWriter } from "./faceObjects";
-import { rectNumbers } from "./writing/writtenEntries";
+import { rectNumbers } from "./writtenEntries";
 
 /** A line of text, and the standard font that it is set in as far as that has its letters. */
 export interface FormLine {

@@ -1,4 +1,5 @@
 import { visualOrder } from "@quorvel/core/bidi/text-order/order";
+import { baseDirectionOf } from "@quorvel/core/bidi/text-order/textDirection";
 import { BLACK, makeColour } from "@quorvel/core/geometry/colour";
 import { describe, expect, test } from "vitest";
 import type { MarkupFont } from "../model/markupRecord";
@@ -6,7 +7,6 @@ import { parseRichText } from "./styled/parseRichText";
 import { restyleRichText } from "./styled/restyle";
 import { hasOwnStyling, mergeFontStyle, type RunStyle } from "./styled/runStyle";
 import { lineSizes, runsOnLines, styledWidth } from "./styled/styledLines";
-import { baseDirectionOf, wordLevels } from "./styled/wordOrder";
 
 const FONT: MarkupFont = { family: "Helvetica", size: 12, colour: { ...BLACK, a: 0.5 }, bold: true };
 const RED = makeColour(255, 0, 0);
@@ -98,14 +98,6 @@ test("styles follow their characters onto wrapped lines", () => {
   const width = styledWidth(runs, FONT, (text, font) => text.length * font.size);
   expect(width("known", 5)).toBe(2 * 12 + 3 * 20);
 });
-
-test.each([
-  ["ab 12 cd", [0, 0, 0]],
-  ["\u05d0\u05d1 12 \u05d2\u05d3", [1, 2, 1]],
-  ["abc \u05d0\u05d1 - \u05d2 12", [0, 1, 1, 1, 2]],
-  ["\u05d0\u05d1\u05d2 - ab", [1, 1, 2]],
-  ["5 + - 6 \u05d0", [0, 0, 0, 0, 1]], // signs between numbers keep their order in left-to-right text
-])("orders the words of %s", (line, levels) => expect(wordLevels(line)).toEqual(levels));
 
 test("shows the words of a right-to-left line from the right", () => {
   expect(visualOrder([1, 2, 1])).toEqual([2, 1, 0]);

@@ -184,7 +184,7 @@ export function writeXfdfCommands(commands: XfdfCommands): string {
 }
 
 /** Fails as `readXfdf` does. */
-export function readXfdfCommands(text: string, options?: XfdfReaderOptions): XfdfCommands {
+export function readXfdfCommands(text: string): XfdfCommands {
   const commands = {
     add: [] as Annotation[],
     modify: [] as Annotation[],
@@ -193,7 +193,7 @@ export function readXfdfCommands(text: string, options?: XfdfReaderOptions): Xfd
   for (const element of childrenOf(parseRoot(text))) {
     const name = localName(element.name);
     if (name === "add" || name === "modify") {
-      for (const markup of markupsIn(element, new XfdfReader(options), new Set())) commands[name].push(markup);
+      for (const markup of markupsIn(element, new XfdfReader(), new Set())) commands[name].push(markup);
     } else if (name === "delete") for (const deletion of readDeletions(element)) commands.delete.push(deletion);
   }
   return commands;

@@ -11,14 +11,10 @@ import {
   isStringOperand,
   type Operand,
 } from "@quorvel/editing/content/stream/operations/contentOp";
-import {
-  lookupEntry,
-  REFUSED_FILTERS,
-  readStreamBytes,
-  resolvedNumbers,
-} from "@quorvel/editing/content/stream/streamData";
 import { jpegTransform } from "@quorvel/editing/pages/content/pictures/pictureFacts";
 import { filtersOf } from "@quorvel/editing/pages/content/streams/storedStreams";
+import { REFUSED_FILTERS, readStreamBytes } from "@quorvel/editing/pages/content/streams/streamBytes";
+import { lookupEntry, resolvedNumbers } from "@quorvel/editing/pages/frame/resolvedValues";
 import {
   PDFArray,
   PDFBool,
@@ -34,7 +30,7 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { ascii85, runLengthEncode } from "../pictures/encoders";
-import { type PageProgram, psNumbers } from "./vector-page/pageProgram";
+import { type PageProgram, psNumbers } from "./pageProgram";
 import { refuseVector, VECTOR_LIMITS } from "./vectorLimits";
 
 interface SampleRows {

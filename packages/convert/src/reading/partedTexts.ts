@@ -1,5 +1,6 @@
 import type { Matrix } from "@quorvel/core/geometry/geometry";
 import { transformPoint } from "@quorvel/core/geometry/matrix";
+import { firstIndexInSorted } from "@quorvel/core/sortedList";
 import type { DrawnGlyph } from "@quorvel/viewer/document/drawnGlyphs";
 import type { RecordedLine, RecordedPiece, RuleLine } from "./pageRecord";
 import { segmentsOf } from "./segments";
@@ -38,7 +39,7 @@ export function levelLetters(glyphs: readonly DrawnGlyph[], toView: Matrix): Sho
 }
 
 /** Where upright lines cross a stretch of a page at a height. */
-export function bordersAcross(rules: readonly RuleLine[], x1: number, x2: number, y: number): number[] {
+function bordersAcross(rules: readonly RuleLine[], x1: number, x2: number, y: number): number[] {
   const crossing = segmentsOf(rules).upright.between(x1, x2);
   return crossing.filter(({ from, to }) => from <= y && y <= to).map(({ at }) => at);
 }
@@ -100,15 +101,10 @@ function splitLetters(text: string, lengths: readonly number[]): string[] {
 }
 
 function lettersBeside(letters: readonly ShownLetter[], y: number, reach: number): ShownLetter[] {
-  let [low, high] = [0, letters.length];
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (letters[middle].y < y - reach) low = middle + 1;
-    else high = middle;
-  }
-  const beside: ShownLetter[] = [];
-  for (let index = low; index < letters.length && letters[index].y <= y + reach; index++) beside.push(letters[index]);
-  return beside;
+  return letters.slice(
+    firstIndexInSorted(letters, (letter) => letter.y >= y - reach),
+    firstIndexInSorted(letters, (letter) => letter.y > y + reach),
+  );
 }
 
 /** Notes which pieces of a line an upright line parts from those before them. */

@@ -1,3 +1,4 @@
+import { firstIndexInSorted } from "@quorvel/core/sortedList";
 import { RULE_LIMIT, type RuleLine } from "./pageRecord";
 
 /** In points: two lines so close to each other are a double one. */
@@ -87,13 +88,7 @@ export class Segments {
 
   /** Where the places begin of which something holds. */
   #firstAt(holds: (at: number) => boolean): number {
-    let [low, high] = [0, this.#sorted.length];
-    while (low < high) {
-      const middle = (low + high) >> 1;
-      if (holds(this.#sorted[middle].at)) high = middle;
-      else low = middle + 1;
-    }
-    return low;
+    return firstIndexInSorted(this.#sorted, ({ at }) => holds(at));
   }
 }
 

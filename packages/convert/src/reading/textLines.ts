@@ -1,3 +1,4 @@
+import { firstIndexInSorted } from "@quorvel/core/sortedList";
 import type { RecordedLine, RecordedPiece } from "./pageRecord";
 
 /** Text as a page's content shows it in one go. */
@@ -54,12 +55,6 @@ export class LineBuilder {
   }
 
   #firstFrom(top: number): number {
-    let [low, high] = [0, this.#byTop.length];
-    while (low < high) {
-      const middle = (low + high) >> 1;
-      if (this.#byTop[middle].top < top) low = middle + 1;
-      else high = middle;
-    }
-    return low;
+    return firstIndexInSorted(this.#byTop, (line) => line.top >= top);
   }
 }

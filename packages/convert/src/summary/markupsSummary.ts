@@ -39,7 +39,7 @@ const MAX_STATUS = 400;
 /** Between the text of one column and the next. */
 const CELL_GAP = 6;
 
-export const SUMMARY_COLUMNS = [
+const SUMMARY_COLUMNS = [
   { heading: "No.", x: 36, width: 30 },
   { heading: "Page", x: 66, width: 34 },
   { heading: "Type", x: 100, width: 78 },

@@ -5,7 +5,8 @@ import { ruledTable, testLine, testPageReading, testRule } from "../reading/test
 import { toPptx } from "./slides-and-text/slides";
 import { toHtml, toRtf, toText } from "./slides-and-text/textFormats";
 import { gridCells } from "./spreadsheet/pageGrid";
-import { cellNumber, toXlsx } from "./spreadsheet/workbook";
+import { toXlsx } from "./spreadsheet/workbook";
+import { writtenNumber } from "./spreadsheet/writtenNumber";
 import { toDocx } from "./wordDocument/writeDocument";
 
 /** The parts of a package; every part that is XML has to be sound. */
@@ -56,14 +57,26 @@ test("what no XML file may hold is left out of Word and Excel files", () => {
 });
 
 test.each([
-  ["1,234.50", "1234.50"],
-  ["-7", "-7"],
-  ["0.5", "0.5"],
-  ["1,23", null],
-  ["007", null],
-  ["12345678901234567890", null],
-])("the text %s is the number %s", (text, number) => {
-  expect(cellNumber(text)).toBe(number);
+  ["1,234.50", "1234.50", "#,##0.00"],
+  ["1.10", "1.10", "0.00"],
+  ["-7", "-7", null],
+  ["€ 1,272.00", "1272.00", '"€ "#,##0.00'],
+  ["-$5", "-5", '"$"0'],
+  ["5.00 €", "5.00", '0.00" €"'],
+])("the text %s is the number %s, shown as it was", (text, value, format) => {
+  expect(writtenNumber(text)).toEqual({ value, format });
+});
+
+test.each(["1,23", "007", "12345678901234567890", "€", "1.2.3", "3 m"])("the text %s is no number", (text) => {
+  expect(writtenNumber(text)).toBeNull();
+});
+
+test("sums of money are numbers, and show their sign", () => {
+  const parts = partsOf(toXlsx([testPageReading([testLine(50, [[10, "€ 126.50"]])])]));
+  expect(parts["xl/worksheets/sheet1.xml"]).toContain('<c r="A1" s="64"><v>126.50</v></c>');
+  const styles = parts["xl/styles.xml"];
+  expect(styles).toContain('<numFmt numFmtId="164" formatCode="&quot;€ &quot;0.00"/>');
+  expect(styles).toContain('<xf numFmtId="164" fontId="0" fillId="0" borderId="0" xfId="0" applyNumberFormat="1">');
 });
 
 test("a comma parts thousands only where no decimals stand behind one", () => {
@@ -72,7 +85,7 @@ test("a comma parts thousands only where no decimals stand behind one", () => {
     return partsOf(toXlsx([testPageReading(lines)]))["xl/worksheets/sheet1.xml"].match(/(?<=<v>)[^<]*/g);
   };
   expect(valuesOf("1,135", "2.50")).toEqual(["1135", "2.50"]);
-  expect(valuesOf("1,135", "2,50", "900")).toEqual(["900"]);
+  for (const price of ["2,50", "€ 1.250,00"]) expect(valuesOf("1,135", "1.135", price, "900")).toEqual(["900"]);
 });
 
 test("a sheet has the ground of its header and cells as wide and as high as they were", () => {

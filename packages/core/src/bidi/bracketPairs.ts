@@ -47,7 +47,7 @@ const PAIR_RUNS: readonly BracketPair[] = [
 ];
 
 /** The Bidi_Paired_Bracket pairs of Unicode's BidiBrackets.txt. */
-export const BRACKET_PAIRS: readonly BracketPair[] = [...SINGLE_PAIRS, ...PAIR_RUNS.flatMap(pairsOfRun)];
+const BRACKET_PAIRS: readonly BracketPair[] = [...SINGLE_PAIRS, ...PAIR_RUNS.flatMap(pairsOfRun)];
 
 function pairsOfRun([first, last]: BracketPair): BracketPair[] {
   return Array.from({ length: (last - first + 1) / 2 }, (_, index) => [first + 2 * index, first + 2 * index + 1]);

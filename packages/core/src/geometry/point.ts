@@ -59,13 +59,12 @@ export function pointsEqual(a: Point, b: Point, tolerance = 1e-9): boolean {
   return Math.abs(a.x - b.x) <= tolerance && Math.abs(a.y - b.y) <= tolerance;
 }
 
-/** Turns the line from `start` to `end` onto the nearest multiple of `step` degrees; its length stays. */
-export function snapPointToAngle(start: Point, end: Point, step = 45): Point {
-  if (!(step > 0 && step <= 360)) throw new RangeError(`stepDegrees must be in (0, 360], got ${step}`);
+/** Turns the line from `start` to `end` onto the nearest multiple of 45 degrees; its length stays. */
+export function snapPointToAngle(start: Point, end: Point): Point {
   const length = pointDistance(start, end);
   if (length === 0) return { x: start.x, y: start.y };
   const degrees = normaliseDegrees(radToDeg(Math.atan2(end.y - start.y, end.x - start.x)));
   // An exact half goes to the lower multiple, also when rounding left it a hair above.
-  const direction = degToRad(Math.ceil(degrees / step - 0.5 - 1e-9) * step);
+  const direction = degToRad(Math.ceil(degrees / 45 - 0.5 - 1e-9) * 45);
   return { x: start.x + length * Math.cos(direction), y: start.y + length * Math.sin(direction) };
 }

@@ -34,7 +34,7 @@ export function quadToQuadPoints(q: Quad): number[] {
 }
 
 /** Files hold quads in the viewers' order or in ring order; either gives a quad in ring order. */
-export function quadFromQuadPoints(numbers: ArrayLike<number>, offset = 0): Quad {
+function quadFromQuadPoints(numbers: ArrayLike<number>, offset = 0): Quad {
   if (numbers.length < offset + 8) throw new RangeError(`quadFromQuadPoints: need 8 numbers at offset ${offset}`);
   const pointAt = (index: number): Point => ({
     x: numbers[offset + index * 2],

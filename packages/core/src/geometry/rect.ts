@@ -1,4 +1,4 @@
-import type { Matrix, Point, Rect } from "./geometry";
+import type { Matrix, Point, Rect, Size } from "./geometry";
 import { transformPoint } from "./matrix";
 import { clamp } from "./numbers";
 
@@ -129,6 +129,14 @@ function inflateSpan(low: number, high: number, amount: number): [number, number
 
 export function transformRect(m: Matrix, r: Rect): Rect {
   return rectFromPoints(rectCorners(r).map((corner) => transformPoint(m, corner)));
+}
+
+/** The largest rectangle with the proportions of `size` in the middle of a box, whose sides count as 1 at the least. */
+export function fitIntoRect(box: Rect, { width, height }: Size): Rect {
+  const scale = Math.min(Math.max(rectWidth(box), 1) / width, Math.max(rectHeight(box), 1) / height);
+  const { x, y } = rectCentre(box);
+  const [halfWidth, halfHeight] = [(width * scale) / 2, (height * scale) / 2];
+  return { x1: x - halfWidth, y1: y - halfHeight, x2: x + halfWidth, y2: y + halfHeight };
 }
 
 /** Moves `r` into `bounds` without resizing it; one that is too large ends aligned on one edge. */

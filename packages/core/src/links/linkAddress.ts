@@ -1,4 +1,4 @@
-export const LINK_SCHEMES: readonly string[] = ["http", "https", "mailto", "tel"];
+const LINK_SCHEMES: readonly string[] = ["http", "https", "mailto", "tel"];
 
 const MAX_ADDRESS_LENGTH = 2048;
 const MAX_PATH_LENGTH = 260;
@@ -9,14 +9,14 @@ export type AddressCheck =
   { readonly ok: true; readonly uri: string } | { readonly ok: false; readonly reason: string };
 
 /** Checks an address that was typed or came from a file, completing one without a scheme. */
-export function checkLinkAddress(text: string, schemes: readonly string[] = LINK_SCHEMES): AddressCheck {
+export function checkLinkAddress(text: string): AddressCheck {
   const trimmed = text.trim();
   if (trimmed === "") return refused("Type an address");
   if (trimmed.length > MAX_ADDRESS_LENGTH) return refused("The address is too long");
-  const address = hasScheme(trimmed, schemes) ? trimmed : `https://${trimmed.replace(/^\/+/, "")}`;
+  const address = hasScheme(trimmed, LINK_SCHEMES) ? trimmed : `https://${trimmed.replace(/^\/+/, "")}`;
   const colon = address.indexOf(":");
   const scheme = address.slice(0, colon).toLowerCase();
-  if (!schemes.includes(scheme)) return refused(`Links to ${scheme}: addresses are not allowed`);
+  if (!LINK_SCHEMES.includes(scheme)) return refused(`Links to ${scheme}: addresses are not allowed`);
   if (scheme === "http" || scheme === "https") return checkWebAddress(address);
   if (/\s/.test(address.slice(colon + 1).trim())) return refused("The address has spaces in it");
   return { ok: true, uri: address };

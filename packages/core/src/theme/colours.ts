@@ -7,10 +7,10 @@ export type ThemeName = (typeof THEME_NAMES)[number];
 export const THEME_LABELS: Readonly<Record<ThemeName, string>> = { light: "Light", dark: "Dark", grey: "Dark (grey)" };
 
 /** The main colours, which a person picks for a colour set. `surround` lies around and between the sheets. */
-export const COLOUR_KEYS = ["accent", "surround", "panels", "text"] as const;
+const COLOUR_KEYS = ["accent", "surround", "panels", "text"] as const;
 
 /** The further interface colours. */
-export const MORE_KEYS = [
+const MORE_KEYS = [
   "ground",
   "panel-2",
   "raised",

@@ -50,7 +50,7 @@ export function parseThemePrefs(value: unknown): ThemePrefs {
 }
 
 /** The saved themes of any value: those that are whole, with names and ids of their own, up to the limit. */
-export function parseSaved(value: unknown): SavedTheme[] {
+function parseSaved(value: unknown): SavedTheme[] {
   const kept: SavedTheme[] = [];
   if (!Array.isArray(value)) return kept;
   for (const entry of value) {

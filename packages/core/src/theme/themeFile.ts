@@ -11,7 +11,7 @@ import {
 } from "./colours";
 import { cleanThemeName } from "./themeName";
 
-export const THEME_FILE_FORMAT = "quorvel-theme";
+const THEME_FILE_FORMAT = "quorvel-theme";
 export const MAX_THEME_FILE_BYTES = 16384;
 
 /** A colour theme that a person shares as a file. */

@@ -155,8 +155,13 @@ type AnchorPoint = readonly [x: number, y: number];
 
 function baseAnchor(base: number, mark: number, anchorClass: number): AnchorPoint | null {
   const special = anchorClass === BELOW_CLASS && FEH_BELOW_MARKS.has(mark) ? FEH_BELOW_ANCHORS[base] : undefined;
-  const point = special ?? packedBaseAnchor(base, anchorClass);
-  if (point) return point;
+  return special ?? usualBaseAnchor(base, anchorClass);
+}
+
+/** Where marks of a class stand at a letter, in font units, whichever mark it is. */
+export function usualBaseAnchor(base: number, anchorClass: number): AnchorPoint | null {
+  const packed = packedBaseAnchor(base, anchorClass);
+  if (packed) return packed;
   const anchor = BASE_ANCHORS[base]?.find(([candidate]) => candidate === anchorClass);
   return anchor ? [anchor[1], anchor[2]] : null;
 }
@@ -164,7 +169,7 @@ function baseAnchor(base: number, mark: number, anchorClass: number): AnchorPoin
 let packedAnchors: ReadonlyMap<number, readonly (AnchorPoint | null)[]> | null = null;
 
 /** The anchor above (class 0) or below (class 4) a letter, in font units, from the packed table. */
-export function packedBaseAnchor(code: number, anchorClass: number): AnchorPoint | null {
+function packedBaseAnchor(code: number, anchorClass: number): AnchorPoint | null {
   if (anchorClass !== ABOVE_CLASS && anchorClass !== BELOW_CLASS) return null;
   packedAnchors ??= unpackAnchors();
   return packedAnchors.get(code)?.[anchorClass === ABOVE_CLASS ? 0 : 1] ?? null;
@@ -254,7 +259,7 @@ function drawAsOneGlyph(face: MarkFace, { shadda, partner, kind, unit }: Stacked
 }
 
 /** Exchanges the two marks that a face has taken for the glyph that draws both; false when it can't draw that. */
-export function takeStackedGlyph(face: MarkFace, stacked: number, shadda: number, partner: number): boolean {
+function takeStackedGlyph(face: MarkFace, stacked: number, shadda: number, partner: number): boolean {
   face.release(shadda);
   face.release(partner);
   if (face.take(stacked)) return true;

@@ -2,11 +2,11 @@ import type { FontSpec } from "./text-width/fontSpec";
 import { type TextMeasurer, textWidth } from "./text-width/installedMeasurer";
 
 /** A line may break after these; a hyphen-minus before a digit is a minus and holds. */
-export const BREAK_DASHES = "-\u2010\u2013";
+const BREAK_DASHES = "-\u2010\u2013";
 /** After a question mark these forbid a break. */
 export const CLOSING_MARKS = ")]}',-./:;!?\"\u00ab\u00bb\u2018\u2019\u201c\u201d\u00a0\u00ad\u2010\u2013";
 /** Follows a dash at which an editor must not break the line. */
-export const NO_BREAK_AFTER_DASH = "\ufeff";
+const NO_BREAK_AFTER_DASH = "\ufeff";
 
 /** Chinese and Japanese have no blanks between words: a line may break at any of their characters. */
 const EAST_ASIAN = /[\u2e80-\u30ff\u3400-\u9fff\uf900-\ufaff\uff01-\uffee]/;
@@ -31,7 +31,7 @@ export function hardLines(text: string): string[] {
 }
 
 /** A soft hyphen is only drawn at the end of a line. */
-export function visibleSoftHyphen(text: string): string {
+function visibleSoftHyphen(text: string): string {
   return text.endsWith(SOFT_HYPHEN) ? `${text.slice(0, -1)}-` : text;
 }
 
@@ -204,7 +204,7 @@ function endsInBreak(text: string): boolean {
 }
 
 /** The pieces of a word, those gathered that dashes and soft hyphens hold together. */
-export function compoundGroups(word: string): string[][] {
+function compoundGroups(word: string): string[][] {
   const groups: string[][] = [[]];
   for (const piece of breakPieces(word)) {
     groups[groups.length - 1].push(piece);
@@ -214,7 +214,7 @@ export function compoundGroups(word: string): string[][] {
 }
 
 /** What is kept whole while it fits on a line: compounds where they do, else their pieces. */
-export function fitUnits(word: string, fits: (text: string, offset: number) => boolean): string[] {
+function fitUnits(word: string, fits: (text: string, offset: number) => boolean): string[] {
   let offset = 0;
   return compoundGroups(word).flatMap((group) => {
     const whole = group.join("");

@@ -59,12 +59,12 @@ function parseTypedNumber(text: string): number | null {
 }
 
 /** 1.0287 m gives `3'-4 1/2"`. */
-export function formatFeetInchesFromMetres(metres: number, denominator = 16): string {
+export function formatFeetInchesFromMetres(metres: number): string {
   if (!Number.isFinite(metres)) return "";
   return formatLength(
     convertLength(metres, "m", "ft"),
     "ft-in",
-    { display: "fraction", denominator },
+    { display: "fraction", denominator: 16 },
     { thousandsSymbol: "" },
   );
 }

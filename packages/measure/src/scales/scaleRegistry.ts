@@ -43,10 +43,6 @@ export class ScaleRegistry {
     return this.#keys.get(user) ?? null;
   }
 
-  usersOf(key: string): string[] {
-    return [...(this.#groups.get(key)?.users ?? [])];
-  }
-
   scaleOf(key: string): Scale | null {
     return this.#groups.get(key)?.scale ?? null;
   }
@@ -55,16 +51,6 @@ export class ScaleRegistry {
   defaultScale(): Scale | null {
     const [oldest] = this.#groups.values();
     return oldest?.scale ?? null;
-  }
-
-  /** Keys of the scales, other than the kept one, that would fall out of use if these users changed theirs. */
-  orphanedBy(users: Iterable<string>, kept?: Scale | string | null): string[] {
-    const changing = new Set(users);
-    const keptKey = typeof kept === "string" ? kept : keyOrNull(kept);
-    const orphaned = [...this.#groups].filter(
-      ([key, group]) => key !== keptKey && [...group.users].every((user) => changing.has(user)),
-    );
-    return orphaned.map(([key]) => key);
   }
 
   clear(): void {

@@ -205,16 +205,4 @@ describe("ScaleRegistry", () => {
     expect(changed).toHaveBeenCalledTimes(3);
     expect(registry.defaultScale()).toBeNull();
   });
-
-  test("tells which scales would fall out of use", () => {
-    const registry = new ScaleRegistry();
-    registry.setMany([
-      ["a", oneToHundred],
-      ["b", oneToHundred],
-      ["c", quarterInch],
-    ]);
-    expect(registry.orphanedBy(["a", "c"])).toEqual([scaleKey(quarterInch)]);
-    expect(registry.orphanedBy(["a", "b", "c"], quarterInch)).toEqual([scaleKey(oneToHundred)]);
-    expect(registry.orphanedBy(["a", "b"], scaleKey(oneToHundred))).toEqual([]);
-  });
 });

@@ -1,6 +1,7 @@
 import { createServer, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { tailStartxref } from "../objects/syntax/startxref";
 import { withAppendedBytes } from "./byte-ranges/appendedBytes";
 import { BlobRangeSource } from "./byte-ranges/blobRangeSource";
 import { bytesAsBlob, countingSource, isBlobLike, readByteRange, readerAsBlob } from "./byte-ranges/blobs";
@@ -8,7 +9,6 @@ import { HttpRangeReader } from "./byte-ranges/httpRangeReader";
 import { MemoryRangeSource } from "./byte-ranges/memoryRangeSource";
 import type { BlobLike } from "./byte-ranges/ranges";
 import { memoryRangeTransport } from "./byte-ranges/rangeTransports";
-import { tailStartxref } from "./byte-ranges/startxref";
 
 const MiB = 1_048_576;
 

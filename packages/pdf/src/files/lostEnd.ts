@@ -16,6 +16,7 @@ import {
   type PdfValue,
   refValue,
 } from "../objects/syntax/pdfValue";
+import { tailStartxref } from "../objects/syntax/startxref";
 import { latin1Text } from "../objects/syntax/text";
 import { ByteSink } from "../security/document-security/byteSink";
 import { CopyError } from "../security/document-security/copyItems";
@@ -27,7 +28,6 @@ import {
 import { repairedCopy } from "../security/document-security/decryptCopy";
 import { appendUpdateSection, type CopyItem } from "../security/document-security/fileWriter";
 import { pdfValueText } from "../security/document-security/pdfValueText";
-import { tailStartxref } from "./byte-ranges/startxref";
 import { INHERITED_KEYS, lostPageTree } from "./lostPageTree";
 import { nearestValue, withAncestors } from "./page-readers/inheritance";
 import { MAX_PAGES, TooManyPagesError } from "./pageLimit";

@@ -50,22 +50,22 @@ test.each<[string, () => Uint8Array]>([
     },
   ],
   ["something before its header", () => Buffer.concat([Buffer.from("HTTP/1.1 200 OK\n\n"), sound(plan())])],
-])("a file with %s gets a right table behind its bytes", (_, make) => {
+])("a file with %s gets a right table behind its bytes", async (_, make) => {
   const damaged = make();
   expect(PdfObjects.open(damaged).isIndexRight).toBe(false);
   const mended = withRightIndex(damaged, PdfObjects.open(damaged));
   const stored = damaged.subarray(Buffer.from(damaged).indexOf("%PDF"));
   expect(Buffer.compare(mended.subarray(0, stored.length), stored)).toBe(0);
   const objects = PdfObjects.open(mended);
-  expect([objects.isIndexRight, hasClearPages(objects)]).toEqual([true, true]);
+  expect([objects.isIndexRight, await hasClearPages(objects)]).toEqual([true, true]);
   expect(objects.dict(refValue(3))?.entries.get("Annots")).toEqual([refValue(5)]);
   expect(faultsOf(mended)).toBe("");
 });
 
-test("a sound file stays as it is", () => {
+test("a sound file stays as it is", async () => {
   const bytes = sound(plan());
   expect(withRightIndex(bytes, PdfObjects.open(bytes))).toBe(bytes);
-  expect(hasClearPages(PdfObjects.open(bytes))).toBe(true);
+  expect(await hasClearPages(PdfObjects.open(bytes))).toBe(true);
 });
 
 test.each([
@@ -77,26 +77,26 @@ test.each([
   ["another generation of their resources", plan(PAGE.replace(">>", "/Resources 5 3 R >>"))],
   ["another generation of anything in the catalogue", plan(PAGE, PAGES, CATALOG.replace(">>", "/Names 5 3 R >>"))],
   ["an annotation that breaks off", plan(PAGE).object(5, "<< /Subtype /Link /Rect [0 0")],
-])("pages with %s can be read in more ways than one", (_, file) => {
-  expect(hasClearPages(PdfObjects.open(sound(file)))).toBe(false);
+])("pages with %s can be read in more ways than one", async (_, file) => {
+  expect(await hasClearPages(PdfObjects.open(sound(file)))).toBe(false);
 });
 
 test.each([
   ["a stray byte", plan(PAGE.replace("/Annots", "x /Annots"))],
   ["another generation", plan(PAGE, PAGES.replace("3 0 R", "3 1 R"))],
-])("objects with %s are written behind the file as we read them", (_, file) => {
+])("objects with %s are written behind the file as we read them", async (_, file) => {
   const damaged = sound(file);
   const mended = withClearObjects(damaged, PdfObjects.open(damaged));
   expect(Buffer.compare(mended.subarray(0, damaged.length), damaged)).toBe(0);
   const objects = PdfObjects.open(mended);
-  expect(hasClearPages(objects)).toBe(true);
+  expect(await hasClearPages(objects)).toBe(true);
   expect(objects.dict(refValue(3))?.entries.get("Annots")).toEqual([refValue(5)]);
 });
 
 test.each([
   ["says to hold more", "/N 2 /First 4", "5 0 << /Subtype /Link >>"],
   ["lists its objects in another order", "/N 2 /First 8", "5 2 6 0 7 << /Subtype /Link >>"],
-])("an object stream that %s than is true can be read in more ways than one", (_, entries, data) => {
+])("an object stream that %s than is true can be read in more ways than one", async (_, entries, data) => {
   const file = new TestFile().object(1, CATALOG).object(2, PAGES).object(3, PAGE);
   file.stream(4, `/Type /ObjStm ${entries}`, data);
   const start = file.text.length;
@@ -104,5 +104,5 @@ test.each([
   file.crossReferences(9, [...plain, [5, 2, 4, 0], [9, 1, start, 0]], "/Size 10 /Root 1 0 R").end(start);
   const objects = PdfObjects.open(file.bytes());
   expect(objects.dict(refValue(5))).toBeDefined();
-  expect(hasClearPages(objects)).toBe(false);
+  expect(await hasClearPages(objects)).toBe(false);
 });

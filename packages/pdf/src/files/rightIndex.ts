@@ -93,11 +93,15 @@ function withRightGenerations(objects: PdfObjects, value: PdfValue): PdfValue {
 /** The objects that are read to judge a file. */
 const MOST_JUDGED = 2000;
 
-/** Whether the pages of a file, with the lists of their annotations and what else it holds, can only be read in one way. */
-export function hasClearPages(objects: PdfObjects): boolean {
+/**
+ * Whether the pages of a file, with the lists of their annotations and what else it holds, can only be read in one way.
+ * `pause` is awaited between the objects.
+ */
+export async function hasClearPages(objects: PdfObjects, pause = async () => {}): Promise<boolean> {
   const pending = [objects.dict(objects.trailer?.entries.get("Root"))?.entries.get("Pages")];
   let left = MOST_JUDGED;
   for (; pending.length > 0 && left > 0; left--) {
+    await pause();
     const node = pending.pop();
     const entries = objects.dict(node)?.entries;
     if (!entries || !isThere(objects, node!)) return false;
@@ -115,23 +119,22 @@ export function hasClearPages(objects: PdfObjects): boolean {
     if (!annotations?.slice(0, left).every((annotation) => isThere(objects, annotation))) return false;
     left -= annotations.length;
   }
-  return areAllClear(objects, Math.max(0, left)) && objects.complete && !objects.ambiguous;
+  return (await areAllClear(objects, Math.max(0, left), pause)) && objects.complete && !objects.ambiguous;
 }
 
 /**
  * Where one form field can't be read, or anything that is packed with it, some programs show no annotation of any page, and
  * none where the catalogue asks for another generation of something.
  */
-function areAllClear(objects: PdfObjects, most: number): boolean {
+async function areAllClear(objects: PdfObjects, most: number, pause: () => Promise<void>): Promise<boolean> {
   const packed = new Set(objects.packedNumbers());
-  return objects
-    .objectNumbers()
-    .slice(0, most)
-    .every(({ num }) => {
-      const value = objects.get(num);
-      if (value === undefined || withRightGenerations(objects, value) !== value) return false;
-      return packed.has(num) || objects.isClear(num);
-    });
+  for (const { num } of objects.objectNumbers().slice(0, most)) {
+    await pause();
+    const value = objects.get(num);
+    if (value === undefined || withRightGenerations(objects, value) !== value) return false;
+    if (!packed.has(num) && !objects.isClear(num)) return false;
+  }
+  return true;
 }
 
 function hasRightGeneration(objects: PdfObjects, value: PdfValue): boolean {

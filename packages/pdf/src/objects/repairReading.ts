@@ -7,7 +7,7 @@ import { isRegular } from "./syntax/pdfCharacters";
 import { isDictValue, type PdfDict, type PdfValue } from "./syntax/pdfValue";
 
 /** The most object streams that are opened, and the most of their members that are searched for a catalogue. */
-export const MAX_REPAIR_STREAMS = 65_536;
+const MAX_REPAIR_STREAMS = 65_536;
 
 const TRAILER = "trailer";
 

@@ -8,7 +8,7 @@ import { rectCentre, rectContainsPoint, rectFromPoints } from "@quorvel/core/geo
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { openPageObjects } from "@quorvel/editing/content/objects/page-objects/listPageObjects";
 import type { PageObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
-import { isContentWhole, pageByIndex } from "@quorvel/editing/content/stream/streamData";
+import { isContentWhole, pageByIndex } from "@quorvel/editing/content/stream/pageContents";
 import { decodedStreamBytes } from "@quorvel/editing/pages/content/streams/storedStreams";
 import { contentBytes, contentText } from "@quorvel/editing/pages/content/streams/streamTokens";
 import {

@@ -19,8 +19,7 @@ test.each([
 test("keeps the pages used last", async () => {
   const cache = new PageTextCache(drawing(9), { capacity: 2.5 });
   for (const page of [0, 1, 0, 2]) await cache.get(page);
-  expect(cache.cachedPages()).toEqual([0, 2]);
-  expect([cache.peek(2)?.text, cache.peek(1)]).toEqual(["page 2", undefined]);
+  expect([0, 1, 2].map((page) => cache.peek(page)?.text)).toEqual(["page 0", undefined, "page 2"]);
   expect(new PageTextCache(drawing(9), { capacity: 0.5 }).capacity).toBe(1);
 });
 

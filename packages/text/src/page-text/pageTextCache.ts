@@ -58,11 +58,6 @@ export class PageTextCache {
     return this.#texts.size;
   }
 
-  /** Least recently used first. */
-  cachedPages(): number[] {
-    return [...this.#texts.keys()];
-  }
-
   async get(page: number): Promise<PageText> {
     const { pageCount } = this.#document;
     if (!Number.isInteger(page) || page < 0 || page >= pageCount) {

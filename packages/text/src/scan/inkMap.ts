@@ -1,5 +1,5 @@
 /** Which pixels are ink, and how they hang together. */
-import { type PixelMap, takeShape } from "./paper/pixelMaps";
+import { type PixelMap, takeShape } from "./pixelMaps";
 import { luminanceAt, type PixelBox, type ScanPixels } from "./scanPixels";
 
 /** Pixels that touch each other, also at a corner. */

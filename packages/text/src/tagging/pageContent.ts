@@ -2,7 +2,6 @@ import { dictEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/rea
 import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
 import { rectFromPoints } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics/resourceScope";
 import {
   ContentInterpreter,
   type ContentItem,
@@ -18,10 +17,12 @@ import {
   type Operand,
 } from "@quorvel/editing/content/stream/operations/contentOp";
 import { ContentOpReader } from "@quorvel/editing/content/stream/operations/parseContentStream";
-import { pageByIndex, pageResources, readPageBytes, resourceKey } from "@quorvel/editing/content/stream/streamData";
+import { pageByIndex, pageResources, readPageBytes } from "@quorvel/editing/content/stream/pageContents";
+import { ResourceScope } from "@quorvel/editing/pages/content/font-metrics/resourceScope";
 import { MAX_CONTENT_OPS } from "@quorvel/editing/pages/content/streams/contentOps";
 import { literalStringEnd } from "@quorvel/editing/pages/content/streams/streamTokens";
 import { arrayEntry } from "@quorvel/editing/pages/frame/dictionaryEntries";
+import { resourceKey } from "@quorvel/editing/pages/frame/resolvedValues";
 import { PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 
 /**

@@ -263,12 +263,11 @@ describe("what the pages show", () => {
     const { manager, send, context } = setUp({}, storeOf(squareAt("a", 100, 100), squareAt("b", 10, 10, { page: 1 })));
     context.selection.set(["a", "b"]);
     manager.activate("select");
-    const kinds = manager.handleKindsDrawn(0, 0.1);
-    expect(kinds).toContain("corner");
-    expect(manager.overlay(0, 0.1)).not.toHaveLength(0);
+    const upright = manager.overlay(0, 0.1);
+    expect(upright.length).toBeGreaterThan(8); // an outline, with a handle at each corner and side
     const view = makePageView(TEST_PAGES[0], { zoom: 1, viewerRotation: 90 });
     send("move", 300, 200, { view, buttons: 0 });
-    expect(manager.handleKindsDrawn(0, 0.1)).toHaveLength(kinds.length);
+    expect(manager.overlay(0, 0.1)).toHaveLength(upright.length);
     expect(manager.handleKey(keyPress("Delete"))).toBe(true);
     expect(manager.overlay(0, 0.1)).toEqual([]);
   });
@@ -294,7 +293,7 @@ describe("what the pages show", () => {
     send("move", 120, -100, { over: { page: 1, pdf: at(150, 205), view } });
     expect(manager.shownOn(0, store.onPage(0))).toMatchObject([{ id: "c" }]);
     expect(manager.shownOn(1, [])).toMatchObject([{ id: "a", page: 1, box: { x1: 150, y1: 200 } }]);
-    expect([[...manager.previewIds], manager.previewsOn(0)]).toEqual([["a"], []]);
+    expect([...manager.previewIds]).toEqual(["a"]);
   });
 
   test("hundreds of selected markups have one outline, and follow the pointer as one", () => {
@@ -302,7 +301,7 @@ describe("what the pages show", () => {
     const { manager, send, context, store } = setUp({}, storeOf(...markups));
     context.selection.set(markups.map(({ id }) => id));
     manager.activate("rectangle");
-    expect([manager.overlay(0, 1).length, manager.handleKindsDrawn(0, 1)]).toEqual([1, []]);
+    expect(manager.overlay(0, 1)).toHaveLength(1);
     send("down", 10, 55);
     send("move", 40, 65);
     expect(manager.shift).toMatchObject({ by: { x: 30, y: 10 }, moving: { page: 0, bounds: { x1: 9.5 } } });

@@ -4,7 +4,7 @@ import { Emitter } from "@quorvel/core/events/emitter";
 import type { PageRotation, Point } from "@quorvel/core/geometry/geometry";
 import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { handleAt } from "../editing/edit-handles/editHandles";
-import type { EditHandle, HandleKind } from "../editing/edit-handles/handleKinds";
+import type { EditHandle } from "../editing/edit-handles/handleKinds";
 import { DrawingTool } from "./base/drawingTool";
 import type { MarkupShift, Tool, ToolContext, ToolEmitter, ToolEvents } from "./base/tool";
 import { setOwnSettingsHook, setToolOptions, type ToolOptions, toolOptions } from "./defaults/toolOptions";
@@ -12,14 +12,7 @@ import { InkTool } from "./ink-select-pan/inkTool";
 import { PanTool } from "./ink-select-pan/panTool";
 import { PathTool } from "./point-by-point/pathTool";
 import { axisDistance } from "./pointerDrag";
-import {
-  handleContextFor,
-  type OverlayPage,
-  selectionHandles,
-  selectionItems,
-  shiftItems,
-  withPreviews,
-} from "./selectionOverlay";
+import { handleContextFor, type OverlayPage, selectionItems, shiftItems, withPreviews } from "./selectionOverlay";
 
 export interface ToolManagerOptions extends Partial<ToolOptions> {
   /** Milliseconds; a press held longer is no tap. */
@@ -361,13 +354,6 @@ export class ToolManager {
     return [...selected, ...drawn];
   }
 
-  /** The kinds of the edit handles that `overlay` draws, in its order. */
-  handleKindsDrawn(page: number, unitsPerPixel: number): HandleKind[] {
-    if (!this.#active?.editsSelection) return [];
-    const handles = selectionHandles(this.#context, this.#shown(page, unitsPerPixel), this.#previews);
-    return handles.map(({ kind }) => kind);
-  }
-
   /** The edit handle under the pointer that a press would take hold of. */
   handleAt({ page, pdf, view }: ViewerPointer): EditHandle | null {
     if (!this.#active?.editsSelection || page === null || !pdf || !view) return null;
@@ -387,10 +373,6 @@ export class ToolManager {
   /** The markups that a running edit moves as one. */
   get shift(): MarkupShift | null {
     return this.#active?.shift ?? null;
-  }
-
-  previewsOn(page: number): Annotation[] {
-    return this.#previews.filter((preview) => preview.page === page);
   }
 
   get previewIds(): ReadonlySet<string> {

@@ -98,8 +98,10 @@ export function frameItem(rect: Rect, unitsPerPixel: number): PathItem {
   return overlayItem(pathFromPoints(rectCorners(rect), true), strokeOf(HANDLE_BLUE, 1, unitsPerPixel, [4, 2]));
 }
 
-export function handleItems(handles: readonly EditHandle[], unitsPerPixel: number, handlePixels = 10): PathItem[] {
-  const half = (handlePixels / 2) * unitsPerPixel;
+const HANDLE_PIXELS = 10;
+
+export function handleItems(handles: readonly EditHandle[], unitsPerPixel: number): PathItem[] {
+  const half = (HANDLE_PIXELS / 2) * unitsPerPixel;
   const outline = strokeOf(HANDLE_BLUE, 1, unitsPerPixel);
   return handles.flatMap(({ kind, position, bar }) => {
     const isRound = bar !== undefined || kind === "rotate" || kind === "bulge";
@@ -112,10 +114,9 @@ export function handleItems(handles: readonly EditHandle[], unitsPerPixel: numbe
 export function snapIndicator(
   { kind, point }: { readonly kind: string; readonly point: Point },
   unitsPerPixel: number,
-  { sizePixels = SNAP_SIZE, colour = SNAP_ORANGE }: { readonly sizePixels?: number; readonly colour?: Colour } = {},
 ): PathItem {
-  const half = (sizePixels * unitsPerPixel) / 2;
-  return overlayItem(snapPath(kind, point, half), strokeOf(colour, 2, unitsPerPixel));
+  const half = (SNAP_SIZE * unitsPerPixel) / 2;
+  return overlayItem(snapPath(kind, point, half), strokeOf(SNAP_ORANGE, 2, unitsPerPixel));
 }
 
 function snapPath(kind: string, point: Point, half: number): PathOp[] {

@@ -248,28 +248,3 @@ describe("what others did since", () => {
     expect(store.get("relabelled")?.contents).toBe("Legend");
   });
 });
-
-describe("when pages change", () => {
-  const onPage = (page: number) => squareAt(`on ${page}`, 0, 0, { page });
-
-  test("what happened on removed pages is forgotten", () => {
-    const { store, history } = setUp({ windowMs: 0 });
-    store.add([onPage(1), onPage(2)]);
-    store.add(squareAt("gone", 0, 0, { page: 1 }));
-    store.remove(["on 1", "gone"], { origin: "import" });
-    history.pagesRemoved([1]);
-    expect(history.state).toEqual({ canUndo: true, canRedo: false, size: 1, cursor: 0 });
-    history.undo();
-    history.redo();
-    expect(store.all().map(({ id }) => id)).toEqual(["on 2"]);
-  });
-
-  test("steps follow moved pages", () => {
-    const { store, history } = setUp({ windowMs: 0 });
-    store.add(onPage(0));
-    store.remove("on 0");
-    history.pagesMoved(new Map([[0, 3]]));
-    history.undo();
-    expect(store.get("on 0")?.page).toBe(3);
-  });
-});

@@ -1,5 +1,4 @@
 import { type Annotation, monotonicClock } from "@quorvel/annotations/model/markupRecord";
-import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
 import { Emitter } from "@quorvel/core/events/emitter";
@@ -168,35 +167,6 @@ export class MarkupHistory {
     this.#moveTo(kept, clamp(cursor - (steps.length - kept.length), -1, kept.length - 1));
   }
 
-  /** Forgets what was done to the markups of removed pages. */
-  pagesRemoved(pages: readonly number[]): void {
-    if (pages.length === 0) return;
-    this.flush();
-    const removed = new Set(pages);
-    let cursor = this.#cursor;
-    const steps = this.#steps.flatMap((step, index) => {
-      const kept = withoutPages(step, removed);
-      if (!kept && index <= this.#cursor) cursor--;
-      return kept ? [kept] : [];
-    });
-    this.#moveTo(steps, cursor);
-  }
-
-  /** Takes the new index of each page that moved by its old one. */
-  pagesMoved(moves: ReadonlyMap<number, number>): void {
-    if (moves.size === 0) return;
-    this.flush();
-    const moved = (markup: Annotation | null) => {
-      const page = markup && moves.get(markup.page);
-      return page == null || page === markup?.page ? markup : updateAnnotation(markup!, { page });
-    };
-    const steps = this.#steps.map(({ changes, stacking }) => ({
-      changes: changes.map(({ before, after }) => ({ before: moved(before), after: moved(after) })),
-      stacking,
-    }));
-    this.#moveTo(steps, this.#cursor);
-  }
-
   /**
    * Gives a markup what it should have had from the beginning, also in the steps that it has a part in: that is no step of
    * its own, and what could be redone stays.
@@ -296,11 +266,4 @@ export class MarkupHistory {
 
 function reversed({ before, after }: MarkupChange): MarkupChange {
   return { before: after, after: before };
-}
-
-function withoutPages(step: HistoryStep, removed: ReadonlySet<number>): HistoryStep | null {
-  const isGone = (markup: Annotation | null) => markup !== null && removed.has(markup.page);
-  const changes = step.changes.filter(({ before, after }) => !isGone(before) && !isGone(after));
-  if (changes.length === step.changes.length) return step;
-  return changes.length === 0 ? null : { changes, stacking: step.stacking };
 }

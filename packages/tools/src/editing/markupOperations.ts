@@ -122,7 +122,7 @@ export function handedOn(store: AnnotationStore, headId: string, going: Readonly
 }
 
 /** Copies with new ids, dates and author. Groups stay together; replies aren't copied. */
-export function copyWithNewIds(
+function copyWithNewIds(
   markups: readonly Annotation[],
   author: string | null,
   { idGenerator = idsInRow(), clock = systemClock }: CopyOptions = {},
@@ -261,7 +261,6 @@ export function pasteCopied(
   store: AnnotationStore,
   copied: readonly Annotation[],
   { page, sheet, at = null }: PasteTarget,
-  options?: CopyOptions,
 ): Annotation[] {
   const markups = copied.filter(isCopyable);
   if (markups.length === 0) return [];
@@ -288,7 +287,7 @@ export function pasteCopied(
   };
   const { x: dx, y: dy } = PASTE_STEPS.map(placed).find(isFree) ?? placed(0);
   const move = moverBy(dx, dy);
-  return addCopies(store, "paste", options, (dated) =>
+  return addCopies(store, "paste", undefined, (dated) =>
     copyWithNewIds(markups, store.currentUser, dated).map((copy) =>
       movedToPage(markupOnSheet(move(copy), sheet), page, sheet),
     ),

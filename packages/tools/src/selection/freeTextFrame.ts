@@ -30,8 +30,8 @@ export function freeTextFrame(markup: Annotation, zoom: number, handlePixels = 1
   return inflateRect(drawnBounds(markup), gapBeside(rectWidth(box)), gapBeside(rectHeight(box)));
 }
 
-export function freeTextFrameQuad(markup: Annotation, zoom: number, handlePixels?: number): Quad | null {
-  const frame = freeTextFrame(markup, zoom, handlePixels);
+export function freeTextFrameQuad(markup: Annotation, zoom: number): Quad | null {
+  const frame = freeTextFrame(markup, zoom);
   if (!frame || markup.type !== "freetext") return null;
   const turn = (corner: Quad[number]) => rotatePoint(corner, degToRad(markup.rotation), rectCentre(markup.box));
   const [a, b, c, d] = rectCorners(frame);

@@ -1,4 +1,4 @@
-import { type Annotation, UNNAMED_AUTHOR } from "@quorvel/annotations/model/markupRecord";
+import { type Annotation, isShownMarkup, UNNAMED_AUTHOR } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import type { ChangeOrigin, StoreChange } from "@quorvel/annotations/model/store/storeChange";
 import { Emitter } from "@quorvel/core/events/emitter";
@@ -18,10 +18,6 @@ export function isCommentReply({
   replyType,
 }: Pick<Annotation, "inReplyTo"> & Partial<Pick<Annotation, "replyType">>): boolean {
   return inReplyTo !== null && replyType !== "group";
-}
-
-export function isShownMarkup({ flags }: Annotation): boolean {
-  return !flags.hidden && !flags.noView;
 }
 
 export function isSelectableMarkup(markup: Annotation): boolean {

@@ -348,7 +348,7 @@ export function roundHalfEven(value: number): number {
   return (isOddHalf ? nearest - 1 : nearest) + 0;
 }
 
-export function copyMatrix(m: Matrix): Matrix {
+function copyMatrix(m: Matrix): Matrix {
   return [m[0], m[1], m[2], m[3], m[4], m[5]];
 }
 

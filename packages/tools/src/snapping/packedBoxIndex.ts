@@ -182,7 +182,7 @@ function hilbertIndex(column: number, row: number): number {
 }
 
 /** A queue that gives the value with the smallest key first. */
-export class BinaryHeap {
+class BinaryHeap {
   private readonly keys: number[] = [];
   private readonly values: number[] = [];
 

@@ -22,7 +22,7 @@ export function isGridMode(mode: ViewMode): boolean {
 }
 
 /** Whether the first slot stays empty, so that the first page stands alone like a book's cover. */
-export function hasCoverSlot(mode: ViewMode): boolean {
+function hasCoverSlot(mode: ViewMode): boolean {
   return oneRowMode(mode) === "cover";
 }
 

@@ -2,16 +2,19 @@ import type { Quad, Rect } from "@quorvel/core/geometry/geometry";
 import { rectFromQuad } from "@quorvel/core/geometry/quad";
 import { inflateRect, rectCentre, rectHeight, rectUnion, rectWidth } from "@quorvel/core/geometry/rect";
 
+/** How much larger boxes are than the characters, on each side. */
+const PAD = 0.5;
+
 /** One box for each line of selected text, a little larger than its characters. */
-export function mergeLineBoxes(quads: readonly Quad[], pad = 0.5): Rect[] {
+export function mergeLineBoxes(quads: readonly Quad[]): Rect[] {
   const lines: Rect[] = [];
   for (const box of quads.map(rectFromQuad)) {
     if (rectWidth(box) === 0 || rectHeight(box) === 0) continue;
     const last = lines.at(-1);
-    if (last && continuesLine(last, box, 4 * pad)) lines[lines.length - 1] = rectUnion(last, box);
+    if (last && continuesLine(last, box, 4 * PAD)) lines[lines.length - 1] = rectUnion(last, box);
     else lines.push(box);
   }
-  return lines.map((line) => inflateRect(line, pad));
+  return lines.map((line) => inflateRect(line, PAD));
 }
 
 function continuesLine(line: Rect, box: Rect, gap: number): boolean {

@@ -73,9 +73,9 @@ export interface PageRect {
 }
 
 /** The place to show for selected markups: those on the first page of them, with some room round them. */
-export function selectionZoomRect(items: readonly PageRect[], share = 0.15): PageRect | null {
+export function selectionZoomRect(items: readonly PageRect[]): PageRect | null {
   if (items.length === 0) return null;
   const page = items.reduce((first, item) => Math.min(first, item.page), Number.POSITIVE_INFINITY);
   const rect = rectUnionAll(items.filter((item) => item.page === page).map((item) => item.rect));
-  return { page, rect: inflateRect(rect, share * Math.max(rectWidth(rect), rectHeight(rect), 1) + 4) };
+  return { page, rect: inflateRect(rect, 0.15 * Math.max(rectWidth(rect), rectHeight(rect), 1) + 4) };
 }

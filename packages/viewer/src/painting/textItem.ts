@@ -1,7 +1,7 @@
 import type { TextItem, TextSpan } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
 import { justifySpacing, lineAlign } from "@quorvel/annotations/drawing/free-text-layout/justify";
 import { FREE_TEXT_LINE_HEIGHT } from "@quorvel/annotations/drawing/free-text-layout/size";
-import { baseDirectionOf } from "@quorvel/annotations/rich-text/styled/wordOrder";
+import { baseDirectionOf } from "@quorvel/core/bidi/text-order/textDirection";
 import { cssColour } from "@quorvel/core/geometry/colour";
 import type { Matrix } from "@quorvel/core/geometry/geometry";
 import { matrixScale, multiplyMatrices } from "@quorvel/core/geometry/matrix";

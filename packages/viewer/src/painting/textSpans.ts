@@ -3,7 +3,7 @@ import type { TextSpan } from "@quorvel/annotations/drawing/drawing-lists/drawin
 import { justifySpacing } from "@quorvel/annotations/drawing/free-text-layout/justify";
 import type { MarkupFont } from "@quorvel/annotations/model/markupRecord";
 import { mergeFontStyle } from "@quorvel/annotations/rich-text/styled/runStyle";
-import { baseDirectionOf } from "@quorvel/annotations/rich-text/styled/wordOrder";
+import { baseDirectionOf } from "@quorvel/core/bidi/text-order/textDirection";
 import { cssColour } from "@quorvel/core/geometry/colour";
 import type { Matrix } from "@quorvel/core/geometry/geometry";
 import { clamp } from "@quorvel/core/geometry/numbers";

@@ -1,5 +1,5 @@
 import type { SheetElements } from "@app/state/keptSheet";
-import { tailStartxref } from "@quorvel/pdf/files/byte-ranges/startxref";
+import { tailStartxref } from "@quorvel/pdf/objects/syntax/startxref";
 import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { endFirstSheet, showFirstSheet } from "./firstSheet";
 import { openShownFile, type ShownFile } from "./shownFile";

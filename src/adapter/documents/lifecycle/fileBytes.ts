@@ -55,7 +55,7 @@ export async function readableBytes(
   await pause();
   const mended = withoutLostPages(indexed, indexed === plain ? found : PdfObjects.open(indexed));
   await pause();
-  const isClear = mended === plain && hasClearPages(found);
+  const isClear = mended === plain && (await hasClearPages(found, pause));
   // Only damaged files need the object library before their first picture.
   const form = isClear
     ? { bytes: plain, isRebuilt: false }

@@ -48,7 +48,7 @@ test("a drawing comes back as it was left, with the same store", async () => {
   const drawing = await open();
   expect(appStore.get().doc).toMatchObject({ phase: "ready", name: "plan.pdf" });
   expect(drawing.pageIds).toHaveLength(appStore.get().doc.pages.length);
-  await vi.waitFor(() => expect(drawing.ownMarkups).toBe("read"), 10_000);
+  await vi.waitFor(() => expect(drawing.ownMarkups).toBe("read"));
 
   const { store } = drawing;
   store.add([createAnnotation("square", { page: 0, box: { x1: 0, y1: 0, x2: 90, y2: 90 }, rotation: 0 })]);
@@ -82,7 +82,7 @@ test("a drawing that is opened behind another takes nothing off the screen, and 
   expect(behind.pageIds).toHaveLength(first.pageIds.length);
   await show(behind);
   expect(appStore.get().doc).toMatchObject({ phase: "ready", name: "behind.pdf" });
-  await vi.waitFor(() => expect(behind.ownMarkups).toBe("read"), 10_000);
+  await vi.waitFor(() => expect(behind.ownMarkups).toBe("read"));
 });
 
 test("of quick changes between drawings only the last one counts", { timeout: 90_000 }, async () => {
@@ -167,6 +167,13 @@ test("a drawing whose page can't be drawn is known to be shown in part", async (
   render.mockRestore();
   await open("other.pdf");
   expect(isPartlyShown(adapter.needDoc().backend)).toBe(false);
+});
+
+test("a page that can't be read isn't taken for an empty one", async () => {
+  const bytes = testDrawing([""], { more: (file) => file.stream(5, "/Filter /FlateDecode", "no such data") });
+  await open("torn.pdf", bytes);
+  await vi.waitFor(() => expect(isPartlyShown(adapter.needDoc().backend)).toBe(true));
+  expect(appStore.get().toast?.text).toBe("Page 1 of torn.pdf is damaged: parts of it can't be shown.");
 });
 
 test("a preview becomes the drawing without leaving the screen", async () => {

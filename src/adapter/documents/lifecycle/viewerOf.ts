@@ -1,5 +1,8 @@
 import { appStore } from "@app/state/app-store/appStore";
+import { showToastAfterwards } from "@app/state/app-store/toasts";
+import type { Drawing } from "@app/state/drawing/drawing";
 import { isPartlyShown, notePartlyShown } from "@app/state/partlyShown";
+import type { PageIndex } from "@quorvel/core/pageCounting";
 import { deviceMemoryBudget, viewerBudgets } from "@quorvel/viewer/rendering/memoryBudget";
 import { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import type { Adapter } from "../../engine/adapter";
@@ -8,6 +11,9 @@ import { SHEET_MARGIN } from "./firstSheet";
 
 /** The desktop window holds the files themselves, too. */
 const DESKTOP_BITMAP_CACHE_BYTES = 33_554_432;
+
+/** The pages of which the person has heard that they are damaged. */
+const toldDamage = new WeakMap<Drawing, Set<PageIndex>>();
 
 /** The one viewer, made with the first drawing and kept for the page's life. */
 export function viewerOf(adapter: Adapter): PdfViewer {
@@ -23,9 +29,22 @@ export function viewerOf(adapter: Adapter): PdfViewer {
     console.error(`Page ${page + 1} could not be drawn:`, error);
     notePartlyShown(document);
   });
+  viewer.events.on("page-shown", ({ page }) => void tellOfDamage(adapter, page));
   state.viewer = viewer;
   adapter.wireViewer(viewer);
   return viewer;
+}
+
+/** Nobody is to take a page that can't be read for an empty one, or half of its lines for all of them. */
+async function tellOfDamage({ state }: Adapter, page: PageIndex): Promise<void> {
+  const { doc } = state;
+  const isDamaged = await doc?.backend.isDamaged(page).catch(() => false); // the drawing was left meanwhile
+  if (!doc || !isDamaged || state.doc !== doc) return;
+  notePartlyShown(doc.backend);
+  const told = toldDamage.get(doc.drawing) ?? new Set();
+  if (told.has(page)) return;
+  toldDamage.set(doc.drawing, told.add(page));
+  showToastAfterwards(`Page ${page + 1} of ${doc.drawing.name} is damaged: parts of it can't be shown.`, "error");
 }
 
 /** Shares out the memory for a file of this size. Gives how many pages keep their text. */

@@ -7,7 +7,7 @@ import {
 import { pageAnnotations } from "@quorvel/annotations/pdf/reading/markupEntries";
 import { PDFDict, type PDFDocument, PDFName, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 
-export const ANNOT_LAYER_LIMITS = { annotsPerPage: 10_000, annotsPerFile: 100_000 } as const;
+const ANNOT_LAYER_LIMITS = { annotsPerPage: 10_000, annotsPerFile: 100_000 } as const;
 
 const LAYERED = [PDFName.of("Widget"), PDFName.of("Link")];
 

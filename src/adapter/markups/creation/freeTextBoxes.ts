@@ -31,7 +31,7 @@ const MAX_GROWTH = 72;
 const NO_GROWTH = 1e-6;
 
 /** One dimension of a box after its text changed: room that somebody gave it stays. */
-export function keepGrowth(current: number, neededBefore: number, needed: number): number {
+function keepGrowth(current: number, neededBefore: number, needed: number): number {
   return Math.max(needed, current - Math.max(0, neededBefore - needed));
 }
 

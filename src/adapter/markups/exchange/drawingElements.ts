@@ -4,7 +4,7 @@ import type { MarkupLayer } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { formHooks } from "@app/state/engine-access/hooks/adapterHooks";
-import { currentColumnDefs, exportColumnDefs, loadColumnDefs } from "@app/state/panel-stores/columnDefs";
+import { columnDefsOfDrawing, exportColumnDefs, loadColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { measureStore } from "@app/state/panel-stores/measureStore";
 import { readPageScales } from "@quorvel/annotations/pdf/page-measures/pageScales";
 import { makeElement, makeJsonElement, type XmlElement } from "@quorvel/core/guardedXml";
@@ -50,7 +50,7 @@ export function drawingElements({ drawing, pageScales, mk }: OpenDrawing): XmlEl
   const joins = withMarkedJoins(measureStore.get().joins, drawing.store.all());
   const columns = exportColumnDefs();
   if (columns) hadColumns.add(drawing);
-  const areColumnsGone = hadColumns.has(drawing) && isEmptyColumnStore(currentColumnDefs());
+  const areColumnsGone = hadColumns.has(drawing) && isEmptyColumnStore(columnDefsOfDrawing());
   const layers = layersToKeep(appStore.get().layers);
   if (layers.length > 0) switched.add(drawing);
   const typed = typedValuesOf(drawing.forms);

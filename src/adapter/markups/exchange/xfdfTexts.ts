@@ -6,7 +6,7 @@ import { shortenName } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
 import { markupsAsTyped } from "@app/state/drawing/typing";
 import type { ExchangeOperations } from "@app/state/engine-access/operations/exchange";
-import { currentColumnDefs } from "@app/state/panel-stores/columnDefs";
+import { columnDefsOfDrawing } from "@app/state/panel-stores/columnDefs";
 import { columnValuesKey, MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, MARKUP_TYPE_NAMES } from "@quorvel/annotations/model/markupRecord";
 import { labelAndComment, withCommentApart } from "@quorvel/annotations/model/operations/labelAndComment";
@@ -229,7 +229,7 @@ function besideOwnColumns({ markups, elements }: Coming): Coming {
   const others = elements.filter((element) => element !== text);
   const theirs = text && readColumnStoreText(ownTextOf(text));
   if (!theirs) return { markups, elements: others };
-  const { store, ownIds } = joinColumnStores(currentColumnDefs(), theirs);
+  const { store, ownIds } = joinColumnStores(columnDefsOfDrawing(), theirs);
   const joined = writeColumnStoreText(store);
   return {
     markups: ownIds.size === 0 ? markups : markups.map((markup) => withOwnIds(markup, ownIds)),

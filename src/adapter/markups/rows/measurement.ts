@@ -6,6 +6,7 @@ import {
   volumeUnitFor,
   widthAndDepthOf,
 } from "@app/model/measuring/quantity-units/volumes";
+import { isWithoutScale } from "@app/model/measuring/rules/noScale";
 import { measureGeometryOf } from "@quorvel/annotations/geometry/bounds/measured";
 import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
@@ -15,9 +16,8 @@ import { countAreaTotal, countLengthTotal } from "@quorvel/annotations/model/qua
 import { hasDerivedLabel } from "@quorvel/annotations/model/quantities/derivedLabel";
 import { markupQuantity } from "@quorvel/annotations/model/quantities/markupQuantity";
 import { cubicUnitLabel } from "@quorvel/annotations/model/quantities/quantityLabels";
-import { readComment, readFlag } from "@quorvel/annotations/model/reviewData";
+import { readComment } from "@quorvel/annotations/model/reviewData";
 import { measureGeometry } from "@quorvel/measure/geometry/measureGeometry";
-import type { MeasureGeometry } from "@quorvel/measure/geometry/quantity";
 import {
   type AreaUnit,
   convertArea,
@@ -30,8 +30,7 @@ import {
 import { groupMembers } from "@quorvel/tools/selection/markupSelection";
 import type { Adapter } from "../../engine/adapter";
 import { countTotalInFamily } from "../../measuring/labels/countTotals";
-import { relabel } from "../../measuring/labels/relabel";
-import { isWithoutScale } from "../../measuring/page-scales/noScale";
+import { labelledGeometryOf, relabel } from "../../measuring/labels/relabel";
 import { isGroundPoint } from "./markupKind";
 import { shownScaleText } from "./scaleTexts";
 
@@ -115,14 +114,6 @@ function thicknessOf(markup: Annotation, length: number, unit: ListUnit): Thickn
   return volumeFromMeasure(length, unit, width, depth, isImperial, volumeUnitFor(units, isImperial));
 }
 
-/** An area that is labelled as the length of its outline is measured as that. */
-function geometryOf(markup: Annotation): MeasureGeometry | null {
-  const geometry = measureGeometryOf(markup);
-  if (geometry?.kind !== "area" || !readFlag(markup.data[MARKUP_DATA_KEYS.closedPerimeter])) return geometry;
-  const { points, bulges } = geometry;
-  return { kind: "perimeter", points: [...points, points[0]], ...(bulges && { bulges }) };
-}
-
 const SCALED_KINDS = ["length", "polylength", "perimeter", "area"] as const;
 
 function scaledMeasurement(
@@ -132,7 +123,7 @@ function scaledMeasurement(
   rowKind: MarkupKind,
 ): MarkupMeasurement {
   try {
-    const geometry = geometryOf(markup);
+    const geometry = labelledGeometryOf(markup);
     if (!geometry) throw new RangeError("nothing to measure");
     const { value, unit, quantity, rise } = measureGeometry(geometry, settings);
     const isArea = quantity === "area";

@@ -21,7 +21,7 @@ import { canEditMarkup, groupHead, groupMembers, groupsOf } from "@quorvel/tools
 import { isMovableMarkup } from "@quorvel/tools/selection/movableMarkup";
 import { geometryUnder } from "../../documents/lifecycle/sheets";
 import type { Adapter } from "../../engine/adapter";
-import { MAX_TURNED } from "../../view/selection-and-search/mixedSelection";
+import { MAX_TURNED } from "../mixedSelection";
 import { styleEditFor } from "./styleEdits";
 import { isOfCloudPlus } from "./styleOfMarkup";
 

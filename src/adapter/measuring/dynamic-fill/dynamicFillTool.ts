@@ -1,3 +1,4 @@
+import { isNoScale } from "@app/model/measuring/rules/noScale";
 import { MARKUP_DATA_KEYS, TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { checkCutout } from "@quorvel/annotations/model/operations/cutouts";
@@ -11,7 +12,6 @@ import type { AreaToolOptions } from "@quorvel/tools/drawing/measured-path/areaT
 import { LabelledAreaTool } from "@quorvel/tools/drawing/measured-path/labelledTools";
 import { withTakeoffData } from "@quorvel/tools/drawing/point-by-point/takeoffData";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
-import { isNoScale } from "../page-scales/noScale";
 import { fillInWorker } from "./fillInWorker";
 import type { Filling } from "./filling";
 import {

@@ -26,7 +26,7 @@ test("rooms of the sample plan have the areas that stand on the sheet", async ()
   ]) {
     const known = appStore.get().markups.length;
     screen.click(LEFT + x * METRE, BOTTOM + y * METRE);
-    await vi.waitFor(() => expect(appStore.get().markups).toHaveLength(known + 1), 20_000);
+    await vi.waitFor(() => expect(appStore.get().markups).toHaveLength(known + 1));
     const values = appStore.get().markups.map(({ measurement }) => measurement?.value ?? 0);
     expect(values).toContainEqual(expect.closeTo(area, 1));
   }
@@ -41,7 +41,7 @@ test("presses while a busy sheet is searched are heard in their turn, a double c
     [22.4, 8],
   ] as const;
   for (const [x, y] of rooms) screen.click(LEFT + x * METRE, BOTTOM + y * METRE);
-  await vi.waitFor(() => expect(appStore.get().markups).toHaveLength(known + 2), 20_000);
+  await vi.waitFor(() => expect(appStore.get().markups).toHaveLength(known + 2));
   await new Promise((resolve) => setTimeout(resolve, 300));
   expect(appStore.get().markups).toHaveLength(known + 2);
 });

@@ -1,6 +1,7 @@
 import { labelOptionsFor, quantityUnitOf } from "@app/model/measuring/measurementLabels";
 import { labelUnitsFor } from "@app/model/measuring/quantity-units/labelUnits";
 import { risesInMetres } from "@app/model/measuring/quantity-units/typedNumbers";
+import { noScaleSettings } from "@app/model/measuring/rules/noScale";
 import { toImperialPrecision } from "@app/model/measuring/rules/precisionChoices";
 import { appStore } from "@app/state/app-store/appStore";
 import type { LabelOperations } from "@app/state/engine-access/operations/labels";
@@ -17,7 +18,6 @@ import { DrawingTool } from "@quorvel/tools/drawing/base/drawingTool";
 import type { Adapter } from "../../engine/adapter";
 import type { InnerLabelOperations } from "../../engine/innerOperations";
 import { relabelled } from "../../markups/relabelled";
-import { noScaleSettings } from "../page-scales/noScale";
 import { isSameScale } from "../page-scales/rescaling";
 import { plainNumbers, relabel } from "./relabel";
 

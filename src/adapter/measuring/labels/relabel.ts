@@ -5,6 +5,7 @@ import {
   labelVolumeText,
   quantityText,
 } from "@app/model/measuring/measurementLabels";
+import { isNoScale } from "@app/model/measuring/rules/noScale";
 import { refreshDerivedLabel } from "@quorvel/annotations/drawing/captions/labelText";
 import { measureGeometryOf } from "@quorvel/annotations/geometry/bounds/measured";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
@@ -17,7 +18,6 @@ import type { MeasureGeometry } from "@quorvel/measure/geometry/quantity";
 import { type Scale, withUserUnit } from "@quorvel/measure/scales/scale";
 import type { Adapter } from "../../engine/adapter";
 import { GROUND_SCALE, hasGroundMap } from "../page-scales/groundMaps";
-import { isNoScale } from "../page-scales/noScale";
 import { groundScaleOf } from "../page-scales/pageScaleOperations";
 import { dropFollowsPageScale, isMeasuredMarkup, isSameScale, withoutData } from "../page-scales/rescaling";
 
@@ -34,7 +34,7 @@ export function relabel(adapter: Adapter, markup: Annotation, before: Annotation
     const text = derivedLabelText(placed, units, precision);
     return text === null ? (refreshDerivedLabel(placed) ?? placed) : withLabel(placed, text, before);
   }
-  const geometry = geometryToLabel(placed);
+  const geometry = labelledGeometryOf(placed);
   if (!geometry || !placed.measure) return placed;
   try {
     const quantity = measureGeometry(geometry, placed.measure.settings);
@@ -83,7 +83,7 @@ function withTrueFlags(adapter: Adapter, markup: Annotation, scale: Scale): Anno
 }
 
 /** What the label tells the size of: for some areas the length of the outline. */
-function geometryToLabel(markup: Annotation): MeasureGeometry | null {
+export function labelledGeometryOf(markup: Annotation): MeasureGeometry | null {
   const geometry = measureGeometryOf(markup);
   if (geometry?.kind !== "area" || !readFlag(markup.data[closedPerimeter])) return geometry;
   const { points, bulges } = geometry;

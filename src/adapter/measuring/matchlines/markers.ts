@@ -38,13 +38,13 @@ const PART_OF_TYPE: { readonly [type in Annotation["type"]]?: MarkerPart } = {
 };
 
 /** The name of a sheet, or its number where it has none. */
-export function sheetLabelOf(name: string, page: PageNumber): string {
+function sheetLabelOf(name: string, page: PageNumber): string {
   return name.trim().slice(0, MAX_SHEET_NAME) || String(page);
 }
 
 const NUMBERED = /^to sheet \d+$/;
 
-export function sheetTargetLabel(name: string, page: PageNumber): string {
+function sheetTargetLabel(name: string, page: PageNumber): string {
   const label = sheetLabelOf(name, page);
   return /^\d+$/.test(label) ? `to sheet ${label}` : `to ${label}`;
 }

@@ -4,6 +4,7 @@ import {
   precisionRecord,
   type RelabelTarget,
 } from "@app/model/measuring/measurementLabels";
+import { NO_SCALE } from "@app/model/measuring/rules/noScale";
 import { appStore } from "@app/state/app-store/appStore";
 import { noteChange } from "@app/state/drawing/changes";
 import type { PageScaleOperations } from "@app/state/engine-access/operations/pageScales";
@@ -21,7 +22,6 @@ import type { MarkupEngine, OpenDrawing } from "../../engine/openDrawing";
 import { relabelled } from "../../markups/relabelled";
 import { rememberedToolScale } from "../../tools/toolSets";
 import { GROUND_SCALE, groundAnchor, groundScaleAt, hasGroundMap, pageRegionAt } from "./groundMaps";
-import { NO_SCALE } from "./noScale";
 import { isMeasuredMarkup, type MeasuredMarkup, markupsToRescale, rescaledMarkup, waitsForScale } from "./rescaling";
 
 /** The greatest part by which a scale changes when its text is rounded. */

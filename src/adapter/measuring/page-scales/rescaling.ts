@@ -1,12 +1,12 @@
 import { labelUnitsOf, precisionRecord } from "@app/model/measuring/measurementLabels";
 import { labelUnitsFor } from "@app/model/measuring/quantity-units/labelUnits";
+import { isNoScale } from "@app/model/measuring/rules/noScale";
 import { precisionForUnits } from "@app/model/measuring/rules/precisionChoices";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, MarkupMeasure } from "@quorvel/annotations/model/markupRecord";
 import { readFlag } from "@quorvel/annotations/model/reviewData";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { isValidScale, type Scale, scaleKey } from "@quorvel/measure/scales/scale";
-import { isNoScale } from "./noScale";
 
 const { units: UNITS, unitsAuto: UNITS_AUTO, precision: PRECISION, noScale, followsPageScale } = MARKUP_DATA_KEYS;
 

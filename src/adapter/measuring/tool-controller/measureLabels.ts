@@ -9,7 +9,6 @@ import {
 } from "@quorvel/annotations/measuring/labels/movedLabels";
 import { newLabelCache } from "@quorvel/annotations/measuring/labels/placement/cache";
 import type { PlacedLabel } from "@quorvel/annotations/measuring/labels/placement/labelRequest";
-import { isShown } from "@quorvel/annotations/measuring/labels/placement/obstacles";
 import { labelTextBox, pixelUnits, SHEET_LABEL_SIZES } from "@quorvel/annotations/measuring/labels/placement/sizes";
 import {
   type MeasureOverlay,
@@ -19,7 +18,7 @@ import {
   measureOverlayItems,
 } from "@quorvel/annotations/measuring/takeoff/measureOverlay";
 import { countStyleOf, isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
-import type { Annotation, LineMarkup } from "@quorvel/annotations/model/markupRecord";
+import { type Annotation, isShownMarkup, type LineMarkup } from "@quorvel/annotations/model/markupRecord";
 import type { MarkupPatch } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { countNumbers } from "@quorvel/annotations/model/quantities/countSummary";
 import type { ViewportSet } from "@quorvel/annotations/model/quantities/viewports";
@@ -249,7 +248,7 @@ export class PageLabels {
           labelCache: this.#thumbnailCache,
           obstacles: this.#textLines.get(page),
         });
-    const markers = markups.filter(isCountMarker).filter(isShown);
+    const markers = markups.filter(isCountMarker).filter(isShownMarkup);
     const numbered = markers.filter((marker) => countStyleOf(marker).numbered);
     const numbers = numbered.length > 0 ? countNumbers(host.store.all()) : null;
     return {

@@ -27,7 +27,7 @@ const STRONG_REDUCTION = 0.5;
 const CONTRAST = 1.35;
 
 /** The items with lines and fills that can be seen at so many pixels for each page unit. */
-export function minStrokeAtScale(items: readonly DrawingItem[], scale: number, ratio = 1): readonly DrawingItem[] {
+function minStrokeAtScale(items: readonly DrawingItem[], scale: number, ratio = 1): readonly DrawingItem[] {
   if (!isPositive(scale)) return items;
   const pixel = Math.max(1, ratio) / scale;
   return items.map((item): DrawingItem => {

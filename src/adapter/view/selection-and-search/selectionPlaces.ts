@@ -1,3 +1,4 @@
+import { isNoScale } from "@app/model/measuring/rules/noScale";
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
 import type { SelectionAndSearchOperations } from "@app/state/engine-access/operations/selectionAndSearch";
 import { textEditState } from "@app/state/textEditing";
@@ -6,7 +7,7 @@ import { shownBounds } from "@quorvel/annotations/geometry/bounds/boxKinds";
 import { pathBounds } from "@quorvel/annotations/geometry/paths/path";
 import { countStyleOf, isCountMarker, notePosition } from "@quorvel/annotations/model/data-records/countStyle";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
-import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { type Annotation, isShownMarkup } from "@quorvel/annotations/model/markupRecord";
 import { readFlag } from "@quorvel/annotations/model/reviewData";
 import type { Matrix, Point, Rect } from "@quorvel/core/geometry/geometry";
 import { pointDistance } from "@quorvel/core/geometry/point";
@@ -23,12 +24,11 @@ import {
 import { groupBy } from "@quorvel/core/groupBy";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { MOST_WITH_HANDLES } from "@quorvel/tools/drawing/selectionOverlay";
-import { groupHead, isShownMarkup } from "@quorvel/tools/selection/markupSelection";
+import { groupHead } from "@quorvel/tools/selection/markupSelection";
 import type { Adapter } from "../../engine/adapter";
 import type { MarkupEngine } from "../../engine/openDrawing";
-import { isNoScale } from "../../measuring/page-scales/noScale";
+import { isMixedSelection } from "../../markups/mixedSelection";
 import { isTextMarkupWithQuads } from "../../models/textUnderMarkups";
-import { isMixedSelection } from "./mixedSelection";
 
 type PlaceOperations = Pick<
   SelectionAndSearchOperations,

@@ -191,6 +191,17 @@ test("markups that somebody else has saved meanwhile come into the drawing", asy
   expect((await keptIds(item.id)).sort()).toEqual(["b", "mine", "quicker", "slower", "theirs"]);
 });
 
+test("what another window saves is here at once, and without a save", async () => {
+  const item = await add("a", "b");
+  const drawing = await open(item);
+  await library().saveMarkups(item.id, writeXfdf([square("b"), square("theirs")]));
+  const other = new BroadcastChannel("quorvel-library");
+  other.postMessage(null);
+  other.close();
+  await vi.waitFor(() => expect(idsOf(drawing)).toEqual(["b", "theirs"]));
+  expect(isUnsaved(drawing)).toBe(false);
+});
+
 test("a file that never was saved here takes the markups of everybody who has it open", async () => {
   const first = await open(await add("left", "moved", "gone", "mine gone"));
   const item = await library().addDrawing(PLACE, await screen.adapter.savePdf(), null);
@@ -300,8 +311,8 @@ test("what can't be brought together is saved beside the other", async () => {
 
   const { id } = (await library().list(PERSONAL, null))[0]!;
   await library().delete([id]);
-  drawing.store.add(square("more"));
-  expect(await saveToLibrary()).toMatch("The file was deleted from the library. Saved to My documents as ");
+  await vi.waitFor(() => expect([isUnsaved(drawing), libraryHooks.savePlace?.()]).toEqual([true, null]));
+  expect(await saveToLibrary()).toMatch("Saved to My documents as ");
   expect(isUnsaved(drawing)).toBe(false);
 });
 

@@ -1,4 +1,4 @@
-import { BrowserDatabase } from "@app/state/browserDatabase";
+import { BrowserDatabase, hasNoRoom } from "@app/state/browserDatabase";
 import { isLibraryItem, type LibraryItem, type LocalBackend } from "./libraryItems";
 
 type StoreName = "items" | "blobs" | "kv";
@@ -51,7 +51,7 @@ export class IndexedDbBackend implements LocalBackend {
     try {
       await put(new Blob([bytes as Uint8Array<ArrayBuffer>]));
     } catch (error) {
-      if (error instanceof Error && error.name === "QuotaExceededError") throw error; // a copy needs as much room
+      if (hasNoRoom(error)) throw new Error("the disk is full, or can't be written to", { cause: error });
       await put(bytes.slice());
     }
   }

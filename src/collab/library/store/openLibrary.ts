@@ -1,7 +1,7 @@
 import { bumpHubVersion, hubStore, navigateHub } from "@app/adapter/models/hubStore";
 import { showsDrawing } from "@app/model/hub/routes";
 import { appStore } from "@app/state/app-store/appStore";
-import { frontDrawing } from "@app/state/drawing/front";
+import { frontDrawing, onOtherDrawing } from "@app/state/drawing/front";
 import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { newId } from "@quorvel/annotations/model/markupRecord";
 import { fetchServiceSettings } from "../../cloud/serviceCatalogue";
@@ -16,6 +16,7 @@ import {
   refreshSharedProjects,
   sharedProjectIds,
 } from "../shared-spaces/sharedProjects";
+import { letGoOfDeletedFiles } from "./deletedFiles";
 import { IndexedDbBackend } from "./indexedDbBackend";
 import { areAwaited, layMarkups, scalesAwaited } from "./keptMarkups";
 import { type InOrder, Library } from "./library";
@@ -25,6 +26,7 @@ import { readLists } from "./libraryLists";
 import { MemoryBackend } from "./memoryBackend";
 import { setOpenedLibrary } from "./opened";
 import { originOf } from "./origins";
+import { followOthersMarkups } from "./othersMarkups";
 import { isAccountBehind, keepInLibrary, saveBack, saveToLibrary } from "./savingDrawings";
 
 let opening: Promise<void> | null = null;
@@ -47,6 +49,7 @@ async function open(): Promise<void> {
   const onChange = () => {
     tellViews();
     announce();
+    noteDeleted();
   };
   setOpenedLibrary({ library: new Library(backend, { newId, inOrder, onChange }), store, announce });
   await readLists();
@@ -98,8 +101,19 @@ function followOthers(): () => void {
     readLists()
       .then(tellViews)
       .catch((error) => console.warn("The library's lists could not be read again:", error));
+    followMarkups();
+    noteDeleted();
   };
+  onOtherDrawing(followMarkups);
   return () => channel.postMessage(null);
+}
+
+function noteDeleted(): void {
+  letGoOfDeletedFiles().catch((error) => console.warn("The files of open drawings could not be looked for:", error));
+}
+
+function followMarkups(): void {
+  followOthersMarkups(frontDrawing()).catch((error) => console.warn("Others' markups could not be read:", error));
 }
 
 /** Whatever starts to open a drawing while the hub is shown, the person wants to see it. */

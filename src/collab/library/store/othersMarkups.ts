@@ -1,6 +1,7 @@
 import { markupAsRead } from "@app/adapter/documents/saving/asRead";
 import { isSameBeside } from "@app/drawings/drafts/pageWays";
 import { showToast } from "@app/state/app-store/toasts";
+import { isUnsaved } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { engineFor, engineInFront } from "@app/state/engine-access/adapterAccess";
@@ -21,12 +22,33 @@ interface OthersChanges {
 
 const FROM_OTHERS = { origin: "import", source: "import" } as const;
 
+/** What is under way, so that nobody takes over the same markups twice. */
+const taking = new WeakMap<Drawing, Promise<boolean>>();
+
 /**
  * Several people can have the same file of the library open. Before one of them saves it, their drawing takes over the
  * markups that others have saved. Where both have changed the same markup, or somebody the pages, nothing is taken over:
  * then the save finds the file changed, and makes a new one. Gives whether the drawing has all that others have saved.
  */
-export async function takeOthersMarkups(drawing: Drawing): Promise<boolean> {
+export function takeOthersMarkups(drawing: Drawing): Promise<boolean> {
+  const known = taking.get(drawing);
+  if (known) return known;
+  const work = takeOver(drawing).finally(() => taking.delete(drawing));
+  taking.set(drawing, work);
+  return work;
+}
+
+/**
+ * To be called when another window has changed the library, and for a drawing that comes back to the front: a person who
+ * has it in two windows sees the same in both. One with unsaved changes gets the others' with its next save.
+ */
+export async function followOthersMarkups(drawing: Drawing | null): Promise<void> {
+  if (!drawing || !libraryFileOf(drawing)) return;
+  await engineFor(drawing).settleBackgroundWork("reading");
+  if (frontDrawing() === drawing && !isUnsaved(drawing)) await takeOthersMarkups(drawing);
+}
+
+async function takeOver(drawing: Drawing): Promise<boolean> {
   const file = libraryFileOf(drawing);
   if (!file || file.pageIds !== drawing.pageIds) return false;
   const item = await library()

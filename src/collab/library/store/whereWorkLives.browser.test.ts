@@ -160,7 +160,7 @@ test.each<[string, Promised]>([
     await screen.adapter.settleBackgroundWork("reading");
     const drawing = frontDrawing()!;
     const said = async () => {
-      await vi.waitFor(() => expect(badgeOf(drawing)).not.toMatch(/Unsaved|Saving/), { timeout: 8000 });
+      await vi.waitFor(() => expect(badgeOf(drawing)).not.toMatch(/Unsaved|Saving/));
       const { draft } = await draftStorage().read(drawing.drafts[0]?.key ?? "");
       const places = isUnsaved(drawing) && draft?.xfdf.includes('name="a"') ? ["draft"] : [];
       return [badgeOf(drawing), ...written.splice(0), ...places];

@@ -26,10 +26,12 @@ import type { ReportFormat, SessionServerApi } from "../protocol/SessionServerAp
 import type { OwnerMessage, ReadMark, ServerMessage } from "../protocol/sessionMessages";
 import type { PermissionId, SessionDocument, SessionMarkup } from "../protocol/sessionRecords";
 import { endingText } from "../protocol/sessionTexts";
+import { type Claim, isChangeRequest } from "../shared-markups/ChangeRequests";
 import { LiveSessionState } from "../shared-markups/LiveSessionState";
 import type { RemoteChange } from "../shared-markups/RemoteNews";
 import type { KeptChange } from "../shared-markups/unansweredChange";
 import { markupsOfFile } from "./fileMarkups";
+import { isKnownAuthor, keepAuthor } from "./knownAuthors";
 import { currentLiveClient, liveSavingOf, liveStore, setCurrentLiveClient } from "./liveStore";
 import { MarkupAlerts } from "./markupAlerts";
 import { ReadRevisions } from "./readMarks";
@@ -42,6 +44,8 @@ const QUIET_MS = 120;
 const RETURNING_MS = 15_000;
 /** What is shown of the session follows it after so many milliseconds: a server can tell thousands of changes at once. */
 const SHOWING_MS = 50;
+/** An owner who has been asked before answers sooner than this, without doing anything. */
+const ANSWER_MS = 1500;
 
 const NOT_CONNECTED = "Not connected to the session; try again in a moment.";
 const OUTBOX_FULL =
@@ -73,6 +77,8 @@ export class LiveSessionClient {
   #timer: ReturnType<typeof setTimeout> | undefined;
   #publishing: ReturnType<typeof setTimeout> | undefined;
   #asking: ReturnType<typeof setTimeout> | undefined;
+  #telling: ReturnType<typeof setTimeout> | undefined;
+  readonly #toldClaims = new Set<string>();
   #presence: string | null = null;
   #offs: readonly (() => void)[] = [];
 
@@ -82,7 +88,7 @@ export class LiveSessionClient {
     const client = new LiveSessionClient(server, sessionId);
     setCurrentLiveClient(client);
     const nobody = { endedReason: null, snapshot: null, you: null, docId: null };
-    liveStore.set({ sessionId, status: "connecting", ...nobody, pending: 0, unread: [], unreadByDoc: {} });
+    liveStore.set({ sessionId, status: "connecting", ...nobody, pending: 0, unshared: 0, unread: [], unreadByDoc: {} });
     client.#watch();
     client.#connection.start();
     return client;
@@ -101,6 +107,8 @@ export class LiveSessionClient {
         void outbox()
           .done(rid)
           .catch(() => {}), // the session goes on without
+      author: () => appStore.get().author,
+      isAuthor: (claim) => isKnownAuthor(sessionId, claim),
       confirmed: (markups) => this.#copies.note(markups),
       apply: (change) => this.#apply(change),
       notice: (text, kind) => showToast(text, kind === "conflict" ? "error" : "info"),
@@ -110,6 +118,7 @@ export class LiveSessionClient {
     this.#endVisit = beginVisit(this.#state.visit);
     this.#connection = new SessionConnection(server.server, {
       opened: () => {
+        this.#state.beginConnection();
         const { email, name } = server.person;
         this.#connection.send({ t: "hello", v: 1, session: sessionId, email, name });
       },
@@ -157,20 +166,67 @@ export class LiveSessionClient {
   remove(email: string): void {
     const name = shortenName(this.nameOf(email));
     this.#say({ t: "remove", email });
-    const drawn = [...this.#sheets.values()].flatMap(({ docId, drawing: { store } }) => {
-      const ids = this.#state
-        .liveMarkups(docId)
-        .flatMap(({ id, owner }) => (owner === email && store.has(id) ? id : []));
-      return ids.length > 0 ? [{ store, ids }] : [];
+    for (const claim of this.claims) if (claim.person === email) this.#state.answerClaim(claim, false);
+    const drawn = (this.#state.session?.documents ?? []).flatMap(({ id: docId }) => {
+      const ids = this.#state.liveMarkups(docId).flatMap(({ id, owner }) => (owner === email ? id : []));
+      return ids.length > 0 ? [{ docId, ids }] : [];
     });
     if (drawn.length === 0) return;
     // No tool changes what somebody else drew: it would stay for good.
     showToast(`${name} was removed. What they drew stays.`, "info", {
       label: "Delete it",
       run: () => {
-        for (const { store, ids } of drawn) store.remove(ids);
+        for (const { docId, ids } of drawn) {
+          const sheets = this.#inFront;
+          if (sheets?.docId === docId)
+            sheets.drawing.store.remove(ids); // as one step that can be undone
+          else this.#state.delete(docId, ids);
+        }
       },
     });
+  }
+
+  /** Who asks the owner to let them change what stands under an author's name since before the session. */
+  get claims(): readonly Claim[] {
+    return this.#state.claims;
+  }
+
+  answerClaim(claim: Claim, isAuthor: boolean): void {
+    this.#send(); // what the owner has just done to the same markups comes first
+    if (isAuthor) keepAuthor(this.sessionId, claim);
+    this.#state.answerClaim(claim, isAuthor);
+  }
+
+  /** With the person's address: a name is whatever they typed. */
+  claimText({ person, author }: Claim): string {
+    const name = this.#state.session?.attendees.find(({ id }) => id === person)?.name ?? "";
+    const asks = `${shortenName(name)} (${person}) asks to change markups by "${shortenName(author)}"`;
+    // The server can't tell what its owner has drawn since from what came with the drawing.
+    return author === appStore.get().author ? `${asks}, yours among them.` : `${asks} that came with the drawing.`;
+  }
+
+  #tellOfClaims(): void {
+    for (const claim of this.claims) {
+      const key = JSON.stringify([claim.person, claim.author]);
+      if (this.#toldClaims.has(key)) continue;
+      this.#toldClaims.add(key);
+      showToast(this.claimText(claim), "info", { label: "Allow", run: () => this.answerClaim(claim, true) });
+    }
+  }
+
+  /** The person sees a change that waits for the owner, and would take it for shared. */
+  #tellOfAsking(): void {
+    if (!this.#state.isAsking) {
+      clearTimeout(this.#telling);
+      this.#telling = undefined;
+      return;
+    }
+    this.#telling ??= setTimeout(() => {
+      const { attendees = [], info } = this.#state.session ?? {};
+      const isHere = attendees.some(({ id, online }) => id === info?.owner && online);
+      const then = isHere ? "lets you change what came with the drawing" : "is back";
+      showToast(`Others see your change once the session's owner ${then}.`);
+    }, ANSWER_MS);
   }
 
   invite(emails: readonly string[]): void {
@@ -416,7 +472,7 @@ export class LiveSessionClient {
     for (const message of messages) {
       if (message.t === "welcome") void this.#welcomed();
       else if (message.t === "reads") this.#reads.mergeAll(message.reads);
-      else if (message.t === "markup") this.#alert(message.markup, message.by);
+      else if (message.t === "markup" && !isChangeRequest(message.markup)) this.#alert(message.markup, message.by);
       else if (message.t === "document" && !message.removed) void this.#offerMarkupsOf(message.document);
     }
   }
@@ -449,15 +505,17 @@ export class LiveSessionClient {
 
   #publish(): void {
     this.#publishing = undefined;
-    const { session, you, isWaiting, pending } = this.#state;
+    const { session, you, isWaiting, pending, unshared } = this.#state;
     const view = liveStore.get();
     if (!view || currentLiveClient() !== this) return;
     const isEnded = view.status === "ended";
     const status = isEnded ? "ended" : isWaiting ? "waiting" : this.#connection.isOpen ? "open" : view.status;
-    liveStore.patch({ snapshot: session, you, status, pending });
+    liveStore.patch({ snapshot: session, you, status, pending, unshared });
     if (you?.status === "allowed") this.#permit();
     for (const sheets of this.#sheets.values()) sheets.noteKept();
     this.#refreshUnread();
+    this.#tellOfClaims();
+    this.#tellOfAsking();
   }
 
   #permit(): void {
@@ -535,6 +593,7 @@ export class LiveSessionClient {
     clearTimeout(this.#timer);
     clearTimeout(this.#publishing);
     clearTimeout(this.#asking);
+    clearTimeout(this.#telling);
     this.#alerts.stop();
     this.#endVisit();
     for (const off of this.#offs) off();

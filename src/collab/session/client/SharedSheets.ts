@@ -8,7 +8,7 @@ import { frontDrawing } from "@app/state/drawing/front";
 import { markupAsTyped, onTyped } from "@app/state/drawing/typing";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { hiddenMarkupHooks } from "@app/state/engine-access/hooks/commandHooks";
-import type { MarkupData } from "@quorvel/annotations/model/markupRecord";
+import type { Annotation, MarkupData } from "@quorvel/annotations/model/markupRecord";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import { SharedStacking } from "../../SharedStacking";
 import type { SessionMarkup } from "../protocol/sessionRecords";
@@ -34,6 +34,8 @@ export class SharedSheets {
   /** The pages of the session's document. */
   readonly #pageIds: readonly string[];
   readonly #fileIds = new Set<string>();
+  /** Of these, those that the person never deleted. One that they bring back isn't just offered. */
+  readonly #offeredIds = new Set<string>();
   readonly #deletedIds = new Set<string>();
   readonly #statusLengths = new Map<string, number>();
   /** The review states that markups brought along, by id. Nobody else in the session knows of them. */
@@ -67,7 +69,11 @@ export class SharedSheets {
     this.#sentPageIds = drawing.pageIds;
     this.#sharedChanges = drawing.changes;
     this.#ways = { pageIds: drawing.pageIds, toSession: (page) => page, toDrawing: (page) => page, ahead: new Map() };
-    for (const { id } of drawing.store.all()) this.#fileIds.add(id);
+    const noteOfFile = ({ id }: Annotation) => {
+      this.#fileIds.add(id);
+      this.#offeredIds.add(id);
+    };
+    drawing.store.all().forEach(noteOfFile);
     state.forgetSheets(docId);
     const stopTyped = onTyped((typed) => {
       if (typed.drawing !== drawing) return;
@@ -83,14 +89,17 @@ export class SharedSheets {
         if (this.#isInStep) {
           this.#stacking.follow(change);
           onEdit();
-        } else for (const { id } of added) this.#fileIds.add(id);
+        } else added.forEach(noteOfFile);
         return;
       }
       const touched = [...added, ...removed, ...modified.map(({ after }) => after)];
       if (touched.every(({ type }) => type !== "unknown")) this.#sharedChanges++;
       if (origin === "remote") return;
       this.#stacking.follow(change);
-      for (const { id } of removed) this.#deletedIds.add(id);
+      for (const { id } of removed) {
+        this.#deletedIds.add(id);
+        this.#offeredIds.delete(id);
+      }
       onEdit();
     });
     this.#unfollow = () => {
@@ -136,7 +145,7 @@ export class SharedSheets {
     const local = collectLocalMarkups(markups, { sharedIds: state.sharedIds(docId), hidesAll, unseen, way });
     const sent = new Set(local.map(({ id }) => id));
     this.#isAllSent = state.takesChanges && markups.every(({ id }) => sent.has(id) || this.#fileIds.has(id));
-    state.syncLocal(docId, local, { isDeleted: (id) => this.#deletedIds.has(id), fileIds: this.#fileIds });
+    state.syncLocal(docId, local, { isDeleted: (id) => this.#deletedIds.has(id), fileIds: this.#offeredIds });
     this.#noteReviews();
     for (const { id, model, value } of statusOpsSince(markups, author, this.#statusLengths)) {
       state.setStatus(docId, id, model, value);

@@ -20,6 +20,7 @@ import { playInPage } from "../../test-server/playInPage";
 import { TestSessionServer } from "../../test-server/TestSessionServer";
 import { outbox } from "../outbox";
 import { SessionServerApi } from "../protocol/SessionServerApi";
+import { payloadOf } from "../shared-markups/localMarkups";
 import { square, TestPerson } from "../testPerson";
 import { LiveSessionClient } from "./LiveSessionClient";
 import { currentLiveClient, liveStore } from "./liveStore";
@@ -108,10 +109,17 @@ test("a drawing of the session shows what everybody draws, and which of it is ne
   await expect(client().openDocument("gone")).rejects.toThrow("That document is no longer in the session.");
 });
 
-test("the owner can delete what somebody drew who is removed", async () => {
+test("the owner can delete what somebody drew who is removed, in all drawings", async () => {
+  const add = (name: string) => client().server.addDocument(session, name, PDF);
+  const [behind, closed] = [await add("roof.pdf"), await add("attic.pdf")];
+  await settle();
+  await client().openDocument(behind!.id);
+  const roof = frontDrawing()!;
   const plan = await openPlan();
   plan.store.add(square("a"));
   for (const id of ["b", "c"]) bob.draw(id);
+  const drawn = { page: 1, parentId: null, payload: payloadOf(square("d")) };
+  for (const { id } of [behind!, closed!]) bob.state.syncLocal(id, [{ ...drawn, id: "d" }]);
   await settle();
   client().remove(BOB);
   const { text, action } = appStore.get().toast!;
@@ -120,6 +128,28 @@ test("the owner can delete what somebody drew who is removed", async () => {
   await settle();
   const left = [...server.live.sessions.get(session)!.markups.values()].filter(({ deleted }) => !deleted);
   expect([ids(plan), left.map(({ id }) => id)]).toEqual(["a", ["a"]]);
+  await activate(roof.id);
+  expect(ids(roof)).toBe("");
+});
+
+test("the owner is asked once whether somebody is the author of what came with the drawing", async () => {
+  const plan = await openPlan();
+  const comment = (contents: string) => ({ ...square("old", contents), author: "Cy" });
+  plan.store.put([comment("")]); // as the owner's page has offered it
+  await settle();
+  bob.author = "Cy";
+  bob.drawing.store.put([comment("1")]);
+  bob.send();
+  await settle();
+  const { text, action } = appStore.get().toast!;
+  expect(text).toBe(`${BOB} (${BOB}) asks to change markups by "Cy" that came with the drawing.`);
+  expect([plan.store.get("old")?.contents, view().unread]).toEqual(["", []]);
+  if (action && "run" in action) action.run();
+  await settle();
+  bob.drawing.store.put([comment("2")]);
+  bob.send();
+  await settle();
+  expect([plan.store.get("old")?.contents, client().claims, bob.notices]).toEqual(["2", [], []]);
 });
 
 test("a drawing that was left at once gets its Revit views when it comes back", async () => {

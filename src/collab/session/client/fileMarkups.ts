@@ -34,12 +34,15 @@ export class FirstOffers {
     const nothing = () => {};
     this.#state = new LiveSessionState({
       ...{ keep: nothing, settled: nothing, confirmed: nothing, apply: nothing, notice: nothing, ended: nothing },
+      ...{ author: () => "", isAuthor: () => false },
       send: (message) => void this.#connection.send(message),
       changed: () => this.#goOn(),
     });
     this.#connection = new SessionConnection(api.server, {
-      opened: () =>
-        this.#connection.send({ t: "hello", v: 1, session, email: api.person.email, name: api.person.name }),
+      opened: () => {
+        this.#state.beginConnection();
+        this.#connection.send({ t: "hello", v: 1, session, email: api.person.email, name: api.person.name });
+      },
       heard: (messages) => this.#state.receive(messages),
       lost: nothing,
     });

@@ -29,7 +29,8 @@ export function shareStatus(markupId: string, setId: string, value: string): voi
 export function useLiveSaving(): LiveSaving | null {
   const status = useStore(liveStore, (view) => (view?.docId ? view.status : null));
   const pending = useStore(liveStore, (view) => view?.pending ?? 0);
-  return status && liveSavingOf({ status, pending });
+  const unshared = useStore(liveStore, (view) => view?.unshared ?? 0);
+  return status && liveSavingOf({ status, pending, unshared });
 }
 
 /** Whether the person takes part in a live session, or did until it ended. */

@@ -18,13 +18,19 @@ export interface LiveView {
   readonly docId: string | null;
   /** How many of the person's changes the server doesn't have. */
   readonly pending: number;
+  /** How many of them it has refused. */
+  readonly unshared: number;
   /** New markups and answers of others in that document, by id. */
   readonly unread: readonly string[];
   readonly unreadByDoc: Readonly<Record<string, number>>;
 }
 
-export function liveSavingOf({ status, pending }: Pick<LiveView, "status" | "pending">): LiveSaving {
-  return { status: status === "connecting" ? "offline" : status, pending };
+export function liveSavingOf({
+  status,
+  pending,
+  unshared,
+}: Pick<LiveView, "status" | "pending" | "unshared">): LiveSaving {
+  return { status: status === "connecting" ? "offline" : status, pending, unshared };
 }
 
 const store = new Store<{ readonly view: LiveView | null }>({ view: null });

@@ -6,6 +6,7 @@ import { readXfdfCommands } from "@quorvel/annotations/xfdf/documents";
 import { SharedStacking } from "../../SharedStacking";
 import type { SessionMarkup } from "../protocol/sessionRecords";
 import { withSessionData } from "../shared-markups/applyRemoteMarkups";
+import { isChangeRequest } from "../shared-markups/ChangeRequests";
 
 /** By an attendee's id. */
 export type NameOf = (id: string) => string;
@@ -13,7 +14,7 @@ export type NameOf = (id: string) => string;
 /** The markups as records of the drawing, from back to front. What can't be read, or was deleted, is left out. */
 export function recordsOf(markups: readonly SessionMarkup[], nameOf: NameOf): readonly Annotation[] {
   const records = markups.flatMap((markup): Annotation[] => {
-    const read = markup.deleted ? null : readMarkup(markup);
+    const read = markup.deleted || isChangeRequest(markup) ? null : readMarkup(markup);
     if (!read) return [];
     const data = withSessionData(read.data, {}, markup, nameOf);
     return [{ ...read, author: read.author || nameOf(markup.owner), data }];

@@ -12,6 +12,7 @@ import type {
 } from "../protocol/sessionMessages";
 import type { Attendee, PermissionId, SessionMarkup, SessionSnapshot } from "../protocol/sessionRecords";
 import { refusalText } from "../protocol/sessionTexts";
+import { authorOf, ChangeRequests, type Claim, type HeardRequest } from "./ChangeRequests";
 import { type RemoteChange, RemoteNews } from "./RemoteNews";
 import {
   type AppliedMarkup,
@@ -30,6 +31,10 @@ export interface SessionHooks {
   /** To be kept until `settled`, in place of what was kept under the same name. */
   keep(change: KeptChange): void;
   settled(rid: string): void;
+  /** The name that the person draws under. */
+  author(): string;
+  /** Whether the session's owner, who is asked then, has said that a person is that author. */
+  isAuthor(claim: Claim): boolean;
   /** The server's copies after a change of this person's. */
   confirmed(markups: readonly SessionMarkup[]): void;
   apply(change: RemoteChange): void;
@@ -44,7 +49,11 @@ const WHOLE_DRAWING: SharedSheetFacts = { isDeleted: () => true, fileIds: new Se
 const CONFLICTS: readonly string[] = ["conflict", "deleted"];
 const ANSWERED = "Someone answered a markup that you deleted. It stays.";
 const ANSWER_GONE = "An answer of yours was deleted together with the markup that it answered.";
-/** Also to people whose own markups were in the file: the server knows nobody but the owner, who offered them. */
+/** Why the session's owner didn't do what they were asked for. */
+const OWNER_SAYS: ReadonlyMap<string, string> = new Map([
+  ["answered", ANSWERED],
+  ["declined", "The session's owner didn't let you change that markup."],
+]);
 const CAME_ALONG = "What came with the drawing can be changed by the session's owner, and by people with full control.";
 /** The server takes no such change, whatever others did. What was drawn stays on the person's own sheet. */
 const NOT_TAKEN: readonly string[] = ["session-finished", "not-in-session", "unknown-document", "too-large"];
@@ -64,14 +73,29 @@ export class LiveSessionState {
   keepsAside = false;
 
   readonly #documents = new Map<string, SharedDocument>();
+  /** The server has told over this connection what it holds. */
+  #isWelcome = false;
   /** By the name of the request, in the order in which they were first sent. */
   readonly #changes = new Map<string, UnansweredChange>();
   /** The names of this visit's requests begin with it. */
   readonly visit = Array.from({ length: 6 }, () => randomBelow(36).toString(36)).join("");
-  #requests = 0;
+  #requestCount = 0;
   readonly #news = new RemoteNews();
+  readonly #requests: ChangeRequests;
+  /** Drawings with answers of others that go with what they answer, once the server has deleted that. */
+  readonly #deletingIn = new Set<string>();
 
-  constructor(private readonly hooks: SessionHooks) {}
+  constructor(private readonly hooks: SessionHooks) {
+    this.#requests = new ChangeRequests(
+      (message) => hooks.send(message),
+      () => this.you?.id ?? "",
+    );
+  }
+
+  /** To be called for each new connection, before anything is sent over it. */
+  beginConnection(): void {
+    this.#isWelcome = false;
+  }
 
   get takesChanges(): boolean {
     return this.you?.status === "allowed" && this.session?.info.state === "open";
@@ -84,8 +108,12 @@ export class LiveSessionState {
   /** How many changes of the person's the server doesn't have. */
   get pending(): number {
     const changes = [...this.#changes.values()].map(({ isOffer, next }) => (isOffer ? 0 : 1) + (next ? 1 : 0));
-    const unshared = [...this.#documents.values()].map((document) => document.unshared.size);
-    return [...changes, ...unshared].reduce((sum, count) => sum + count, 0);
+    return changes.reduce((sum, count) => sum + count, this.unshared);
+  }
+
+  /** How many of them it has refused: they are on this person's own sheets alone. */
+  get unshared(): number {
+    return [...this.#documents.values()].reduce((sum, { unshared }) => sum + unshared.size, 0);
   }
 
   /** The server has answered everything, offers as well. */
@@ -165,7 +193,7 @@ export class LiveSessionState {
     for (const [id, { rid }] of typed) {
       if (markups.some((markup) => markup.id === id)) continue;
       typed.delete(id);
-      this.hooks.settled(rid);
+      this.#settled(rid);
     }
   }
 
@@ -220,7 +248,7 @@ export class LiveSessionState {
       const isAnswered = (next ?? op).type === "delete" && this.#hasOthersAnswers(op);
       if (isAnswered) this.hooks.notice(ANSWERED, "info");
       if (isAnswered || (op.type === "status" && this.#hasStatus(op))) {
-        this.hooks.settled(rid);
+        this.#settled(rid);
         continue;
       }
       touched.add(op.docId);
@@ -229,24 +257,31 @@ export class LiveSessionState {
       else {
         // Two changes of one markup were left: the newer one follows the other. What was drawn in this visit is newest.
         if (!this.#isOwn(before.rid)) this.#replace(before, next ?? op);
-        this.hooks.settled(rid);
+        this.#settled(rid);
         continue;
       }
       this.#rebase(this.#changes.get(rid)!);
       const change = this.#changes.get(rid);
-      if (change) this.hooks.send({ t: "op", rid, op: change.op });
+      if (change) this.#sendChange(change);
     }
     for (const docId of touched) this.catchUp(docId);
     this.hooks.changed();
   }
 
-  /** Gives back what this person changed in earlier visits, where the server has gone back to an older version since. */
+  /**
+   * Gives back what this person changed in earlier visits, where the server has gone back to an older version since. Of what
+   * it doesn't tell at all, `askForMissing` asks.
+   */
   restore(copies: readonly SessionMarkup[]): void {
     if (!this.#mayDraw) return;
     const restored = copies.filter((copy) => {
       const { docId, id, page, parentId, payload } = copy;
-      const { confirmed, waiting, unshared } = this.#of(docId);
+      const { confirmed, waiting, unshared, missing } = this.#of(docId);
       const told = confirmed.get(id);
+      if (!told && !waiting.has(id) && !unshared.has(id)) {
+        confirmed.set(id, { ...copy, deleted: true });
+        missing.set(id, copy);
+      }
       const mayChange = told?.owner === this.you?.id || this.hasPermission("fullControl");
       if (!told || !mayChange || waiting.has(id) || unshared.has(id) || !isOlder(told, copy)) return false;
       this.#enqueue({ type: "put", docId, id, page, parentId, payload, baseRev: 0 });
@@ -255,8 +290,97 @@ export class LiveSessionState {
     for (const docId of new Set(restored.map((copy) => copy.docId))) this.catchUp(docId);
   }
 
+  /** Deletes markups of a drawing that needn't be open. */
+  delete(docId: string, ids: readonly string[]): void {
+    for (const id of ids) this.#enqueue({ type: "delete", docId, id, baseRev: 0 });
+    this.hooks.changed();
+  }
+
   #isOwn(rid: string): boolean {
     return rid.startsWith(`${this.visit}-`);
+  }
+
+  // ---- What came with the file, and isn't the owner's
+
+  /** Who asks the session's owner to change it, and has no answer yet. */
+  get claims(): readonly Claim[] {
+    return this.#requests.claims;
+  }
+
+  /** A change of this person's waits for the owner. */
+  get isAsking(): boolean {
+    return [...this.#changes.keys()].some((rid) => this.#requests.stands(rid));
+  }
+
+  /** The owner lets a person change what stands under an author's name, or not. */
+  answerClaim(claim: Claim, isAuthor: boolean): void {
+    this.#fulfilRequests((other) => (other.person === claim.person && other.author === claim.author ? isAuthor : null));
+    this.#showNews();
+    this.hooks.changed();
+  }
+
+  #fulfilRequests(answer: (claim: Claim) => boolean | null = () => null): void {
+    if (!this.#isOwner || !this.takesChanges) return;
+    const { owner } = this.session!.info;
+    const isIn = new Set(this.session!.attendees.flatMap(({ id, status }) => (status === "allowed" ? id : [])));
+    /** By drawing, and by what they answer. */
+    const answers = new Map<string, ReadonlyMap<string, readonly SessionMarkup[]>>();
+    const answersIn = (docId: string) => {
+      const known = answers.get(docId) ?? groupBy(this.liveMarkups(docId), ({ parentId }) => parentId);
+      answers.set(docId, known);
+      return known;
+    };
+    this.#requests.fulfil({
+      copyOf: ({ docId, id }) => {
+        const copy = this.serverMarkup(docId, id);
+        return copy?.owner === owner ? copy : null;
+      },
+      answersTo: ({ docId, id }) => (answersIn(docId).get(id) ?? []).map((answer) => answer.id),
+      isIn: (person) => isIn.has(person),
+      isBusy: ({ docId, id }) => this.#of(docId).waiting.has(id) || this.#of(docId).unshared.has(id),
+      isAuthor: (claim) => answer(claim) ?? (this.hooks.isAuthor(claim) || null),
+      change: (op) => {
+        this.#enqueue(op, true);
+        // The owner sees it at once: what they draw before the server has answered is drawn on it.
+        const now = this.#of(op.docId).standing(op.id);
+        this.#apply(op.docId, now ? [now] : [], now ? [] : [op.id]);
+      },
+    });
+  }
+
+  /** The markup is this person's, though the server takes it for the session owner's. */
+  #isAuthorOf(copy: SessionMarkup | undefined): boolean {
+    const isOwners = copy?.deleted === false && copy.owner === this.session?.info.owner;
+    return isOwners && authorOf(copy) === this.hooks.author();
+  }
+
+  /** The change stays on its way meanwhile. */
+  #askOwner(change: UnansweredChange, op: MarkupOp, copy: SessionMarkup): void {
+    this.#track({ ...change, op: { ...op, baseRev: copy.rev }, base: copy });
+    const others = [...this.#of(op.docId).confirmed.values()];
+    const answers = others.flatMap(({ id, parentId }) => (parentId === op.id ? id : []));
+    this.#requests.ask(change.rid, op, copy, answers);
+  }
+
+  #requestHeard({ rid, stands, refusal }: HeardRequest): void {
+    const change = this.#changes.get(rid);
+    if (stands) {
+      const isOutdated = change ? change.next !== null : this.#isOwn(rid);
+      if (isOutdated) this.#requests.withdraw(rid);
+      return;
+    }
+    if (!change) return;
+    const copy = this.serverMarkup(change.op.docId, change.op.id);
+    const isSame = copy?.deleted === false && copy.payload === change.base?.payload;
+    if (isSame && change.next) {
+      this.#forget(rid);
+      this.#settle(rid, change);
+      return;
+    }
+    const isAnswered = change.op.type === "delete" && this.#hasOthersAnswers(change.op);
+    const isNotTaken = refusal !== null && [...NOT_TAKEN, "no-permission"].includes(refusal);
+    const why = isNotTaken ? refusal : isAnswered ? "answered" : "declined";
+    this.#refused({ t: "refused", rid, reason: copy?.deleted ? "deleted" : isSame ? why : "conflict", current: null });
   }
 
   // ---- Sending
@@ -276,7 +400,7 @@ export class LiveSessionState {
     const isUnknown = refused && !before && !confirmed.has(op.id);
     if (before) this.#replace(before, op);
     else if (op.type === "put" || !isUnknown) this.#begin(this.#rebased(op, isOffer), isOffer);
-    if (refused) this.hooks.settled(refused.rid);
+    if (refused) this.#settled(refused.rid);
   }
 
   /**
@@ -296,7 +420,7 @@ export class LiveSessionState {
   }
 
   #newRequest(): string {
-    return `${this.visit}-${++this.#requests}`;
+    return `${this.visit}-${++this.#requestCount}`;
   }
 
   #begin(op: UnansweredChange["op"], isOffer: boolean): void {
@@ -304,19 +428,30 @@ export class LiveSessionState {
     const change = { rid: this.#newRequest(), op, next: null, isOffer, base };
     this.#track(change);
     if (!isOffer) this.hooks.keep(change);
-    this.hooks.send({ t: "op", rid: change.rid, op });
+    this.#sendChange(change);
+  }
+
+  /** What is done before the welcome goes out with it. Twice, a review state would stand there twice. */
+  #sendChange({ rid, op }: UnansweredChange): void {
+    if (this.#isWelcome) this.hooks.send({ t: "op", rid, op });
   }
 
   #replace(change: UnansweredChange, next: MarkupOp): void {
     const changed = { ...change, next };
     this.#track(changed);
     this.hooks.keep(changed);
+    this.#requests.withdraw(change.rid);
   }
 
   #track(change: UnansweredChange): void {
     const { rid, op } = change;
     this.#changes.set(rid, change);
     if (op.type !== "status") this.#of(op.docId).waiting.set(op.id, change);
+  }
+
+  #settled(rid: string): void {
+    this.hooks.settled(rid);
+    this.#requests.withdraw(rid);
   }
 
   #forget(rid: string): UnansweredChange | null {
@@ -331,6 +466,8 @@ export class LiveSessionState {
   /** However many messages there are, each drawing changes once. */
   receive(messages: readonly ServerMessage[]): void {
     const news = messages.filter((message) => this.#receive(message));
+    this.#fulfilRequests();
+    this.#showAnswersAgain();
     this.#showNews();
     if (news.length > 0) this.hooks.changed();
   }
@@ -339,6 +476,11 @@ export class LiveSessionState {
   #receive(message: ServerMessage): boolean {
     const before = this.session;
     if (before) this.session = withNews(before, message);
+    const request = this.#requests.hear(message);
+    if (request) {
+      this.#requestHeard(request);
+      return true;
+    }
     switch (message.t) {
       case "welcome":
         this.#showNews(); // the sheets are compared with what the server has
@@ -372,7 +514,8 @@ export class LiveSessionState {
     return true;
   }
 
-  #welcome(you: Attendee, { markups, ...session }: SessionSnapshot): void {
+  #welcome(you: Attendee, { markups: all, ...session }: SessionSnapshot): void {
+    const markups = this.#requests.takeFrom(all);
     this.you = you;
     this.session = session;
     this.isWaiting = false;
@@ -387,11 +530,13 @@ export class LiveSessionState {
       for (const change of [...document.waiting.values()]) this.#rebase(change);
       return rest;
     });
-    for (const { rid, op } of [...this.#changes.values()]) {
+    this.#isWelcome = true;
+    for (const change of [...this.#changes.values()]) {
+      const { rid, op } = change;
       if (op.type === "status" && this.#hasStatus(op)) {
         this.#forget(rid);
-        this.hooks.settled(rid);
-      } else this.hooks.send({ t: "op", rid, op });
+        this.#settled(rid);
+      } else this.#sendChange(change);
     }
     const there = new Set(markups.map(({ id }) => id));
     for (const op of lost) {
@@ -417,7 +562,7 @@ export class LiveSessionState {
       if (!change || (change.next ?? change.op).type !== "delete") continue;
       if (change.op.type === "delete") {
         this.#forget(change.rid);
-        this.hooks.settled(change.rid);
+        this.#settled(change.rid);
       } else {
         const kept = { ...change, next: null };
         this.#track(kept);
@@ -453,7 +598,7 @@ export class LiveSessionState {
       for (const { rid, op } of [...unshared.values()]) {
         unshared.delete(op.id);
         this.#begin(op, false); // on the revision of then: others may have changed it since
-        this.hooks.settled(rid);
+        this.#settled(rid);
       }
     }
   }
@@ -461,11 +606,15 @@ export class LiveSessionState {
   #acknowledged({ rid, markup, removed }: AckMessage): void {
     const change = this.#forget(rid);
     if (!change) {
-      this.hooks.settled(rid); // a second answer, which may be old by now
+      this.#settled(rid); // a second answer, which may be old by now
       return;
     }
-    this.#of(markup.docId).confirmed.set(markup.id, markup);
+    const document = this.#of(markup.docId);
+    const { confirmed, waiting } = document;
+    document.learn(markup);
     this.hooks.confirmed([markup, ...removed]);
+    // Those that came meanwhile, as from another window of this person's, or that somebody else asked to delete.
+    this.#tellOfAnswers(removed.filter(({ id }) => !waiting.has(id) && confirmed.get(id)?.deleted === false));
     this.#settle(rid, change);
     this.#settleRemoved(markup.docId, removed);
     this.#applyFree(markup.docId, [markup]);
@@ -474,13 +623,13 @@ export class LiveSessionState {
   /** What waited for the answer goes out now. It is kept before the change that it follows is let go of. */
   #settle(rid: string, change: UnansweredChange): void {
     if (change.next) this.#enqueue(change.next);
-    this.hooks.settled(rid);
+    this.#settled(rid);
   }
 
   /** They went with another markup, whatever was done to them here. */
   #settleRemoved(docId: string, removed: readonly SessionMarkup[]): void {
     if (removed.length === 0) return;
-    for (const markup of removed) this.#of(markup.docId).confirmed.set(markup.id, markup);
+    for (const markup of removed) this.#of(markup.docId).learn(markup);
     const ids = removed.filter((markup) => markup.docId === docId).map(({ id }) => id);
     this.#news.add(docId, [], ids);
   }
@@ -488,41 +637,76 @@ export class LiveSessionState {
   #refused({ rid, reason, current }: RefusedMessage): void {
     const change = this.#forget(rid);
     if (!change) {
-      this.hooks.settled(rid);
+      this.#settled(rid);
       return;
     }
-    if (current) this.#of(current.docId).confirmed.set(current.id, current);
-    const isOwners = reason === "not-owner" && current?.owner === this.session?.info.owner;
-    const text = isOwners ? `${refusalText(reason)} ${CAME_ALONG}` : refusalText(reason);
-    const notice = () => this.hooks.notice(text, CONFLICTS.includes(reason) ? "conflict" : "info");
+    if (current) this.#of(current.docId).learn(current);
     if (change.op.type === "status") {
-      notice();
-      this.hooks.settled(rid);
+      this.#tellRefusal(reason, current);
+      this.#settled(rid);
       if (current) this.#applyFree(current.docId, [current]);
       return;
     }
     const { op, next } = change;
-    const { confirmed } = this.#of(op.docId);
+    const document = this.#of(op.docId);
+    const { confirmed } = document;
     const known = confirmed.get(op.id);
     const isLost = reason === "unknown-markup" && !current;
     if (isLost) confirmed.delete(op.id);
-    if (reason === "deleted" && known) confirmed.set(op.id, { ...known, deleted: true });
+    if (reason === "deleted" && known) {
+      const gone = { ...known, deleted: true };
+      document.learn(gone);
+      this.hooks.confirmed([gone]);
+    }
     const copy = confirmed.get(op.id);
     const newest = next ?? op;
+    const isOutdated = copy && change.base && (copy.deleted || copy.payload !== change.base.payload);
     // The server may have taken the change before, and its answer was lost with the connection.
     if (hasHappened(newest, copy)) {
       if (copy) this.hooks.confirmed([copy]);
-      this.hooks.settled(rid);
+      this.#settled(rid);
       if (copy) this.#applyFree(op.docId, [copy]); // review states may be news
     } else if (hasHappened(op, copy)) this.#settle(rid, change);
     // It has lost a markup that it knew, and gets it back. One that came with the file it never had.
     else if (isLost && newest.type === "put" && op.baseRev > 0 && (next || this.#mayGive(change)))
       this.#settle(rid, { ...change, next: newest });
-    else {
+    else if (isOutdated && this.#requests.isAsAsked(copy)) this.#settle(rid, { ...change, next: newest });
+    else if (reason === "not-owner" && next) this.#settle(rid, change);
+    else if (reason === "not-owner" && op.type === "delete" && this.#goesAlong(copy)) {
+      this.#deletingIn.add(op.docId);
+      this.#settled(rid);
+    } else {
+      const isOwn = reason === "not-owner" && !change.isOffer && this.#isAuthorOf(copy);
+      if (isOwn && !isOutdated) {
+        this.#askOwner(change, op, copy!);
+        return;
+      }
       const isNews = op.type === "delete" || known?.payload !== op.payload;
-      if (!change.isOffer && isNews) notice();
+      if (!change.isOffer && isNews) this.#tellRefusal(isOwn ? "conflict" : reason, copy);
       this.#giveUp(change, newest, reason);
     }
+  }
+
+  #tellRefusal(reason: string, copy: SessionMarkup | null | undefined): void {
+    const isOwners = reason === "not-owner" && copy?.owner === this.session?.info.owner;
+    const text = OWNER_SAYS.get(reason) ?? refusalText(reason);
+    this.hooks.notice(isOwners ? `${text} ${CAME_ALONG}` : text, CONFLICTS.includes(reason) ? "conflict" : "info");
+  }
+
+  /** Not everything that was to be deleted was, or took its answers along. */
+  #showAnswersAgain(): void {
+    for (const docId of this.#deletingIn) {
+      const changes = [...this.#of(docId).waiting.values()];
+      if (changes.some(({ op, next }) => (next ?? op).type === "delete")) continue;
+      this.#deletingIn.delete(docId);
+      this.#applyFree(docId, this.liveMarkups(docId));
+    }
+  }
+
+  /** The markup that this one answers is being deleted. */
+  #goesAlong(copy: SessionMarkup | undefined): boolean {
+    const change = copy?.parentId ? this.#of(copy.docId).waiting.get(copy.parentId) : undefined;
+    return (change?.next ?? change?.op)?.type === "delete";
   }
 
   #mayGive({ isOffer, base }: UnansweredChange): boolean {
@@ -540,7 +724,7 @@ export class LiveSessionState {
       this.#holdBack({ rid, op: { ...op, baseRev: base?.rev ?? 0 }, base });
       return;
     }
-    this.hooks.settled(rid);
+    this.#settled(rid);
     const put = isThere ? [{ markup: copy, payloadChanged: true }] : [];
     this.#news.add(docId, put, isThere ? [] : [id]);
   }
@@ -550,11 +734,18 @@ export class LiveSessionState {
     this.hooks.keep({ ...markup, next: null });
   }
 
+  #tellOfAnswers(removed: readonly SessionMarkup[]): void {
+    const isOwn = (markup: SessionMarkup) =>
+      markup.owner === this.you?.id && [null, this.hooks.author()].includes(authorOf(markup));
+    if (removed.some(isOwn)) this.hooks.notice(ANSWER_GONE, "info");
+  }
+
   #othersChanged({ markup, removed, by }: MarkupMessage): void {
     const changed = [markup, ...removed];
-    const me = this.you?.id;
-    if (by !== me && removed.some(({ owner }) => owner === me)) this.hooks.notice(ANSWER_GONE, "info");
-    for (const one of changed) this.#of(one.docId).confirmed.set(one.id, one);
+    if (by !== this.you?.id) this.#tellOfAnswers(removed);
+    for (const one of changed) this.#of(one.docId).learn(one);
+    const gone = changed.filter(({ deleted }) => deleted);
+    if (gone.length > 0) this.hooks.confirmed(gone); // a later visit doesn't give them back
     this.#applyFree(
       markup.docId,
       changed.filter(({ docId }) => docId === markup.docId),

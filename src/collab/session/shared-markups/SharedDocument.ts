@@ -23,7 +23,7 @@ export interface AppliedMarkup {
 export interface SharedSheetFacts {
   /** The person deleted the markup. What is gone for other reasons, as with its page, stays with the others. */
   readonly isDeleted: (id: string) => boolean;
-  /** Markups that the file brought along. */
+  /** Markups that the file brought along, without those that the person deleted at any time. */
   readonly fileIds: ReadonlySet<string>;
 }
 
@@ -51,6 +51,12 @@ export class SharedDocument {
   readonly missing = new Map<string, SessionMarkup>();
 
   constructor(readonly docId: string) {}
+
+  /** What the server calls deleted wasn't lost. */
+  learn(markup: SessionMarkup): void {
+    this.confirmed.set(markup.id, markup);
+    if (markup.deleted) this.missing.delete(markup.id);
+  }
 
   /** What has to be sent since the last call, each with whether it is only an offer. */
   changesTo(

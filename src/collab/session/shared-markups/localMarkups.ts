@@ -5,6 +5,7 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { writeXfdfCommands } from "@quorvel/annotations/xfdf/documents";
 import { type PageIndex, pageNumberOf } from "@quorvel/core/pageCounting";
 import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
+import { isChangeRequest } from "./ChangeRequests";
 import type { LocalMarkup } from "./SharedDocument";
 
 /** Review states are changes of their own, and where a markup came from is the server's to say. */
@@ -36,7 +37,7 @@ export function collectLocalMarkups(
   const leftOut = leftOutIds(markups, hidesAll, unseen);
   const collected = markups.flatMap((markup): LocalMarkup[] => {
     const { id, type } = markup;
-    if (type === "unknown" || (leftOut.has(id) && !sharedIds.has(id))) return [];
+    if (type === "unknown" || isChangeRequest(markup) || (leftOut.has(id) && !sharedIds.has(id))) return [];
     const page = way(markup.page);
     if (page < 0) return [];
     const parentId = isCommentReply(markup) ? markup.inReplyTo : null;

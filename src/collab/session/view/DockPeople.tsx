@@ -28,7 +28,7 @@ export function DockPeople({ client, view, session, isOver }: DockPartProps) {
   };
   return (
     <>
-      {isAdmin && waiting.length > 0 && (
+      {isAdmin && waiting.length + client.claims.length > 0 && (
         <Section title="Waiting">
           <ul>
             {waiting.map(({ id, name }) => (
@@ -36,6 +36,13 @@ export function DockPeople({ client, view, session, isOver }: DockPartProps) {
                 <Who name={name} line={id} />
                 <Button onClick={onFirstClick(() => client.admit(id, true))}>Let in</Button>
                 <Button onClick={onFirstClick(() => client.admit(id, false))}>Deny</Button>
+              </li>
+            ))}
+            {client.claims.map((claim) => (
+              <li key={JSON.stringify(claim)} className="claim">
+                <p>{client.claimText(claim)}</p>
+                <Button onClick={onFirstClick(() => client.answerClaim(claim, true))}>Allow</Button>
+                <Button onClick={onFirstClick(() => client.answerClaim(claim, false))}>Deny</Button>
               </li>
             ))}
           </ul>

@@ -89,11 +89,11 @@ export function SessionDock() {
   );
 }
 
-function stateText({ status, pending }: LiveView, isOver: boolean): string {
+function stateText({ status, pending, unshared }: LiveView, isOver: boolean): string {
   if (isOver) return "finished";
   if (status === "offline") return "reconnecting";
   if (status === "waiting") return "waiting for the owner";
-  return pending > 0 ? `sending ${pending}` : "";
+  return pending > unshared ? `sending ${pending - unshared}` : "";
 }
 
 type DockAction =

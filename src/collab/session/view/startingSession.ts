@@ -1,4 +1,4 @@
-import { openDocumentIsSigned } from "@app/commands/document-tools/commands/changeDrawing";
+import { openDocumentIsSigned } from "@app/commands/pages/command-frame/changeDrawing";
 import { copyOfOpenPdf, notInCopyText } from "@app/drawings/exporting/pdfCopies";
 import { presentBytes } from "@app/drawings/exporting/presentFiles";
 import { isPdfContent } from "@app/model/pdfFiles";

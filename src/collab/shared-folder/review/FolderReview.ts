@@ -3,8 +3,9 @@ import { DraftTexts } from "@app/drawings/drafts/draftTexts";
 import { pageWay } from "@app/drawings/drafts/pageWays";
 import { recordCustomSteps } from "@app/drawings/undo-timeline/timeline";
 import { keptText } from "@app/model/keptSetting";
+import type { Toast, ToastAction } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
-import { showToast } from "@app/state/app-store/toasts";
+import { endOfferOnceSeen, showToast } from "@app/state/app-store/toasts";
 import { DEFAULT_AUTHOR } from "@app/state/authorName";
 import { takeLock } from "@app/state/browserLocks";
 import { isUnsaved, noteChange } from "@app/state/drawing/changes";
@@ -69,6 +70,8 @@ export class FolderReview {
   /** Files that could not be read in the last pass, with whether the person was told. */
   #refused = new Map<string, { readonly isTold: boolean }>();
   #told = "";
+  /** The message of the last pass, as long as no other pass has begun. */
+  #news: Toast | null = null;
   #hasColumns = false;
   /** The person's own file that the last pass could not read: until it can, nothing is written there. */
   #unreadOwn: string | null = null;
@@ -151,9 +154,21 @@ export class FolderReview {
     }, wait);
   }
 
-  /** For changes in the folder: nobody waits for them, and the next pass tries again. */
+  /** For changes in the folder: nobody waits for them. The folder tells of each only once, so a pass that fails is made up for. */
   passQuietly(): void {
-    if (!this.#isOver) void this.pass().catch((error) => console.warn("The shared folder could not be read:", error));
+    if (this.#isOver) return;
+    void this.pass().catch((error) => {
+      console.warn("The shared folder could not be read:", error);
+      if (this.#soon === undefined) this.#passSoon(RETRY_MS);
+    });
+  }
+
+  /** Shows a message. What the pass before it has just told, such as a deletion, would pass by unread: it stays behind it. */
+  tell(text: string, kind: Toast["kind"] = "info", action?: ToastAction): void {
+    const { toast } = appStore.get();
+    const news = toast === this.#news ? toast : null;
+    showToast(news ? `${text} ${news.text}` : text, news?.kind === "error" ? "error" : kind, action ?? news?.action);
+    this.#news = appStore.get().toast;
   }
 
   /** Reads everybody's markups, and writes the person's own if they changed. Passes run one after another. */
@@ -167,6 +182,7 @@ export class FolderReview {
   async #pass(): Promise<void> {
     const { drawing } = this;
     if (this.#isOver) return;
+    this.#news = null;
     if (drawing.name !== this.#files.drawing) {
       this.stop();
       showToast(`You no longer work together on ${this.#files.drawing}: your drawing is another file now.`);
@@ -252,7 +268,7 @@ export class FolderReview {
     const named = news.slice(0, MOST_NAMED).map(({ name, reason }) => `${name} (${reason})`);
     const more = news.length > MOST_NAMED ? ` and ${news.length - MOST_NAMED} more` : "";
     const own = unreadOwn === null ? "" : " Your markups are not shared until your own file can be read.";
-    showToast(`Not read: ${named.join(", ")}${more}.${own}`, "error");
+    this.tell(`Not read: ${named.join(", ")}${more}.${own}`, "error");
   }
 
   /** A markup can jump to where somebody else has it, with the person's own version beside it. */
@@ -260,7 +276,7 @@ export class FolderReview {
     const both = copies.flatMap((id) => [copiedId(id), id]);
     const run = () => frontDrawing() === this.drawing && engineFor(this.drawing).select(both, true);
     const what = copies.length === 1 ? "A markup was" : `${copies.length} markups were`;
-    showToast(`${what} changed elsewhere at the same time. Both versions are kept.`, "info", { label: "Show", run });
+    this.tell(`${what} changed elsewhere at the same time. Both versions are kept.`, "info", { label: "Show", run });
   }
 
   /** Nobody is kept from deleting in the folder what isn't theirs, also under another name. */
@@ -280,16 +296,15 @@ export class FolderReview {
     };
     const ids = deleted.map(({ markup }) => markup.id);
     const redo = () => void this.drawing.store.remove(ids, FROM_FOLDER);
-    if (frontDrawing() === this.drawing) {
-      recordCustomSteps([
-        { what: `Deletion of ${what} by ${who === "Somebody" ? "somebody" : who}`, undo: bringBack, redo },
-      ]);
-    }
-    showToast(`${who} deleted ${what} of yours.`, "info", { label: "Bring back", run: bringBack });
+    const step = `Deletion of ${what} by ${who === "Somebody" ? "somebody" : who}`;
+    recordCustomSteps([{ what: step, undo: bringBack, redo }], this.drawing);
+    const offer = { label: "Bring back", run: bringBack, lasts: true } as const;
+    this.tell(`${who} deleted ${what} of yours.`, "info", offer);
+    endOfferOnceSeen(offer);
   }
 
   #tellOnce(text: string): void {
-    if (text !== this.#told) showToast(text, "error");
+    if (text !== this.#told) this.tell(text, "error");
     this.#told = text;
   }
 }

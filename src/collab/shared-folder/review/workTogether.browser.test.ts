@@ -14,7 +14,7 @@ import { sharedReviewFolder } from "@app/state/reviewFolder";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { shortHash } from "../shortHash";
-import { browserFolder } from "./folders";
+import { browserFolder, type SharedFolder } from "./folders";
 import { square, TestReviewer } from "./testReviewers";
 import { workTogether } from "./workTogether";
 
@@ -42,13 +42,20 @@ beforeEach(async () => {
   await openBytes(PDF, PLAN);
 });
 afterEach(async () => {
-  await inTurn((turn) => fakeAdapter().leaveDrawing(turn));
   viewerStore.set({ tabs: { tabs: [], active: null } }); // which ends the review
+  await expect.poll(sharedReviewFolder).toBeNull(); // or it would write into the folder of the next test
+  await inTurn((turn) => fakeAdapter().leaveDrawing(turn));
   uninstallTabs();
   vi.unstubAllGlobals();
+  vi.useRealTimers();
 });
 
 const toast = () => appStore.get().toast?.text;
+
+/** Whoever looks while a file is being written sees it at the next look. */
+async function see(one: TestReviewer<SharedFolder>, id: string): Promise<void> {
+  await expect.poll(async () => [await one.pass(), one.drawing.store.has(id)][1]).toBe(true);
+}
 
 test("a folder without the drawing is refused", async () => {
   await workTogether();
@@ -159,7 +166,7 @@ test("what somebody else deletes of the person's, also in their name, is told an
     [bob, "a", "Bob deleted a markup of yours."],
     [eve, "b", "Somebody deleted a markup of yours."],
   ] as const) {
-    await one.pass();
+    await see(one, id);
     one.erase(id);
     await one.pass();
     await expect.poll(toast).toBe(text);
@@ -176,4 +183,43 @@ test("what somebody else deletes of the person's, also in their name, is told an
       .sort(),
   ).toEqual(["a", "b"]);
   await expect.poll(async () => [await bob.pass(), bob.sheet][1]).toBe("a b");
+});
+
+test("deletions are told beside what else there is to say, and can be undone also when another drawing was in front", async () => {
+  const folder = browserFolder(root);
+  await folder.write(PLAN, "%PDF");
+  vi.stubGlobal("__quorvelSideFolder", { ...folder, stamp: undefined }); // looked at only when the person does something
+  const bob = new TestReviewer("Bob", "b", folder);
+  const { store } = frontDrawing()!;
+  store.add(["a", "b"].map((id) => square(id, id, "Ann Lee")));
+  await workTogether();
+  await see(bob, "a");
+  bob.erase("a");
+  await bob.pass();
+  await workTogether();
+  expect(toast()).toBe("Everyone's markups are read again. Bob deleted a markup of yours.");
+  expect(appStore.get().toast?.action).toMatchObject({ label: "Bring back", lasts: true });
+
+  bob.erase("b");
+  await bob.pass();
+  await openBytes(PDF, "Other.pdf");
+  await expect.poll(toast).toBe("Bob deleted a markup of yours.");
+  await activate(viewerStore.get().tabs.tabs[0]!.id);
+  await undo();
+  expect(store.all().map(({ id }) => id)).toEqual(["b"]);
+});
+
+test("when the folder is gone just as something changes, that is found later", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval", "setTimeout", "clearTimeout"] });
+  const folder = browserFolder(root);
+  await folder.write(PLAN, "%PDF");
+  const list = vi.fn(folder.list);
+  vi.stubGlobal("__quorvelSideFolder", { ...folder, list });
+  await workTogether();
+  const bob = new TestReviewer("Bob", "b", folder);
+  bob.draw("b", "from Bob");
+  await bob.pass();
+  list.mockResolvedValueOnce([]);
+  const { store } = frontDrawing()!;
+  await expect.poll(() => [vi.advanceTimersByTime(1000), store.has("b")][1]).toBe(true);
 });

@@ -27,7 +27,7 @@ export async function workTogether(): Promise<void> {
   try {
     if (review?.drawing === drawing) {
       await review.pass();
-      showToast("Everyone's markups are read again.");
+      review.tell("Everyone's markups are read again.");
       return;
     }
     await start(drawing);
@@ -68,8 +68,8 @@ async function start(drawing: Drawing): Promise<void> {
   }
   if (!shell) started.watch();
   const { unreadOwn } = started;
-  if (unreadOwn === null) showToast("Working together: your markups go to your own file next to the drawing.");
-  else showToast(`You see the others' markups. Yours are not shared until ${unreadOwn} can be read.`, "error");
+  if (unreadOwn === null) started.tell("Working together: your markups go to your own file next to the drawing.");
+  else started.tell(`You see the others' markups. Yours are not shared until ${unreadOwn} can be read.`, "error");
 }
 
 type ShellFolder = NonNullable<typeof window.quorvelDesktop>["sideFolder"];

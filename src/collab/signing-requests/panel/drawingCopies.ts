@@ -1,4 +1,4 @@
-import { openDocumentIsSigned } from "@app/commands/document-tools/commands/changeDrawing";
+import { openDocumentIsSigned } from "@app/commands/pages/command-frame/changeDrawing";
 import { allMarkupsHidden, hideModeOfView } from "@app/drawings/exporting/hiddenMarkups";
 import { copyOfOpenPdf, hiddenPdfLayers } from "@app/drawings/exporting/pdfCopies";
 import { presentBytes } from "@app/drawings/exporting/presentFiles";

@@ -1,7 +1,7 @@
 import { appStore } from "@app/state/app-store/appStore";
 import { rectCentre } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
+import { pageByIndex } from "@quorvel/editing/content/stream/pageContents";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { deleteTextBlock, editTextBlock } from "@quorvel/text/editing/blockEdits/blockEdits";
 import { isLinkOnly, textEditRefusal } from "@quorvel/text/editing/blockEdits/refusal";

@@ -26,12 +26,8 @@ export function latinFaceFile(standardFont: string): string {
 }
 
 /** Fetches the faces that a text needs beyond the standard fonts. What can't be had is drawn as well as it goes. */
-export async function loadTextFaces(
-  document: PDFDocument,
-  text: string,
-  style: TextStyle,
-  load = pdfFontFetcher(),
-): Promise<void> {
+export async function loadTextFaces(document: PDFDocument, text: string, style: TextStyle): Promise<void> {
+  const load = pdfFontFetcher();
   if (!load || !(hasRightToLeftChars(text) || BEYOND_STANDARD.test(text))) return;
   const setScript = async (script: ScriptName) => {
     const file = await fontFile(SCRIPT_FILES[script], load);

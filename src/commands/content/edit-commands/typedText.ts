@@ -15,10 +15,10 @@ import { missingFaceNote } from "@quorvel/text/editing/textFaces/writableText";
 import { newTextPlace } from "@quorvel/text/editing/textWriter/layoutText";
 import { addTextToPage } from "@quorvel/text/editing/textWriter/textWriter";
 import {
-  addVerticalText,
   newColumnsPlace,
   setVerticalText,
   widthOfColumns,
+  writeColumns,
 } from "@quorvel/text/editing/vertical-text/addVerticalText";
 import { cjkScriptOf } from "@quorvel/text/editing/vertical-text/verticalCharacters";
 import { afterPaint } from "@quorvel/viewer/layers/page-overlays/moments";
@@ -139,14 +139,12 @@ function newColumns(page: PageIndex, box: Rect, text: string, style: TextStyle):
     page,
     prepare: () => (fitsVertically(text, style.size, height) ? null : verticalTextRefusal(text)),
     write(document) {
+      const set = setVerticalText(document, text, style, height);
+      if (!set) throw new Error(verticalTextRefusal(text));
       const region = cjkScriptOf(text, cjkRegionForLanguage());
       const geometry = engineInFront().engineHandles()?.backend?.geometry(page);
-      const set = setVerticalText(document, text, style, height);
-      const room = geometry && set ? boxWithRoom(geometry, box, widthOfColumns(set, style)) : box;
-      const place = newColumnsPlace(document, page, room);
-      const written = addVerticalText(document, page, { ...place, text, style, height, region });
-      if (!written) throw new Error(verticalTextRefusal(text));
-      return written;
+      const room = geometry ? boxWithRoom(geometry, box, widthOfColumns(set)) : box;
+      return writeColumns(document, page, set, { ...newColumnsPlace(document, page, room), region });
     },
   };
 }

@@ -33,7 +33,7 @@ export function newBoxColumnHeight(box: Rect, size: number, turn: PageRotation =
   return isTapped || height < 2 * size ? null : height;
 }
 
-export function storedTurn(page: PageIndex): PageRotation {
+function storedTurn(page: PageIndex): PageRotation {
   return engineInFront().engineHandles()?.backend?.geometry(page).rotation ?? 0;
 }
 

@@ -13,7 +13,7 @@ import {
   replacePicture,
   savePictureAsFile,
 } from "@quorvel/editing/content/pictures/pagePictures";
-import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
+import { pageByIndex } from "@quorvel/editing/content/stream/pageContents";
 import { imageHeaderSize, WATERMARK_PICTURE_LIMITS } from "@quorvel/editing/pages/output/stamps/stampPicture";
 import { rotationOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 import { pickFiles } from "../../drawing-set/pickFiles";

@@ -1,20 +1,12 @@
 /** Picture files that people bring and take away. */
 import type { Matrix, Rect, Size } from "@quorvel/core/geometry/geometry";
-import { rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { fitIntoRect } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-
-/** The largest centred box in another that has the sides of a picture. */
-function fitPictureInBox(box: Rect, { width, height }: Size): Rect {
-  const scale = Math.min(rectWidth(box) / width, rectHeight(box) / height);
-  const { x, y } = rectCentre(box);
-  const [across, up] = [(width * scale) / 2, (height * scale) / 2];
-  return { x1: x - across, y1: y - up, x2: x + across, y2: y + up };
-}
 
 /** Places a picture in a box so that it is upright for those who see the page turned by these degrees. */
 export function uprightPicture(box: Rect, size: Size, pageRotation: number): Matrix {
   const isSideways = pageRotation % 180 !== 0;
-  const { x1, y1, x2, y2 } = fitPictureInBox(box, isSideways ? { width: size.height, height: size.width } : size);
+  const { x1, y1, x2, y2 } = fitIntoRect(box, isSideways ? { width: size.height, height: size.width } : size);
   const [width, height] = [x2 - x1, y2 - y1];
   switch (pageRotation) {
     case 90:

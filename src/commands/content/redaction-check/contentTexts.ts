@@ -1,4 +1,3 @@
-import { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics/resourceScope";
 import { interpretContent, type PlacedGlyph } from "@quorvel/editing/content/stream/interpreter";
 import {
   type ContentOp,
@@ -8,6 +7,7 @@ import {
   type Operand,
 } from "@quorvel/editing/content/stream/operations/contentOp";
 import { ContentOpReader } from "@quorvel/editing/content/stream/operations/parseContentStream";
+import { ResourceScope } from "@quorvel/editing/pages/content/font-metrics/resourceScope";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { decodeTextString } from "@quorvel/pdf/objects/syntax/text";
 import { textOfGlyphs } from "./checkedGlyphs";

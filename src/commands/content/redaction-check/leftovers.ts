@@ -1,8 +1,9 @@
 import { dictEntry, entryOf, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { pageContentBytes, readStreamBytes } from "@quorvel/editing/content/stream/streamData";
+import { pageContentBytes } from "@quorvel/editing/content/stream/pageContents";
 import { pageParts, streamParts } from "@quorvel/editing/pages/content/rewriting/contentParts";
+import { readStreamBytes } from "@quorvel/editing/pages/content/streams/streamBytes";
 import { arrayEntry, inheritedEntry, nameOrText, textEntry } from "@quorvel/editing/pages/frame/dictionaryEntries";
 import {
   loadPdfAsIs,

@@ -29,16 +29,23 @@ import type {
   RedactionCounts,
 } from "@quorvel/editing/content/redaction/page-redaction/redactionRecords";
 import { redactPages } from "@quorvel/editing/content/redaction/page-redaction/redactPages";
+import { coverOfScannedWords } from "@quorvel/editing/content/redaction/scannedWords";
 import { collectGarbage } from "@quorvel/editing/pages/frame/collectGarbage";
 import { loadPdf, savePdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { clearSignatures } from "@quorvel/editing/pages/frame/signatures";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { onPages } from "../../pages/command-frame/op";
-import { assertContentUnlocked, dropContentHandle, fetchNeededCMaps, jpegCodec } from "../contentHandle";
+import {
+  assertContentUnlocked,
+  dropContentHandle,
+  fetchNeededCMaps,
+  jpegCodec,
+  openContentHandle,
+} from "../contentHandle";
 import { readTextBeforeApply } from "../redaction-check/checkRedaction";
 import type { CheckArea } from "../redaction-check/redactionFindings";
 import { bytesToCheck, runRedactionCheck } from "../redaction-check/runRedactionCheck";
-import { isRedactionMark, redactionAreaOf, redactionMarks } from "./marks";
+import { isOverText, isRedactionMark, redactionAreaOf, redactionMarks } from "./marks";
 import { pageEditStore, runBusy } from "./pageEditStore";
 
 /** What to take out: places of pages, and the marks that told of them. */
@@ -58,8 +65,9 @@ export async function applyRedactionMarks(ids: readonly string[] | null): Promis
     const marks = redactionMarks().filter(({ id }) => !ids || ids.includes(id));
     if (marks.length === 0) return null;
     const areas = new Map<PageIndex, RedactionArea[]>();
-    for (const mark of marks) areas.set(mark.page, [...(areas.get(mark.page) ?? []), ...areasOf(mark)]);
-    const checkAreas = marks.flatMap(checkAreasOf);
+    const marked = await markedAreas(marks);
+    for (const { page, area } of marked) areas.set(page, [...(areas.get(page) ?? []), ...withCroppedRest(page, area)]);
+    const checkAreas = marked.flatMap(checkAreasOf);
     const redacted = await readTextBeforeApply(await contentNow(), checkAreas);
     const { counts, removed } = await redactDrawing({ areas, marks, seen: marks });
     tellOf(marks.length, counts, removed.size - marks.length);
@@ -82,10 +90,26 @@ export async function contentNow(): Promise<Uint8Array | BlobLike | null> {
   }
 }
 
+interface MarkedArea {
+  readonly page: PageIndex;
+  readonly area: RedactionArea;
+}
+
+/** What applying the marks does. Those of words cover them in a scan, too. */
+async function markedAreas(marks: readonly RedactMarkup[]): Promise<MarkedArea[]> {
+  const pages = new Set(marks.filter(isOverText).map(({ page }) => page));
+  const document = pages.size > 0 ? await openContentHandle() : null;
+  const covers = new Map(document && Array.from(pages, (page) => [page, coverOfScannedWords(document, page)]));
+  return marks.map((mark) => {
+    const area = redactionAreaOf(mark);
+    const cover = isOverText(mark) ? covers.get(mark.page) : undefined;
+    return { page: mark.page, area: cover ? { ...area, rects: area.rects.map(cover) } : area };
+  });
+}
+
 /** What is cropped away goes with the rest of a page. */
-function areasOf(mark: RedactMarkup): RedactionArea[] {
-  const area = redactionAreaOf(mark);
-  const sheet = engineInFront().engineHandles()?.backend.geometry(mark.page).cropBox;
+function withCroppedRest(page: PageIndex, area: RedactionArea): RedactionArea[] {
+  const sheet = engineInFront().engineHandles()?.backend.geometry(page).cropBox;
   const isWholePage = sheet && area.rects.some((rect) => rectContainsRect(inflateRect(rect, EDGE), sheet));
   return isWholePage ? [area, { rects: [EVERYWHERE], fill: null }] : [area];
 }
@@ -114,12 +138,12 @@ export async function reapplyRedactionAreas(areas: readonly CheckArea[], within?
   return isDone === true;
 }
 
-function checkAreasOf(mark: RedactMarkup): CheckArea[] {
-  const { rects, ...look } = redactionAreaOf(mark);
+function checkAreasOf({ page, area }: MarkedArea): CheckArea[] {
+  const { rects, ...look } = area;
   const { overlayText } = look;
   return rects.map(({ x1, y1, x2, y2 }: Rect) => ({
     ...rectFromCoords(x1, y1, x2, y2),
-    ...{ page: mark.page, look },
+    ...{ page, look },
     ...(overlayText && { overlay: overlayText }),
   }));
 }

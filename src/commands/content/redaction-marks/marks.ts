@@ -118,6 +118,12 @@ export function setOverlayOptions(patch: Partial<OverlayLook>): void {
   if (appStore.get().tool === "redact") applyToolToEngine();
 }
 
+/** Whether it was made of words, not drawn. */
+export function isOverText(mark: RedactMarkup): boolean {
+  const { kind } = redactionStyleOf(mark);
+  return kind === "text" || kind === "search";
+}
+
 /** What applying a mark does. */
 export function redactionAreaOf(mark: RedactMarkup): RedactionArea {
   const { fill, overlayText, textColour, fontSize, align, repeat } = redactionStyleOf(mark);
@@ -157,8 +163,7 @@ export function markRowsByPage(
   const pages = new Map<PageNumber, MarkRow[]>();
   for (const mark of marks.toSorted((a, b) => a.page - b.page)) {
     const { kind, preview, overlayText } = redactionStyleOf(mark);
-    const isText = kind === "text" || kind === "search";
-    const shown = isText ? (preview || previews.get(mark.id) || "").replace(/\s+/g, " ").trim() : "";
+    const shown = isOverText(mark) ? (preview || previews.get(mark.id) || "").replace(/\s+/g, " ").trim() : "";
     const page = mark.page + 1;
     const row: MarkRow = {
       ...{ id: mark.id, page, kind, label: shown || KIND_LABELS[kind], overlay: overlayText },

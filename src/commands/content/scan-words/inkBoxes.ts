@@ -3,14 +3,14 @@
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { inflateRect, moveRect, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { inkMapOf } from "@quorvel/text/scan/inkMap";
-import { extentOf, pixelMap, shapesInside, withoutLines } from "@quorvel/text/scan/paper/pixelMaps";
+import { extentOf, pixelMap, shapesInside, withoutLines } from "@quorvel/text/scan/pixelMaps";
 import { clipBox, isEmptyBox, luminanceAt, type PixelBox, type ScanPixels } from "@quorvel/text/scan/scanPixels";
 
 const SEARCH_ROOM = 0.12;
 
 /** Where the ink of a word is looked for. */
-export function inkSearchBox(box: Rect, factor = SEARCH_ROOM): Rect {
-  const room = factor * rectHeight(box);
+export function inkSearchBox(box: Rect): Rect {
+  const room = SEARCH_ROOM * rectHeight(box);
   return inflateRect(box, room / 2, room);
 }
 

@@ -5,10 +5,10 @@ import { inflateRect, moveRect, rectHeight, rectIntersection, rectUnion } from "
 import type { ScanLook } from "@quorvel/text/scan/letters/typedLetters";
 import { paintTypedWord, patchPaperLevel, readsBackAs, ringPaperLevel } from "@quorvel/text/scan/letters/typedLetters";
 import { cutPicture, type ScanPatch, scanPatch } from "@quorvel/text/scan/paper/patches";
-import { extentOf } from "@quorvel/text/scan/paper/pixelMaps";
 import { readBackWord } from "@quorvel/text/scan/paper/readBack";
 import { type BorderSide, borderSteps, paperThirds } from "@quorvel/text/scan/paper/wordChecks";
 import { type ErasedWord, eraseScannedWord, growInkBox, wordPictureAlpha } from "@quorvel/text/scan/paper/wordErasing";
+import { extentOf } from "@quorvel/text/scan/pixelMaps";
 import type { CoverageMask, PixelBox } from "@quorvel/text/scan/scanPixels";
 import type { WordPicture } from "@quorvel/text/scan/word-edits/placeWordPictures";
 import type { MeasuredScan } from "./measuredScan";

@@ -11,9 +11,9 @@ export const NEW_TEXT_SIZE: Size = { width: 200, height: 40 };
 const LEAST_SIDE = 4;
 
 /** The box between two points, or one of the given size that hangs from the first where they are too close. */
-export function boxFromDrag(sheet: ReaderSpace, from: Point, to: Point, tapSize: Size, minimum = LEAST_SIDE): Rect {
+export function boxFromDrag(sheet: ReaderSpace, from: Point, to: Point, tapSize: Size): Rect {
   const box = rectFromTwoPoints(from, to);
-  if (rectWidth(box) >= minimum && rectHeight(box) >= minimum) return box;
+  if (rectWidth(box) >= LEAST_SIDE && rectHeight(box) >= LEAST_SIDE) return box;
   return hangingRect(sheet, from, tapSize);
 }
 

@@ -5,8 +5,8 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { isInkOnly, type PdfXPart } from "@quorvel/editing/pages/standards/pdfXStandards";
+import { changeDrawing } from "../../pages/command-frame/changeDrawing";
 import { actionLists } from "../action-lists/actionLists";
-import { changeDrawing } from "../commands/changeDrawing";
 import type { BatchStep, StepKind } from "../steps/stepTools";
 import type { BatchProgress } from "./runBatch";
 

@@ -3,9 +3,9 @@ import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { PdfAPart } from "@quorvel/editing/pages/files/document-facts/checkReport";
 import type { PdfAReport } from "@quorvel/editing/pages/files/document-facts/preflight";
 import type { PrintReport } from "@quorvel/editing/pages/standards/printCheck/printCheck";
+import { changeDrawing, type ToolOutcome } from "../../pages/command-frame/changeDrawing";
 import { recordStep } from "../action-lists/recorder";
 import { inStandardsWorker } from "../standards/inStandardsWorker";
-import { changeDrawing, type ToolOutcome } from "./changeDrawing";
 import { standardFonts } from "./standardFonts";
 
 export type PdfAOutcome =

@@ -4,9 +4,9 @@ import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { FlattenResult } from "@quorvel/editing/pages/output/flatten/flatten";
+import { changeDrawing } from "../../pages/command-frame/changeDrawing";
 import { bytesForEdit } from "../../pages/command-frame/drawingBytes";
 import { recordStep } from "../action-lists/recorder";
-import { changeDrawing } from "./changeDrawing";
 
 export interface FlattenChoice {
   readonly scope: "current" | "all";

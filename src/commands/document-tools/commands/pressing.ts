@@ -4,10 +4,10 @@ import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { PdfXCheck } from "@quorvel/editing/pages/standards/pdfXChecks/checkPdfX";
 import type { PdfXReport } from "@quorvel/editing/pages/standards/pdfXChecks/preflightX";
 import { isInkOnly, type PdfXPart, standardName } from "@quorvel/editing/pages/standards/pdfXStandards";
+import { changeDrawing, type ToolOutcome } from "../../pages/command-frame/changeDrawing";
 import { recordStep } from "../action-lists/recorder";
 import { inStandardsWorker } from "../standards/inStandardsWorker";
 import { orCancelled } from "./archiving";
-import { changeDrawing, type ToolOutcome } from "./changeDrawing";
 import { pressProfile } from "./pressProfile";
 import { standardFonts } from "./standardFonts";
 

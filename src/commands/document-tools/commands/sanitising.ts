@@ -1,8 +1,8 @@
 import type { Turn } from "@app/state/drawing/turns";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { SanitiseCategory, SanitiseResult } from "@quorvel/editing/pages/hidden-information/sanitise/sanitise";
+import { changeDrawing } from "../../pages/command-frame/changeDrawing";
 import { recordStep } from "../action-lists/recorder";
-import { changeDrawing } from "./changeDrawing";
 
 export type SanitiseChoices = Readonly<Record<SanitiseCategory, boolean>>;
 

@@ -141,10 +141,6 @@ export function useDrawingSet(): DrawingSetState {
   return useStore(drawingSetStore, (state) => state);
 }
 
-export function useIsSetOpen(): boolean {
-  return useStore(drawingSetStore, ({ set }) => set !== null);
-}
-
 /** The sheet of the set that is in view, and the entry whose drawing is in front; null and -1 without one. */
 export function useSetPosition(): { readonly setPage: PageNumber | null; readonly entry: number } {
   const state = useDrawingSet();

@@ -1,3 +1,4 @@
+import { readSheetTitleBlock } from "@app/adapter/documents/readers/sheetTitleBlock";
 import type { SetEntry, SetFile, SheetInfo } from "@app/model/drawing-set/set-file/setFile";
 import { mergeSheetInfo } from "@app/model/drawing-set/set-file/sheetEditing";
 import { sheetNumberInText, sheetsFromPageLabels } from "@app/model/drawing-set/set-file/sheetGuesses";
@@ -8,7 +9,6 @@ import { type FrontChange, frontDrawing, onFrontChange } from "@app/state/drawin
 import { engineFor, engineInFront } from "@app/state/engine-access/adapterAccess";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { readPlacedBlock } from "../batch-links/readSheet";
 import { drawingSetState, drawingSetStore, type SetMember, showDrawingSet } from "./openSet";
 import { readBookmarks } from "./readBookmarks";
 import { correctPageCount } from "./visiting";
@@ -137,7 +137,8 @@ async function readTitleBlocks(
 /** Null, too, when the drawing was left meanwhile. */
 async function readNumber(page: PageNumber, isInFront: () => boolean): Promise<string | null> {
   const engine = engineInFront();
-  const placed = await readPlacedBlock(engine.engineHandles(), page - 1);
+  const document = engine.engineHandles()?.backend;
+  const placed = document && (await readSheetTitleBlock(document, page - 1));
   if (placed || !isInFront()) return placed?.number ?? null;
   const boxes = engine.pageBoxes(page);
   const corner = boxes && titleBlockCorner(boxes.crop, boxes.rotation);

@@ -42,7 +42,7 @@ let startOfVisit: SetMember | null = null;
 export const { run: afterOthers } = new WorkQueue();
 
 /** Brings a drawing of the set to the front, and gives it; null when it isn't there. The person hears why not. */
-export async function showMember(member: SetMember): Promise<Drawing | null> {
+async function showMember(member: SetMember): Promise<Drawing | null> {
   forgetClosedTabs();
   if (member.tabId !== null) {
     if (!(await activate(member.tabId))) return null;

@@ -1,7 +1,7 @@
 import { frontDrawing } from "@app/state/drawing/front";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { Article } from "@app/state/engine-access/hooks/interfaceHooks";
-import { changeDrawing } from "../../document-tools/commands/changeDrawing";
+import { changeDrawing } from "../command-frame/changeDrawing";
 import { articleBuilder } from "./articleBuilder";
 
 /** Writes the article that was put together into the drawing. Tells whether that was done; the person is told why not. */

@@ -22,7 +22,7 @@ let known: Uint8Array | BlobLike | null = null;
 const readBefore = new WeakMap<Uint8Array | BlobLike, KnownFacts>();
 
 /** Reads anew what the pages panel shows of the drawing in front. */
-export async function refreshFacts(): Promise<void> {
+async function refreshFacts(): Promise<void> {
   const drawing = frontDrawing();
   const handles = engineInFront().engineHandles();
   known = drawing && contentOf(drawing);

@@ -1,6 +1,6 @@
-import { keepCopy } from "@app/commands/document-tools/keepCopy";
 import { drawingBaseName } from "@app/drawings/exporting/downloads";
 import { allMarkupsHidden, hideModeOfView } from "@app/drawings/exporting/hiddenMarkups";
+import { keepCopy } from "@app/drawings/exporting/keepCopy";
 import { notInCopyText, withShownLayers } from "@app/drawings/exporting/pdfCopies";
 import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";

@@ -10,7 +10,7 @@ import { IMPOSE_LIMITS } from "@quorvel/editing/pages/output/impositionLimits";
 import { joinFiles } from "../joinFiles";
 
 /** Of one pick. */
-export const SOURCE_LIMITS = { files: 12, eachBytes: 1_073_741_824, totalBytes: 2_147_483_648 } as const;
+const SOURCE_LIMITS = { files: 12, eachBytes: 1_073_741_824, totalBytes: 2_147_483_648 } as const;
 
 const MAX_FIRST_NAME = 40;
 

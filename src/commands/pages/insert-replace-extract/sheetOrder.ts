@@ -1,5 +1,5 @@
-import { linesOf, sheetText } from "@app/commands/drawing-set/batch-links/readSheet";
-import { findTitleBlock, titleBlockNumberKey } from "@app/model/sheets/title-blocks/titleBlock";
+import { readSheetTitleBlock } from "@app/adapter/documents/readers/sheetTitleBlock";
+import { titleBlockNumberKey } from "@app/model/sheets/title-blocks/titleBlock";
 import { frontDrawing } from "@app/state/drawing/front";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
@@ -56,9 +56,8 @@ async function numbersOf(
   for (const page of pages) {
     if (known.has(nameOf(page))) continue;
     signal?.throwIfAborted();
-    const text = await sheetText(document, page - 1);
-    const number = text && findTitleBlock(linesOf(text, { backend: document }, page - 1)).number;
-    known.set(nameOf(page), number && titleBlockNumberKey(number));
+    const number = (await readSheetTitleBlock(document, page - 1))?.number;
+    known.set(nameOf(page), number ? titleBlockNumberKey(number) : null);
   }
   return pages.map((page) => known.get(nameOf(page)) ?? null);
 }

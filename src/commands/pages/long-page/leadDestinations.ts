@@ -1,3 +1,4 @@
+import { finiteNumber } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { Matrix } from "@quorvel/core/geometry/geometry";
 import { transformPoint } from "@quorvel/core/geometry/matrix";
 import { readerSpace } from "@quorvel/core/geometry/readerSpace";
@@ -8,7 +9,6 @@ import {
   PDFArray,
   PDFDict,
   type PDFDocument,
-  PDFNumber,
   type PDFObject,
   PDFRef,
   PDFStream,
@@ -51,8 +51,7 @@ function leadDestination(
 }
 
 function numberAt(list: PDFArray, index: number): number | null {
-  const value = list.lookup(index);
-  return value instanceof PDFNumber ? value.asNumber() : null;
+  return finiteNumber(list.lookup(index));
 }
 
 /** The long page is never shown whole for a destination: it would be too small to find anything on it. */

@@ -16,12 +16,9 @@ const TRIGGERS: ReadonlyMap<string, string> = new Map([
 ]);
 
 /** The scripts of a file, to be shown: nothing ever runs them. */
-export async function readDocumentScripts(
-  document: RendererDocument,
-  maxPages = MAX_SCRIPT_PAGES,
-): Promise<MediaScript[]> {
+export async function readDocumentScripts(document: RendererDocument): Promise<MediaScript[]> {
   const scripts = scriptsIn(await document.getJSActions().catch(() => null), "");
-  for (let number = 1; number <= Math.min(document.numPages, maxPages); number++) {
+  for (let number = 1; number <= Math.min(document.numPages, MAX_SCRIPT_PAGES); number++) {
     const page = await document.getPage(number).catch(() => null);
     scripts.push(...scriptsIn((await page?.getJSActions().catch(() => null)) ?? null, `, page ${number}`));
   }

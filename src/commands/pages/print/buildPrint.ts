@@ -8,7 +8,7 @@ import { pageLabelsOrNumbers, pagePanelStore } from "@app/state/panel-stores/pag
 import { dayOfRow } from "@quorvel/annotations/markup-list/markupListRow";
 import { MARKUP_TYPE_NAMES, statusText } from "@quorvel/annotations/model/markupRecord";
 import type { Rect } from "@quorvel/core/geometry/geometry";
-import { rectFromTwoPoints } from "@quorvel/core/geometry/rect";
+import { inflateRect, rectFromTwoPoints } from "@quorvel/core/geometry/rect";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { PaperSize } from "@quorvel/editing/pages/frame/pageSizes";
 import type { CommentSummaryEntry } from "@quorvel/editing/pages/output/print-pdf/commentSummary";
@@ -18,6 +18,11 @@ import { toIndexes } from "../command-frame/reopening";
 import { type PrintChoice, printPages } from "../cropLabelsSelection";
 import { grayPageImages } from "./greyPagePictures";
 import { posterSheet } from "./printSheets";
+
+/** Letters that the edge of a printed part cuts stay. */
+const CUT_LETTER = 10;
+/** Beyond every page. */
+const FAR = 1e6;
 
 export type PrintLayout =
   | { readonly kind: "booklet"; readonly binding: "left" | "right" }
@@ -56,7 +61,7 @@ export async function buildPrint(options: PrintOptions): Promise<BuiltPrint> {
     import("@quorvel/editing/pages/output/print-pdf/printPdf"),
     import("@quorvel/editing/pages/output/picturePages"),
   ]);
-  const bytes = await buildPrintPdf(await drawingToPrint(markups), {
+  const whole = await buildPrintPdf(await drawingToPrint(markups), {
     pages: toIndexes(pages),
     annotations: markups ? "all" : "forms-only",
     ...(clip && { clip: { position: 0, box: clip } }),
@@ -64,6 +69,7 @@ export async function buildPrint(options: PrintOptions): Promise<BuiltPrint> {
     ...(markups && options.comments && { summary: commentSummaryRows(pages) }),
     summaryTitle: `Comments: ${drawingBaseName()}`,
   });
+  const bytes = clip && options.download ? await withoutRest(whole, clip) : whole;
   const printed = options.grayscale
     ? await imagesToPdf(await grayPageImages(bytes, options.quality === "high" ? 300 : 150))
     : bytes;
@@ -79,6 +85,28 @@ async function drawingToPrint(markups: boolean): Promise<Uint8Array> {
   if (layers.length === 0) return bytes;
   const { withPrintLayers } = await import("@quorvel/annotations/pdf/optional-content/printLayers");
   return withPrintLayers(bytes, layers);
+}
+
+/** A file that shows a part of a page would carry the rest along, unseen. */
+async function withoutRest(bytes: Uint8Array, part: Rect): Promise<Uint8Array> {
+  const [{ redactPages }, { loadPdf, savePdf }, { fetchNeededCMaps, jpegCodec }] = await Promise.all([
+    import("@quorvel/editing/content/redaction/page-redaction/redactPages"),
+    import("@quorvel/editing/pages/frame/loadAndSavePdf"),
+    import("../../content/contentHandle"),
+  ]);
+  const document = await loadPdf(bytes);
+  await fetchNeededCMaps(document);
+  const { x1, y1, x2, y2 } = inflateRect(part, CUT_LETTER, CUT_LETTER);
+  const rects = [
+    { x1: -FAR, y1: -FAR, x2: x1, y2: FAR },
+    { x1: x2, y1: -FAR, x2: FAR, y2: FAR },
+    { x1, y1: -FAR, x2, y2: y1 },
+    { x1, y1: y2, x2, y2: FAR },
+  ];
+  // What lies wholly beside the part is no longer among its annotations.
+  const options = { codec: jpegCodec, removeAnnotations: false };
+  await redactPages(document, new Map([[0, [{ rects, fill: null }]]]), options);
+  return savePdf(document);
 }
 
 /** Puts the printed pages, and the list of comments behind them, on sheets of another size. Tells how many there are. */

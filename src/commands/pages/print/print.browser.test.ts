@@ -14,7 +14,7 @@ import { buildPrint, type PrintOptions } from "./buildPrint";
 import { grayPageImages } from "./greyPagePictures";
 import { print } from "./print";
 
-/** Six sheets with a red square. The last one lies on its side. */
+/** Six sheets with a red square, and a small one at the top. The last one lies on its side. */
 function plan(): Uint8Array {
   const pages = [3, 4, 5, 6, 7, 8];
   const file = new TestFile();
@@ -24,7 +24,7 @@ function plan(): Uint8Array {
     const box = page === 8 ? "1191 842" : "842 1191";
     file.object(page, `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 ${box}] /Contents 9 0 R >>`);
   }
-  file.stream(9, "", "1 0 0 rg 0 0 400 400 re f");
+  file.stream(9, "", "1 0 0 rg 0 0 400 400 re f 1 1180 9 9 re f");
   return file.table([...file.offsets.keys()], "/Size 10 /Root 1 0 R").bytes();
 }
 
@@ -66,10 +66,16 @@ test("what is on screen is all that is printed of a page", async () => {
   const { viewer } = screen.adapter.engineHandles()!;
   viewer.element.scrollTop += 100;
   await vi.waitFor(() => expect(viewer.element.scrollTop).toBeGreaterThan(0));
-  const [page, ...others] = await readPageInfo((await buildPrint({ ...PLAIN, range: "view" })).bytes);
+  const acrossTheEdge = { page: 0, box: { x1: 10, y1: 10, x2: 800, y2: 1000 }, rotation: 0 } as const;
+  screen.adapter.annotationStore()!.add([createAnnotation("square", acrossTheEdge)]);
+  const { bytes } = await buildPrint({ ...PLAIN, range: "view", download: true });
+  const [page, ...others] = await readPageInfo(bytes);
   expect(others).toEqual([]);
   expect(page.height).toBeLessThan(1190);
-  expect(page.cropBox.y2).toBeLessThan(1190);
+  expect(page.cropBox.y2).toBeLessThan(1160);
+  // The rest would go out with the file.
+  expect(await markupsIn(bytes)).toBe(1);
+  expect((await drawnContents(bytes)).join()).not.toContain("1180");
 });
 
 test("a booklet takes a sheet for four pages, the list of comments included", async () => {

@@ -38,13 +38,9 @@ export interface CheckCopy {
  * Copies all text that a big drawing holds on chosen pages and beside its pages, so that it can be looked through without
  * reading the rest. Null when older states of the drawing are still in the file, and when it can't be read like this.
  */
-export async function rangedPageCopy(
-  file: UpdatedFile,
-  pages: readonly number[],
-  limits: Partial<RangedReaderLimits> = MARKUP_FILE_LIMITS,
-): Promise<CheckCopy | null> {
+export async function rangedPageCopy(file: UpdatedFile, pages: readonly number[]): Promise<CheckCopy | null> {
   try {
-    return await copyForCheck(file, new Set(pages), limits);
+    return await copyForCheck(file, new Set(pages), MARKUP_FILE_LIMITS);
   } catch {
     return null; // whoever asked reads the whole file, and hears there what is wrong with it
   }

@@ -4,7 +4,7 @@ import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 import type { ShellState } from "@quorvel/core/bridge/shell";
 
 /** What the shell shows in the window's title, and asks about before the window closes. */
-export function desktopStateReport({ tabs, active }: TabList): ShellState {
+function desktopStateReport({ tabs, active }: TabList): ShellState {
   const shown = tabs.find(({ id }) => id === active);
   const unsaved = tabs.filter(({ dirty }) => dirty);
   const unread = tabs.filter((tab) => tab !== shown && tab.drawing.ownMarkups === "unread");

@@ -1,8 +1,8 @@
 import { shownScaleText } from "@app/adapter/markups/rows/scaleTexts";
-import { isNoScale, isWithoutScale } from "@app/adapter/measuring/page-scales/noScale";
 import type { DetailShape, MeasureDetails } from "@app/model/measuring/measureDetails";
 import { labelPrecisionOf, labelUnitsOf, quantityText, singleLabelUnit } from "@app/model/measuring/measurementLabels";
 import { systemOfLabels } from "@app/model/measuring/quantity-units/labelUnits";
+import { isNoScale, isWithoutScale } from "@app/model/measuring/rules/noScale";
 import { appStore } from "@app/state/app-store/appStore";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { markupAsSeen } from "@quorvel/annotations/geometry/bounds/carryMarkup";

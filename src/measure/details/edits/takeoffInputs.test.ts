@@ -100,6 +100,8 @@ test.each([
   ["", 0],
   ["0.9x2.1, 1.2 x 2.1", 4.41],
   [".5; 2.; 1×1", 3.5],
+  ["900 mm x 2.1 m; 3' x 6'8\"", 1.89 + 0.9144 * 2.032],
+  ["3'", null], // a length is no opening
   ["1x2,1x2", 4],
   ["1,2,3", 6],
   ["1,2x2,1", null], // one opening with decimal commas, or three
@@ -110,7 +112,7 @@ test.each([
   [",", null],
   [Array(51).fill("1").join(","), null],
 ])("openings typed as %s", (text, area) => {
-  const read = parseOpenings(text);
+  const read = parseOpenings(text, "m");
   if (area === null) expect(read.ok).toBe(false);
   else expect(read.ok && read.value).toBeCloseTo(area);
 });

@@ -1,5 +1,11 @@
-import { positiveNumber, type TypedNumber, withoutThousands } from "@app/model/measuring/quantity-units/typedNumbers";
+import {
+  positiveNumber,
+  sizeAsDecimals,
+  type TypedNumber,
+  withoutThousands,
+} from "@app/model/measuring/quantity-units/typedNumbers";
 import { refuse } from "@app/model/refusal";
+import type { SizeUnit } from "@app/state/panel-stores/typedSizes";
 
 const MAX_OPENINGS_LENGTH = 400;
 const MAX_OPENINGS = 50;
@@ -7,8 +13,8 @@ const OPENING = /^(\d+\.?\d*|\.\d+)(?:\s*[x×*]\s*(\d+\.?\d*|\.\d+))?$/i;
 /** One opening, as those write it who put a comma before decimals. */
 const ONE_OPENING = /^\d+(?:[.,]\d+)?(?:\s*[x×*]\s*\d+(?:[.,]\d+)?)?$/i;
 
-/** Adds up openings as people type them: "0.9x2.1, 1.2 x 2.1" or plain areas. */
-export function parseOpenings(text: string): TypedNumber {
+/** Adds up openings as people type them: "0.9x2.1, 1.2 x 2.1", `2'8" x 6'8"` or plain areas. */
+export function parseOpenings(text: string, unit: SizeUnit): TypedNumber {
   const refusal = refuse("Use width x height, e.g. 0.9x2.1");
   if (text.trim() === "") return { ok: true, value: 0 };
   const hasDecimalComma = text.split(/;|,\s/).some((part) => part.includes(",") && ONE_OPENING.test(part.trim()));
@@ -20,7 +26,9 @@ export function parseOpenings(text: string): TypedNumber {
   const isCountable = openings.length > 0 && openings.length <= MAX_OPENINGS;
   if (text.length > MAX_OPENINGS_LENGTH || !isCountable) return refusal;
   const areas = openings.map((opening) => {
-    const [, width, height = "1"] = OPENING.exec(opening) ?? [];
+    const sides = opening.split(/[x×*]/i);
+    const inDecimals = sides.length === 2 ? sides.map((side) => sizeAsDecimals(side, unit)).join("x") : opening;
+    const [, width, height = "1"] = OPENING.exec(inDecimals) ?? [];
     return Number(width) * Number(height);
   });
   const isSound = areas.every((area) => area > 0 && Number.isFinite(area));

@@ -1,6 +1,6 @@
 import "./nameFromSheet.css";
-import { callEngine, engineInFront, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
-import { useKeepWhenTypingEnds } from "@app/state/textEditing";
+import { engineInFront, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { useTyped } from "@app/state/useTyped";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
 import { FieldRow } from "@app/widgets/field/FieldRow";
@@ -40,20 +40,31 @@ export function NameFromSheet({ markup }: { readonly markup: Annotation }) {
   const [isPicking, setIsPicking] = useState(false);
   const lastRoom = useRef("");
 
-  const putBack = () => {
+  /** Undo may have brought back the name that was stored last: only names that differ from the present one get here. */
+  const isSame = () => false;
+  const renaming = useTyped({ id: markup.id, stored: subject, edit: (name: string) => ({ subject: name }), isSame });
+  const type = (text: string, isSuggestion: boolean) => {
+    setTyped(text);
+    setIsSuggested(isSuggestion);
+    const name = cleanRoomName(text);
+    if (name && name !== subject) renaming.change(name);
+    else renaming.drop();
+  };
+  const clear = () => {
     setTyped(null);
     setIsSuggested(false);
     setNumbers([]);
   };
+  const putBack = () => {
+    clear();
+    renaming.drop();
+  };
   const take = () => {
-    const name = cleanRoomName(typed ?? "");
-    putBack();
-    if (!name || name === subject) return;
-    callEngine("Name the measurement", (adapter) => adapter.updateMarkups([markup.id], { subject: name }));
+    clear();
+    renaming.keep();
   };
   const suggest = (name: string, others: readonly string[]) => {
-    setTyped(name);
-    setIsSuggested(true);
+    type(name, true);
     setNumbers(others);
     setNote("");
     requestAnimationFrame(() => {
@@ -68,7 +79,6 @@ export function NameFromSheet({ markup }: { readonly markup: Annotation }) {
   };
   // Whoever takes a room's name and then leaves the field means it: only what was typed goes.
   useEscape(typed !== null, () => leaveField(isSuggested ? take : putBack));
-  useKeepWhenTypingEnds(typed !== null, take);
 
   const pickAt = async ({ clientX, clientY, shiftKey }: PointerEvent) => {
     const place = engineInFront().clientToPdf(clientX, clientY);
@@ -106,10 +116,7 @@ export function NameFromSheet({ markup }: { readonly markup: Annotation }) {
           maxLength={MAX_LENGTH}
           autoComplete="off"
           value={typed ?? subject}
-          onChange={(event) => {
-            setTyped(event.target.value);
-            setIsSuggested(false);
-          }}
+          onChange={(event) => type(event.target.value, false)}
           onKeyDown={({ key, nativeEvent }) => {
             if (key === "Enter" && !nativeEvent.isComposing) leaveField(take);
           }}

@@ -1,8 +1,8 @@
-import { needsNoScaleNote } from "@app/adapter/measuring/page-scales/noScale";
 import { rememberedToolScale } from "@app/adapter/tools/toolSets";
 import type { MarkupRow } from "@app/model/markupRow";
 import { carriesQuantityLabel, worksWithScale } from "@app/model/measuring/quantity-units/measureTools";
 import { scaleRatioText } from "@app/model/measuring/quantity-units/scaleRatios";
+import { needsNoScaleNote } from "@app/model/measuring/rules/noScale";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { measureStore, type ViewportRow } from "@app/state/panel-stores/measureStore";
 import { useStore } from "@app/state/useStore";

@@ -1,6 +1,6 @@
 import { shownScaleText } from "@app/adapter/markups/rows/scaleTexts";
-import { isWithoutScale } from "@app/adapter/measuring/page-scales/noScale";
 import { quantitySystemOf } from "@app/model/measuring/measurementLabels";
+import { isWithoutScale } from "@app/model/measuring/rules/noScale";
 import type { MeasurementTotalRow } from "@app/model/measuring/rules/totals";
 import { appStore } from "@app/state/app-store/appStore";
 import { engineInFront, storeInFront } from "@app/state/engine-access/adapterAccess";

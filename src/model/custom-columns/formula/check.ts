@@ -16,7 +16,11 @@ export function checkFormula(
   const parsed = parseFormula(formula);
   if (!parsed.ok) return parsed;
   const unknown = columnNames(formula).find((name) => !formulaSource(name, columns));
-  if (unknown !== undefined) return refuse(`No number column is named "${unknown}".`);
+  if (unknown !== undefined) {
+    const constant = constants.find(({ name }) => name.toLowerCase() === unknown);
+    if (constant) return refuse(`${constant.name} is a constant: write it without { }.`);
+    return refuse(`No number column is named "${unknown}".`);
+  }
   const { values } = constantsOf(constants);
   for (const step of parsed.steps) {
     if (step.kind !== "constant" || values.has(step.name.toLowerCase())) continue;

@@ -85,6 +85,7 @@ test.each([
   [`1${"+1".repeat(300)}`, "The formula is too long."],
   [" ".repeat(1001), "Formulas are at most 1000 characters."],
   ["{Notes} + {Rate}", 'No number column is named "notes".'],
+  ["{Rate} * {waste}", "Waste is a constant: write it without { }."],
   ["Rate * PI", "Rate is not a constant (add it under Constants)."],
   ["{Cost} * Waste", undefined],
 ])("checks %s", (formula, problem) => expect(checkFormula(formula, columns, constants)?.reason).toBe(problem));

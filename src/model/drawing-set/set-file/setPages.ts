@@ -4,7 +4,7 @@ import type { SetEntry, SetFile, SetPage } from "./setFile";
 import { fileNameOf } from "./setPaths";
 
 /** The first and last page of the drawing that belong to the set. A drawing whose pages were not counted has one. */
-export function setPageRange({ pages, from, to }: SetEntry): { readonly first: number; readonly last: number } {
+function setPageRange({ pages, from, to }: SetEntry): { readonly first: number; readonly last: number } {
   const count = Math.max(1, pages);
   const first = clamp(from ?? 1, 1, count);
   return { first, last: clamp(to ?? count, first, count) };

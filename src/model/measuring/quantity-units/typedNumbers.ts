@@ -1,3 +1,5 @@
+import { roundTo } from "@quorvel/core/geometry/numbers";
+import { type DrawingUnit, parseLengthText } from "@quorvel/measure/scales/lengthText";
 import { metresPerUnit } from "@quorvel/measure/units/units";
 import { type Refusal, refuse } from "../../refusal";
 import { MAX_THICKNESS } from "./volumes";
@@ -26,6 +28,16 @@ function numberOf(text: string, form: RegExp): number | null {
 export function withoutThousands(text: string): string {
   const typed = text.trim();
   return GROUPED.test(typed) ? typed.replaceAll(",", "") : typed;
+}
+
+const SIGNED_SIZE = /^\s*([+-]?)(.*)$/s;
+const SIZE_PLACES = 6;
+
+/** A size that has a unit of its own or fractions, as decimals of the field's unit: `8'-1 1/2"` is "8.125" in feet. */
+export function sizeAsDecimals(text: string, unit: DrawingUnit): string {
+  const [, sign, size] = SIGNED_SIZE.exec(text)!;
+  const metres = /[^\d.,\s]/.test(size) ? parseLengthText(size, unit) : null;
+  return metres === null ? text : `${sign}${roundTo(metres / metresPerUnit[unit], SIZE_PLACES)}`;
 }
 
 /** For the fields of count symbols, where a comma is the decimal sign. */

@@ -1,9 +1,8 @@
 import { readPageLabelRanges } from "@app/adapter/documents/readers/pageLabelRanges";
-import { linesOf, sheetText } from "@app/commands/drawing-set/batch-links/readSheet";
+import { readSheetTitleBlock } from "@app/adapter/documents/readers/sheetTitleBlock";
 import { readBookmarks } from "@app/commands/drawing-set/open-set/readBookmarks";
 import type { IssuedSheet } from "@app/model/sheets/sheetPairs";
 import type { TitleBlockRegion } from "@app/model/sheets/title-blocks/regions";
-import { findTitleBlock } from "@app/model/sheets/title-blocks/titleBlock";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import { hasCustomLabels, pageLabels } from "@quorvel/editing/pages/sequence/labelTexts";
 import { blobByteReader, bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
@@ -36,8 +35,7 @@ export async function readSheetFacts(
   for (let page = 0; page < pageCount; page++) {
     signal?.throwIfAborted();
     onProgress(page, pageCount);
-    const pageText = await sheetText(backend, page);
-    const found = pageText ? findTitleBlock(linesOf(pageText, side, page)) : UNKNOWN;
+    const found = (await readSheetTitleBlock(backend, page)) ?? UNKNOWN;
     sheets.push({ ...found, label: labels[page] ?? null });
     await pause();
   }

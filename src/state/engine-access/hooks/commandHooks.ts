@@ -73,6 +73,8 @@ export interface LiveSaving {
   readonly status: "open" | "offline" | "waiting" | "ended";
   /** How many changes the session hasn't got yet. */
   readonly pending: number;
+  /** How many of them it has refused, and won't get. */
+  readonly unshared?: number;
 }
 
 /** Filled by the live sessions. */

@@ -1,5 +1,5 @@
+import { hexText } from "@quorvel/core/hexText";
 import { messageOf } from "@quorvel/core/messageOf";
-import { hex } from "@quorvel/forms/digital/keys/provider/providerBytes";
 import { inflate } from "@quorvel/pdf/objects/stream-decoding/inflate";
 import { latin1Bytes, utf8OrLatin1 } from "@quorvel/pdf/objects/syntax/text";
 import { BtxError } from "./btxToolSet";
@@ -14,9 +14,9 @@ const MAX_COMPRESSED = 16_777_216;
 export function writeZlibValue(bytes: Uint8Array): string {
   if (bytes.length === 0) return "";
   const stored = zlibStored(bytes);
-  if (bytes.length > MAX_COMPRESSED) return hex(stored);
+  if (bytes.length > MAX_COMPRESSED) return hexText(stored);
   const compressed = deflateFixed(bytes);
-  return hex(compressed.length < stored.length ? compressed : stored);
+  return hexText(compressed.length < stored.length ? compressed : stored);
 }
 
 /** Throws `BtxError` for anything but whole zlib data of at most `limit` bytes. */

@@ -6,7 +6,7 @@ const ADLER_RUN = 5552;
 const STORED_BLOCK = 65_535;
 const BLOCK = 65_536;
 
-export function adler32(bytes: Uint8Array): number {
+function adler32(bytes: Uint8Array): number {
   let low = 1;
   let high = 0;
   for (let start = 0; start < bytes.length; start += ADLER_RUN) {

@@ -92,7 +92,7 @@ class Output {
   }
 }
 
-export function decodeAsciiHex(data: Uint8Array, limit: number): Uint8Array {
+function decodeAsciiHex(data: Uint8Array, limit: number): Uint8Array {
   const out = new Output((data.length >> 1) + 1, limit);
   let half = "";
   for (const byte of data) {
@@ -110,7 +110,7 @@ export function decodeAsciiHex(data: Uint8Array, limit: number): Uint8Array {
   return out.result();
 }
 
-export function decodeAscii85(data: Uint8Array, limit: number): Uint8Array {
+function decodeAscii85(data: Uint8Array, limit: number): Uint8Array {
   const out = new Output(Math.ceil((data.length * 4) / 5) + 4, limit);
   let value = 0;
   let digits = 0;
@@ -138,7 +138,7 @@ export function decodeAscii85(data: Uint8Array, limit: number): Uint8Array {
   return out.result();
 }
 
-export function decodeRunLength(data: Uint8Array, limit: number): Uint8Array {
+function decodeRunLength(data: Uint8Array, limit: number): Uint8Array {
   const out = new Output(2 * data.length, limit);
   for (let at = 0; at < data.length; ) {
     const length = data[at++];
@@ -157,7 +157,7 @@ const END = 257;
 const MAX_CODES = 4096;
 
 /** Most files widen their codes one code early. Data without an end gives what it held. */
-export function decodeLzw(data: Uint8Array, limit: number, changesEarly = true): Uint8Array {
+function decodeLzw(data: Uint8Array, limit: number, changesEarly = true): Uint8Array {
   const out = new Output(4 * data.length, limit);
   const early = changesEarly ? 1 : 0;
   // Each entry is an earlier one with a byte after it.

@@ -1,3 +1,4 @@
+import { type Cubic, cubicAt } from "@quorvel/annotations/geometry/paths/path";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { type BaseEncoding, namesOfCode, windowsCharacter } from "@quorvel/fonts/programs/glyph-programs/encodings";
 import { type FontFile, readFontProgram } from "@quorvel/fonts/programs/glyph-programs/fontFiles";
@@ -176,11 +177,6 @@ function polygonsIn(outline: string): Point[][] {
 /** Points along a curve, without its start. `numbers` are both control points and the end. */
 export function curvePoints(from: Point, numbers: readonly number[], parts: number): Point[] {
   const [x1, y1, x2, y2, x3, y3] = numbers;
-  return Array.from({ length: parts }, (_, i) => {
-    const t = (i + 1) / parts;
-    const rest = 1 - t;
-    const at = (a: number, b: number, c: number, d: number) =>
-      rest ** 3 * a + 3 * rest ** 2 * t * b + 3 * rest * t ** 2 * c + t ** 3 * d;
-    return { x: at(from.x, x1, x2, x3), y: at(from.y, y1, y2, y3) };
-  });
+  const curve: Cubic = [from, { x: x1, y: y1 }, { x: x2, y: y2 }, { x: x3, y: y3 }];
+  return Array.from({ length: parts }, (_, i) => cubicAt(curve, (i + 1) / parts));
 }

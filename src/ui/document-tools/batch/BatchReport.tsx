@@ -6,8 +6,8 @@ import {
   fileSizeText,
 } from "@app/commands/document-tools/batch-runner/batchRecords";
 import { folderFileName } from "@app/commands/document-tools/batch-runner/outputNames";
-import { keepCopy } from "@app/commands/document-tools/keepCopy";
 import { downloadBlob, keepCsv } from "@app/drawings/exporting/downloads";
+import { keepCopy } from "@app/drawings/exporting/keepCopy";
 import { uniqueName } from "@app/model/uniqueName";
 import { countText } from "@app/model/wording";
 import { Button } from "@app/widgets/button/Button";

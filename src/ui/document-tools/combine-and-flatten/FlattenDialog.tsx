@@ -15,7 +15,8 @@ const close = () => openFileToolDialog(null);
 
 export function FlattenDialog() {
   const pageCount = useAppStore(({ doc }) => doc.pages.length);
-  const markupCount = useAppStore(() => recordsForExport().records.length); // hidden ones stay as they are
+  useAppStore(({ markups }) => markups); // the file's own may still be read
+  const markupCount = recordsForExport().records.length; // hidden ones stay as they are
   const isBusy = usePagePanelStore(({ busy }) => busy !== null);
   const guard = useSignedChangeGuard();
   const [scope, setScope] = useState<"all" | "current">("all");

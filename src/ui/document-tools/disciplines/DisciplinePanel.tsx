@@ -20,7 +20,21 @@ import { useEffect, useMemo, useState } from "react";
 import { readSheets } from "./readSheets";
 import type { DisciplinePlan } from "./saveByDiscipline";
 
+/** What people have typed. It holds for the sheets as they are after the next change of pages, too. */
+export interface TypedDisciplines extends Pick<DisciplinePlan, "renames" | "indexPage"> {
+  /** Sheet letters and disciplines, one per line. */
+  readonly table: string;
+}
+
+export const FIRST_DISCIPLINES: TypedDisciplines = {
+  table: disciplineTableText(defaultDisciplines),
+  renames: new Map(),
+  indexPage: true,
+};
+
 interface DisciplinePanelProps {
+  readonly typed: TypedDisciplines;
+  readonly onType: (typed: TypedDisciplines) => void;
   /** Null until there is something to split. */
   readonly onPlan: (plan: DisciplinePlan | null) => void;
 }
@@ -33,14 +47,12 @@ const SHOWN_LINES = 3;
 const UNSORTED = { value: "?", label: "Unsorted" };
 
 /** Sorts the sheets of the drawing in front by discipline, and lets people correct that. */
-export function DisciplinePanel({ onPlan }: DisciplinePanelProps) {
+export function DisciplinePanel({ typed, onType, onPlan }: DisciplinePanelProps) {
+  const { table, renames, indexPage } = typed;
   const [reading, setReading] = useState<Reading>("reading");
   const [progress, setProgress] = useState<{ readonly done: number; readonly total: number } | null>(null);
   const [sheets, setSheets] = useState<readonly Sheet[]>([]);
-  const [table, setTable] = useState(() => disciplineTableText(defaultDisciplines));
   const [moves, setMoves] = useState<DisciplinePlan["moves"]>(new Map());
-  const [renames, setRenames] = useState<DisciplinePlan["renames"]>(new Map());
-  const [indexPage, setIndexPage] = useState(true);
   const [insertInSet, setInsertInSet] = useState(false);
 
   useEffect(() => {
@@ -100,7 +112,7 @@ export function DisciplinePanel({ onPlan }: DisciplinePanelProps) {
           maxLength={MAX_TABLE}
           spellCheck={false}
           value={table}
-          onChange={({ target }) => setTable(target.value)}
+          onChange={({ target }) => onType({ ...typed, table: target.value })}
         />
       </Field>
       <div className="disciplines">
@@ -111,7 +123,7 @@ export function DisciplinePanel({ onPlan }: DisciplinePanelProps) {
             sheets={sheets}
             name={renames.get(group.key) ?? names[index].replace(/\.pdf$/, "")}
             choices={[...rows.map(({ prefix, name }) => ({ value: prefix, label: name })), UNSORTED]}
-            onRename={(name) => setRenames(new Map(renames).set(group.key, name))}
+            onRename={(name) => onType({ ...typed, renames: new Map(renames).set(group.key, name) })}
             onMove={(page, key) => setMoves(new Map(moves).set(page, key))}
           />
         ))}
@@ -120,7 +132,7 @@ export function DisciplinePanel({ onPlan }: DisciplinePanelProps) {
         <CheckRow
           label="Also write the sheet index as a page (the CSV is always included)"
           value={indexPage}
-          onChange={setIndexPage}
+          onChange={(isWanted) => onType({ ...typed, indexPage: isWanted })}
         />
         <CheckRow label="Add the index page at the start of this set" value={insertInSet} onChange={setInsertInSet} />
       </div>

@@ -1,4 +1,4 @@
-import { readPlacedBlock } from "@app/commands/drawing-set/batch-links/readSheet";
+import { readSheetTitleBlock } from "@app/adapter/documents/readers/sheetTitleBlock";
 import { sheetsFromPageLabels } from "@app/model/drawing-set/set-file/sheetGuesses";
 import type { Sheet } from "@app/model/drawing-set/sheet-index/disciplines";
 import { readTitleBlock } from "@app/model/drawing-set/sheet-index/readTitleBlock";
@@ -45,7 +45,8 @@ export async function readSheets(
     const { number = "", name = "" } = guesses.get(page) ?? {};
     const guess = guessedSheet(number, name);
     const isKnown = guess.number !== "" && guess.title !== "";
-    const placed = isKnown ? null : await readPlacedBlock(session.engineHandles?.() ?? null, page - 1);
+    const document = isKnown ? null : session.engineHandles?.()?.backend;
+    const placed = document && (await readSheetTitleBlock(document, page - 1));
     const written = readTitleBlock(await cornerText(session, page), guess.number || (placed?.number ?? ""));
     // Where the lines stand says more than their words alone.
     const block = placed ?? written;

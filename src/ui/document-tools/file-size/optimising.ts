@@ -1,5 +1,5 @@
 import { recordStep } from "@app/commands/document-tools/action-lists/recorder";
-import { changeDrawing, settledBytes } from "@app/commands/document-tools/commands/changeDrawing";
+import { changeDrawing, settledBytes } from "@app/commands/pages/command-frame/changeDrawing";
 import { showToast } from "@app/state/app-store/toasts";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { auditSpace, type SpaceAudit } from "@quorvel/editing/pages/size/audit-and-reduce/auditSpace";

@@ -1,4 +1,4 @@
-import { changeDrawing } from "@app/commands/document-tools/commands/changeDrawing";
+import { changeDrawing } from "@app/commands/pages/command-frame/changeDrawing";
 import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";

@@ -10,7 +10,7 @@ import { useOpenDialog } from "@app/state/useOpenDialog";
 import { useStore } from "@app/state/useStore";
 import { exportDialog } from "@app/ui/export/dialogs/exportDialogs";
 import { spellingDialog } from "@app/ui/panels/comments/editor/spellingDialog";
-import { later } from "@app/ui/shell/frame/later";
+import { later } from "@app/widgets/late-views/later";
 import { webPageDialog } from "../../export/light-copy-and-web-page/openWebPageDialog";
 import { tableStore } from "../../text-tools/table-extraction/tableStore";
 import { stampDialog } from "../stamps/stampDialog";

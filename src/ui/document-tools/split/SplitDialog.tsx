@@ -14,7 +14,7 @@ import { hasCustomLabels } from "@quorvel/editing/pages/sequence/labelTexts";
 import { ambiguousRangeItems, parsePageRange } from "@quorvel/editing/pages/sequence/pageRanges";
 import { type ReactNode, useId, useState } from "react";
 import { BatesFields, FIRST_NUMBERING } from "../BatesFields";
-import { DisciplinePanel } from "../disciplines/DisciplinePanel";
+import { DisciplinePanel, FIRST_DISCIPLINES } from "../disciplines/DisciplinePanel";
 import { type DisciplinePlan, type SavedDisciplines, saveSplitByDiscipline } from "../disciplines/saveByDiscipline";
 import { BYTES_PER_MB } from "../file-size/sizeTexts";
 import { NumberInput } from "../NumberInput";
@@ -41,6 +41,7 @@ export function SplitDialog() {
   const [megabytes, setMegabytes] = useState(5);
   const [naming, setNaming] = useState<"parts" | "bates">("parts");
   const [bates, setBates] = useState(FIRST_NUMBERING);
+  const [disciplines, setDisciplines] = useState(FIRST_DISCIPLINES);
   const [plan, setPlan] = useState<DisciplinePlan | null>(null);
   const { isSplitting, message, run, forget } = useSplitRun();
 
@@ -136,7 +137,9 @@ export function SplitDialog() {
           {ruleRow("discipline", "Discipline (from the title block)")}
         </fieldset>
         {/* Its own index may move the sheets: another split would leave out the last ones. */}
-        {rule === "discipline" && isReady && <DisciplinePanel key={version} onPlan={setPlan} />}
+        {rule === "discipline" && isReady && (
+          <DisciplinePanel key={version} typed={disciplines} onType={setDisciplines} onPlan={setPlan} />
+        )}
         {rule === "ranges" && <ChosenSheets pages={typed.pages.map((page) => page + 1)} />}
         {ambiguous.length > 0 && <Notice tone="info" text={ambiguousText(ambiguous)} />}
         {rule !== "discipline" && (

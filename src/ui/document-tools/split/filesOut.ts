@@ -1,4 +1,4 @@
-import { keepCopy } from "@app/commands/document-tools/keepCopy";
+import { keepCopy } from "@app/drawings/exporting/keepCopy";
 import { type Refusal, refuse } from "@app/model/refusal";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { storedZip, type ZippedFile } from "@quorvel/core/zip/storedZip";

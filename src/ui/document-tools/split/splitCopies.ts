@@ -1,8 +1,8 @@
 import { batesPartNames } from "@app/commands/document-tools/batch-runner/outputNames";
-import { openDocumentIsSigned } from "@app/commands/document-tools/commands/changeDrawing";
-import { keepCopy } from "@app/commands/document-tools/keepCopy";
+import { openDocumentIsSigned } from "@app/commands/pages/command-frame/changeDrawing";
 import { movedBeside } from "@app/drawings/drafts/pageWays";
 import { drawingBaseName } from "@app/drawings/exporting/downloads";
+import { keepCopy } from "@app/drawings/exporting/keepCopy";
 import { copyOfOpenPdf, notInCopyText } from "@app/drawings/exporting/pdfCopies";
 import { type Refusal, refuse } from "@app/model/refusal";
 import { showToast } from "@app/state/app-store/toasts";

@@ -1,4 +1,4 @@
-import { openDocumentIsSigned } from "@app/commands/document-tools/commands/changeDrawing";
+import { openDocumentIsSigned } from "@app/commands/pages/command-frame/changeDrawing";
 import { CheckRow } from "@app/widgets/field/choices";
 import { useEffect, useState } from "react";
 

@@ -1,5 +1,5 @@
 import { recordStamp } from "@app/commands/document-tools/action-lists/recorder";
-import { changeDrawing, settledBytes } from "@app/commands/document-tools/commands/changeDrawing";
+import { changeDrawing, settledBytes } from "@app/commands/pages/command-frame/changeDrawing";
 import { pageCount } from "@app/commands/pages/command-frame/op";
 import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";

@@ -1,5 +1,5 @@
 import "../../document-tools/documentTools.css";
-import { keepCopy } from "@app/commands/document-tools/keepCopy";
+import { keepCopy } from "@app/drawings/exporting/keepCopy";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { Button } from "@app/widgets/button/Button";

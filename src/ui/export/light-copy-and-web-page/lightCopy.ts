@@ -1,4 +1,4 @@
-import { openDocumentIsSigned } from "@app/commands/document-tools/commands/changeDrawing";
+import { openDocumentIsSigned } from "@app/commands/pages/command-frame/changeDrawing";
 import { drawingBaseName } from "@app/drawings/exporting/downloads";
 import { copyOfOpenPdf, notInCopyText } from "@app/drawings/exporting/pdfCopies";
 import { appStore } from "@app/state/app-store/appStore";

@@ -4,9 +4,14 @@ import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Menu } from "@app/widgets/menu/Menu";
 import { useRef } from "react";
+import {
+  PAGE_ARRANGEMENTS,
+  type PageArrangement,
+  pageArrangementOf,
+  withArrangement,
+} from "../../menus/commands/pageArrangement";
 import { useIsReady } from "../useIsReady";
 import { ViewChoices } from "../ViewChoices";
-import { PAGE_ARRANGEMENTS, type PageArrangement, pageArrangementOf, withArrangement } from "./pageArrangement";
 
 /** How the pages stand beside each other: a button for each way, or in a narrow window one with a list. */
 export function PageLayoutSwitch() {

@@ -11,7 +11,6 @@ import { COMPARISON_OPEN } from "@app/ui/menus/reasons";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Menu, type MenuRow } from "@app/widgets/menu/Menu";
 import { useRef } from "react";
-import { useIsReady } from "../useIsReady";
 import {
   PAGE_ARRANGEMENTS,
   PAGE_TRANSITIONS,
@@ -19,7 +18,8 @@ import {
   pageTransitionOf,
   withArrangement,
   withTransition,
-} from "./pageArrangement";
+} from "../../menus/commands/pageArrangement";
+import { useIsReady } from "../useIsReady";
 
 /** Everything about how the drawing is shown, behind one button. */
 export function ViewControlsMenu() {

@@ -9,7 +9,7 @@ import {
   pageTransitionOf,
   withArrangement,
   withTransition,
-} from "../app-header/pageArrangement";
+} from "../../menus/commands/pageArrangement";
 import { useIsReady } from "../useIsReady";
 import { ViewChoices } from "../ViewChoices";
 

@@ -1,5 +1,5 @@
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
-import { later } from "../../shell/frame/later";
+import { later } from "@app/widgets/late-views/later";
 import type { CommandSearchProps } from "./CommandSearchDialog";
 
 const CommandSearchDialog = later<CommandSearchProps>(async () => {

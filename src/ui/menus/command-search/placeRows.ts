@@ -23,6 +23,7 @@ const right = (panel: RightPanel, label: string, ...keywords: string[]) => ({
   ...{ label, path: "Side panel", keywords },
   run() {
     showRightPanel(panel);
+    if (panel === "notes") setNotesWide(false); // the markup list has a row of its own
     typeAhead(PLACES[panel] ?? headOf(label));
   },
 });

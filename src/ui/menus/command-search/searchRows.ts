@@ -74,19 +74,20 @@ export function rankSearchRows(rows: readonly CommandSearchRow[], query: string,
     .map(({ row }) => row);
 }
 
+const MOST_FOUND = 12;
+
 /** What the list shows: what was used lately, then commands, tools, settings and the drawing's text. */
 export function groupSearchRows(
   rows: readonly CommandSearchRow[],
   query: string,
   recentKeys: readonly string[],
   textRows: readonly CommandSearchRow[],
-  limit = 12,
 ): SearchGroup[] {
   const hasQuery = wordsOf(query).length > 0;
   // Enter takes the first row: that is the command whose whole name was typed.
   const nearness = (row?: CommandSearchRow) =>
     hasQuery && row && row.kind !== "text" ? Math.min(distance(row, query) ?? 0, 0) : 0;
-  const found = hasQuery ? rankSearchRows(rows, query, limit) : rows;
+  const found = hasQuery ? rankSearchRows(rows, query, MOST_FOUND) : rows;
   const recent = recentKeys
     .flatMap((key) => found.find((row) => rowKey(row) === key) ?? [])
     .slice(0, MAX_RECENT_COMMANDS)

@@ -14,7 +14,7 @@ import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { useDocumentTools } from "@app/ui/document-tools/menu/useDocumentTools";
 import { useShortcutHints } from "@app/ui/menus/commands/shortcuts";
 import { settingsSearchIndex } from "@app/ui/settings/settings-dialog/searchIndex";
-import { focusDrawing } from "../../shell/accessibility/skipLink";
+import { focusDrawing } from "@app/widgets/view-aids/drawingPlace";
 import { runCommand } from "../commands/runCommand";
 import { shortcutCommands } from "../commands/shortcuts";
 import { openSettings } from "../menu-bar/barDialogs";

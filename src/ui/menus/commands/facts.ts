@@ -40,7 +40,7 @@ const stores = [
 let known: CommandFacts | null = null;
 
 /** The same record until one of them changes. */
-export function commandFacts(): CommandFacts {
+function commandFacts(): CommandFacts {
   const now = readFacts();
   const names = Object.keys(now) as (keyof CommandFacts)[];
   if (!known || names.some((name) => now[name] !== known![name])) known = now;

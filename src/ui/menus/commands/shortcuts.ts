@@ -75,7 +75,8 @@ export function useShortcutHints(): ShortcutHints {
   return useMemo(() => shortcutHints(overrides), [overrides]);
 }
 
-export function shortcutHints(overrides: ShortcutOverrides, isMac = isMacPlatform()): ShortcutHints {
+function shortcutHints(overrides: ShortcutOverrides): ShortcutHints {
+  const isMac = isMacPlatform();
   const keys = shortcutKeyMap(shortcutCommands(), overrides);
   const keyOf = (commandId: string) => {
     const [first] = keys.get(commandId) ?? [];

@@ -8,17 +8,17 @@ import type { ProfileBook } from "@app/ui/settings/profiles/profileBook";
 import { switchProfile } from "@app/ui/settings/profiles/profileStore";
 import type { RecentFile } from "@quorvel/core/bridge/files";
 import type { ThemePrefs } from "@quorvel/core/theme/prefs";
+import { type CommandId, commands } from "../commands/commands";
+import type { CommandFacts } from "../commands/facts";
+import { askShell } from "../commands/fileCommands";
+import { whyNot } from "../commands/needs";
 import {
   PAGE_ARRANGEMENTS,
   pageArrangementOf,
   pageTransitionOf,
   withArrangement,
   withTransition,
-} from "../../header/app-header/pageArrangement";
-import { type CommandId, commands } from "../commands/commands";
-import type { CommandFacts } from "../commands/facts";
-import { askShell } from "../commands/fileCommands";
-import { whyNot } from "../commands/needs";
+} from "../commands/pageArrangement";
 import { runCommand } from "../commands/runCommand";
 import { onDrawing } from "../showDrawing";
 import { tidySeparators } from "../tidySeparators";
@@ -49,7 +49,7 @@ export function appMenus(facts: MenuFacts): readonly AppMenu[] {
 }
 
 /** Without entries that aren't there on this platform, and without separators that then part nothing. */
-export function tidyMenu(rows: readonly (MenuBarRow | null | false)[]): readonly MenuBarRow[] {
+function tidyMenu(rows: readonly (MenuBarRow | null | false)[]): readonly MenuBarRow[] {
   const isThere = (row: MenuBarRow | null | false): row is MenuBarRow =>
     row === "separator" || (!!row && row.submenu?.length !== 0);
   return tidySeparators(rows.filter(isThere));

@@ -1,6 +1,7 @@
 import { findRedactionLeftovers } from "@app/commands/content/redaction-check/leftovers";
 import { CheckNotes } from "@app/commands/content/redaction-check/redactionFindings";
-import { pageContentBytes, readStreamBytes } from "@quorvel/editing/content/stream/streamData";
+import { pageContentBytes } from "@quorvel/editing/content/stream/pageContents";
+import { readStreamBytes } from "@quorvel/editing/pages/content/streams/streamBytes";
 import { loadPdfAsIs, PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { expect, test } from "vitest";

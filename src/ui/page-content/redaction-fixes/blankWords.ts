@@ -9,7 +9,6 @@ import {
   wideEncodingOf,
 } from "@app/commands/content/redaction-check/storedTexts";
 import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
-import { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics/resourceScope";
 import { withoutGlyphs } from "@quorvel/editing/content/redaction/page-redaction/textRewriting";
 import { interpretContent } from "@quorvel/editing/content/stream/interpreter";
 import {
@@ -21,12 +20,8 @@ import {
 } from "@quorvel/editing/content/stream/operations/contentOp";
 import { parseContentStream } from "@quorvel/editing/content/stream/operations/parseContentStream";
 import { serializeContent } from "@quorvel/editing/content/stream/operations/serializeContent";
-import {
-  checkContentIsWhole,
-  pageContentBytes,
-  readStreamBytes,
-  setPageContents,
-} from "@quorvel/editing/content/stream/streamData";
+import { checkContentIsWhole, pageContentBytes, setPageContents } from "@quorvel/editing/content/stream/pageContents";
+import { ResourceScope } from "@quorvel/editing/pages/content/font-metrics/resourceScope";
 import {
   type PagePart,
   pageParts,
@@ -34,6 +29,7 @@ import {
   streamParts,
 } from "@quorvel/editing/pages/content/rewriting/contentParts";
 import { withContent } from "@quorvel/editing/pages/content/rewriting/rewriteContent";
+import { readStreamBytes } from "@quorvel/editing/pages/content/streams/streamBytes";
 import { removeStoredFile } from "@quorvel/editing/pages/files/attachments/documentAttachments";
 import { collectGarbage } from "@quorvel/editing/pages/frame/collectGarbage";
 import { loadPdf, savePdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";

@@ -11,7 +11,7 @@ const cancel = () => pageEditStore.set({ confirm: null });
 export function ConfirmRedaction({ ids }: { readonly ids: readonly string[] }) {
   const [isSigned, setIsSigned] = useState(false);
   useEffect(() => {
-    import("@app/commands/document-tools/commands/changeDrawing").then(
+    import("@app/commands/pages/command-frame/changeDrawing").then(
       ({ openDocumentIsSigned }) => openDocumentIsSigned().then(setIsSigned),
       (error) => reportEngineFailure("Redaction", error),
     );

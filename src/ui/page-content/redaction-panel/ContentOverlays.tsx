@@ -3,8 +3,8 @@ import { pageEditStore } from "@app/commands/content/redaction-marks/pageEditSto
 import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useStore } from "@app/state/useStore";
-import { EachGuarded } from "@app/ui/shell/frame/Guarded";
-import { later } from "@app/ui/shell/frame/later";
+import { EachGuarded } from "@app/widgets/late-views/Guarded";
+import { later } from "@app/widgets/late-views/later";
 import { RedactionCheckDialog } from "../redaction-fixes/RedactionCheckDialog";
 import { ConfirmRedaction } from "./ConfirmRedaction";
 import { RedactPagesDialog } from "./RedactPagesDialog";

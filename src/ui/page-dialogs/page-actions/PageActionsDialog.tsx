@@ -1,5 +1,5 @@
 import "./pageActions.css";
-import { changeDrawing } from "@app/commands/document-tools/commands/changeDrawing";
+import { changeDrawing } from "@app/commands/pages/command-frame/changeDrawing";
 import { showToast } from "@app/state/app-store/toasts";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";

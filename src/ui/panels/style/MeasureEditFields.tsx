@@ -63,7 +63,7 @@ export function MeasureEditFields({ record, where, skipThickness }: MeasureEditF
           place={place}
           value={openingsText(openings)}
           unit={areaUnitText(unit)}
-          read={parseOpenings}
+          read={(text) => parseOpenings(text, unit)}
           apply={(area) => setWallOpenings(id, area)}
         />
       )}

@@ -38,6 +38,7 @@ afterEach(() => {
   root.unmount();
   host.remove();
   appStore.reset();
+  vi.useRealTimers();
 });
 
 const select = (...rows: MarkupRow[]) => appStore.set({ markups: rows, selection: rows.map(({ id }) => id) });
@@ -100,20 +101,22 @@ function Target() {
 }
 
 test("there is something to style at once with a tool, and still for a moment after a selection", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] }); // what comes at once comes without them
   root.render(<Target />);
   const shown = page.getByRole("status");
   await expect.element(shown).toHaveTextContent("false");
   appStore.set({ tool: "rectangle" });
-  await expect.element(shown, { timeout: 300 }).toHaveTextContent("true");
+  await expect.element(shown).toHaveTextContent("true");
   window.dispatchEvent(new PointerEvent("pointerdown"));
   appStore.set({ tool: "select" });
-  await new Promise((resolve) => setTimeout(resolve, 500));
+  await vi.advanceTimersByTimeAsync(500);
   expect(shown.element().textContent).toBe("true");
   window.dispatchEvent(new PointerEvent("pointerup"));
+  await vi.advanceTimersByTimeAsync(500);
   await expect.element(shown).toHaveTextContent("false");
   appStore.set({ selection: ["a"] });
   refreshStyleContext();
-  await expect.element(shown, { timeout: 300 }).toHaveTextContent("true");
+  await expect.element(shown).toHaveTextContent("true");
 });
 
 test("a width is told and taken in feet where the measurement is labelled so, whatever its scale", async () => {

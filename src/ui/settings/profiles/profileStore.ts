@@ -1,3 +1,4 @@
+import { EMPTY_COLUMN_STORE } from "@app/model/custom-columns/columnCleaning";
 import { keptText } from "@app/model/keptSetting";
 import { appStore } from "@app/state/app-store/appStore";
 import { onColumnDefsSet, setColumnDefsSource } from "@app/state/panel-stores/columnDefs";
@@ -38,7 +39,10 @@ kept.onSetElsewhere((book) => {
 
 /** The markup list's own columns follow the active profile, and changes of them go into it. */
 export function installProfileColumns(): void {
-  setColumnDefsSource(() => activeProfile(profileStore.get()).layout.columns ?? null);
+  setColumnDefsSource(() => {
+    const { id, layout } = activeProfile(profileStore.get());
+    return layout.columns ?? (id === DEFAULT_ID ? null : EMPTY_COLUMN_STORE);
+  });
   onColumnDefsSet((columns) => {
     const book = profileStore.get();
     const { id, layout } = activeProfile(book);

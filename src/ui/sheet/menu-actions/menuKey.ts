@@ -1,5 +1,5 @@
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
-import { drawingPlace, isLayerOpen } from "@app/ui/shell/accessibility/drawingPlace";
+import { drawingPlace, isLayerOpen } from "@app/widgets/view-aids/drawingPlace";
 import { clamp } from "@quorvel/core/geometry/numbers";
 import { openSelectionMenu } from "./openMenus";
 import { selectionClientBox } from "./runMenuAction";

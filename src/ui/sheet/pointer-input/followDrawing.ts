@@ -53,6 +53,7 @@ function followDrawing(handles: EngineHandles): () => void {
     followLinks(handles),
     onDrawingChange(followPages),
     viewer.events.on("page-changed", warmText),
+    viewer.events.on("page-shown", warmText), // with another choice of layers, its text is read anew
     viewer.events.on("zoom-changed", clearTextSelection),
     viewer.events.on("pages-remapped", clearTextSelection), // it would mark the text of another page
   ];

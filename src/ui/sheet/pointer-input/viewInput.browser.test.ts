@@ -7,6 +7,7 @@ import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { BLACK } from "@quorvel/core/geometry/colour";
 import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
+import { layeredPlan } from "@quorvel/pdf/objects/testFiles";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { pageLinksOf } from "../links/frontLinks";
 import { addLinkFromSelection, removeLink, setLinkTarget } from "../links/linkMarkups";
@@ -61,6 +62,14 @@ test("a press selects text or follows a link, as it goes on", async () => {
   expect([selected(), viewerStore.get().linkConfirm]).toEqual(["doors close", null]);
   screen.click(340, 40);
   expect([selected(), appStore.get().page, viewerStore.get().linkHover]).toEqual([null, 3, null]);
+});
+
+test("text can be selected at once after a layer was hidden", async () => {
+  const font = "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>";
+  await screen.open(layeredPlan(`${FONT} /Contents 5 0 R`, (file) => file.object(4, font).stream(5, "", TEXT)));
+  await vi.waitFor(() => expect(appStore.get().pdfLayers).toHaveLength(2));
+  await screen.adapter.setPdfLayerVisible(appStore.get().pdfLayers[0]!.id, false);
+  await vi.waitFor(() => expect(handles().seenText?.peek(0)).toBeTruthy());
 });
 
 test("two presses select a word, three its paragraph", async () => {

@@ -14,9 +14,9 @@ export interface NotePlace extends ClientRect {
 }
 
 /** Where a note goes that stands centred under a measurement's label. */
-export function noScaleNote(label: ClientRect, text = NOTE): NotePlace {
+export function noScaleNote(label: ClientRect): NotePlace {
   const fontSize = Math.round(Math.max(MIN_FONT_SIZE, label.height * 0.6));
-  const width = Math.max(label.width, Math.ceil(text.length * fontSize * LETTER_WIDTH)) + 4;
+  const width = Math.max(label.width, Math.ceil(NOTE.length * fontSize * LETTER_WIDTH)) + 4;
   const x = label.x + (label.width - width) / 2;
   return { x, y: label.y + label.height, width, height: Math.ceil(fontSize * 1.25), fontSize };
 }

@@ -7,7 +7,7 @@ import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { useUntilReady } from "@app/state/useOfDrawing";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { TypedField } from "@app/widgets/field/TypedField";
-import { focusDrawing } from "../../shell/accessibility/skipLink";
+import { focusDrawing } from "@app/widgets/view-aids/drawingPlace";
 import { parsePageTarget } from "../popups/parsePageTarget";
 
 /**

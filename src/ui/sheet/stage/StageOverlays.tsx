@@ -2,8 +2,8 @@ import { findSimilarStore } from "@app/search/symbols/dialog/findSimilarStore";
 import type { FloatingSurface } from "@app/state/floatingSurfaces";
 import { useUntilReady } from "@app/state/useOfDrawing";
 import { useStore } from "@app/state/useStore";
-import { EachGuarded } from "@app/ui/shell/frame/Guarded";
 import * as slots from "@app/ui/shell/frame/slots";
+import { EachGuarded } from "@app/widgets/late-views/Guarded";
 import { NoScaleNotes } from "./NoScaleNotes";
 import { SelectionRotateHandle, SymbolRotateHandle } from "./rotateHandles";
 

@@ -1,7 +1,7 @@
 import { isTextEntryTarget } from "@app/model/shortcuts/shortcutKeys";
 import { appStore } from "@app/state/app-store/appStore";
+import { drawingPlace } from "@app/widgets/view-aids/drawingPlace";
 import { oncePerFrame } from "@app/widgets/view-aids/frameUpdates";
-import { drawingPlace } from "./drawingPlace";
 
 const MAX_REMEMBERED = 16;
 const PRESS_ENDS = ["pointerup", "pointercancel"] as const;

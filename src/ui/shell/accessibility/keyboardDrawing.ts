@@ -9,10 +9,10 @@ import { frontDrawing } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { sheetAsk } from "@app/state/sheetAsk";
 import { isTypedAhead } from "@app/state/typeAhead";
+import { announceLive } from "@app/widgets/view-aids/announceLive";
+import { drawingPlace, isLayerOpen } from "@app/widgets/view-aids/drawingPlace";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { clamp } from "@quorvel/core/geometry/numbers";
-import { drawingPlace, isLayerOpen } from "./drawingPlace";
-import { announceLive } from "./liveRegion";
 
 /**
  * What Space does: it places one point after the other until Enter; as many as the shape has; the markup itself; it

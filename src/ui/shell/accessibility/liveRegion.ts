@@ -1,25 +1,11 @@
 import { type OcrProgress, ocrStore } from "@app/commands/ocr/ocrStore";
 import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
-
-/** The same text twice is only spoken twice when the region was empty in between. */
-const PAUSE_MS = 30;
-
-let region: HTMLElement | null = null;
-let pending: ReturnType<typeof setTimeout> | undefined;
-/** What came within the pause is spoken together. */
-let waiting: string[] = [];
+import { announceLive, openLiveRegion } from "@app/widgets/view-aids/announceLive";
 
 /** Speaks which drawing has come, toasts, and how far reading scanned pages is. Gives the function that ends it. */
 export function installLiveRegion(): () => void {
-  const element = document.createElement("div");
-  element.className = "unseen";
-  element.dataset.testid = "live-region";
-  element.ariaLive = "polite";
-  element.ariaAtomic = "true";
-  document.body.append(element);
-  region = element;
-
+  const closeRegion = openLiveRegion();
   const { doc, toast: first } = appStore.get();
   let lastName = doc.phase === "ready" ? doc.name : "";
   const offDrawing = appStore.subscribe(() => {
@@ -46,23 +32,8 @@ export function installLiveRegion(): () => void {
     offDrawing();
     offToasts();
     offOcr();
-    clearTimeout(pending);
-    waiting = [];
-    element.remove();
-    if (region === element) region = null;
+    closeRegion();
   };
-}
-
-export function announceLive(text: string): void {
-  const element = region;
-  if (!element || !text) return;
-  element.textContent = "";
-  clearTimeout(pending);
-  if (!waiting.includes(text)) waiting.push(text);
-  pending = setTimeout(() => {
-    element.textContent = waiting.join(" ");
-    waiting = [];
-  }, PAUSE_MS);
 }
 
 /** What a step of reading scanned pages is worth saying; "" for most. */

@@ -1,6 +1,6 @@
 import { appStore } from "@app/state/app-store/appStore";
+import { drawingPlace } from "@app/widgets/view-aids/drawingPlace";
 import { oncePerFrame } from "@app/widgets/view-aids/frameUpdates";
-import { drawingPlace } from "./drawingPlace";
 
 /** Tells assistive technology which drawing has the focus, and which page is which. Gives the function that ends it. */
 export function installPageGroupLabels(): () => void {

@@ -1,5 +1,5 @@
 import "./accessibility.css";
-import { drawingPlace, isLayerOpen } from "./drawingPlace";
+import { focusDrawing, isLayerOpen } from "@app/widgets/view-aids/drawingPlace";
 
 const BARS = '[role="toolbar"], .tools-row, .appbar, .header';
 
@@ -44,16 +44,4 @@ function skipLink(): HTMLAnchorElement {
 function isOnBar(target: EventTarget | null): boolean {
   const control = target instanceof Element ? target.closest('button, [role="tab"]') : null;
   return Boolean(control?.closest(BARS));
-}
-
-/** Whether the drawing has the focus now: what takes its keys, or its place while there is nothing yet. */
-export function focusDrawing(): boolean {
-  const place = drawingPlace();
-  if (!place) return false;
-  const { stage, input } = place;
-  if (!stage.hasAttribute("tabindex")) stage.tabIndex = -1;
-  if (!stage.ariaLabel) stage.ariaLabel = "Drawing";
-  stage.focus({ preventScroll: true });
-  input.focus({ preventScroll: true });
-  return stage.contains(document.activeElement);
 }

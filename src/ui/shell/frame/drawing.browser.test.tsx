@@ -7,6 +7,7 @@ import { appStore } from "@app/state/app-store/appStore";
 import { frontDrawing } from "@app/state/drawing/front";
 import { endTextEdit } from "@app/state/textEditing";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { focusDrawing } from "@app/widgets/view-aids/drawingPlace";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
@@ -17,7 +18,6 @@ import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { installKeyboardDrawing } from "../accessibility/keyboardDrawing";
 import { installLiveRegion } from "../accessibility/liveRegion";
-import { focusDrawing } from "../accessibility/skipLink";
 import { closeSaved, showFrame, soon } from "./testFrame";
 
 const SIZE = { width: 1000, height: 700 };
@@ -385,7 +385,7 @@ test("fields of a form show what they hold, also on a turned page", async () => 
     file.stream(101, "/Type /XObject /Subtype /Form /BBox [0 0 200 60]", "1 0 0 rg 0 0 200 60 re f");
   };
   await open(testDrawing([""], { ...SIZE, pageEntries, more }));
-  const picture = await vi.waitUntil(() => document.querySelector(".page div canvas"), 20_000);
+  const picture = await vi.waitUntil(() => document.querySelector(".page div canvas"));
   const sheet = picture.closest(".page")!.getBoundingClientRect();
   const { left, top, right, bottom } = picture.getBoundingClientRect();
   const unit = sheet.width / SIZE.height;

@@ -1,3 +1,4 @@
+import { hubStore } from "@app/adapter/models/hubStore";
 import "@app/widgets/look";
 import { EMPTY_DOC } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
@@ -32,8 +33,8 @@ vi.mock("../../sheet/menu-actions/copySelectedText", noted);
 vi.mock("../../sheet/noTextHints", noted);
 
 // What stands in the frame doesn't matter here, and there are a thousand modules of it.
-vi.mock("./later", async (importOriginal) => ({
-  ...(await importOriginal<typeof import("./later")>()),
+vi.mock("@app/widgets/late-views/later", async (importOriginal) => ({
+  ...(await importOriginal<typeof import("@app/widgets/late-views/later")>()),
   later: () => Object.assign(() => null, { isReady: () => true, prepare: async () => {} }),
 }));
 
@@ -163,6 +164,13 @@ test("fields keep their keys, and a dialog what lies behind it", () => {
     "saveMarkups!",
   ]);
   expect(pressIn("<dialog open></dialog>")).toEqual(["", "", "!", "undoCommand!", "saveMarkups!"]);
+});
+
+test.each(["viewer", "sessions"] as const)("no command search opens behind a dialog in %s", (view) => {
+  hubStore.set({ route: { view } });
+  host.append(Object.assign(document.createElement("dialog"), { open: true }));
+  expect([press("Control+Shift+K"), viewerStore.get().dialog]).toEqual(["!", null]);
+  hubStore.set({ route: { view: "viewer" } });
 });
 
 test("PDFs are opened wherever they are dropped, unless somebody else took them", () => {

@@ -40,7 +40,10 @@ function hubActionOf(event: KeyboardEvent): KeyAction | null {
   if (selectsAllWords(event)) return NOTHING;
   if (isTextEntryTarget(event.target) && canMeanText(event)) return null;
   const match = matchShortcut(shortcutCommands(), viewerStore.get().shortcuts, keyFromEvent(event));
-  if (match.kind === "command") return HOME_COMMANDS.includes(match.id) ? command(match.id) : null;
+  if (match.kind === "command") {
+    if (match.id === "commandSearch" && isModalOpen()) return NOTHING; // its field could get no letters there
+    return HOME_COMMANDS.includes(match.id) ? command(match.id) : null;
+  }
   if (match.kind === "swallow") return event.ctrlKey || event.metaKey ? NOTHING : null;
   const id = defaultCommandOf(event);
   return id === "open" || id === "save" ? command(id) : null;

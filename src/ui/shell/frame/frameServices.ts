@@ -3,6 +3,7 @@ import { installPageTools } from "@app/commands/content/tools/installPageTools";
 import { installDrawingSet } from "@app/commands/drawing-set/open-set/installDrawingSet";
 import { watchDocument } from "@app/commands/pages/command-frame/pageFacts";
 import { installToolMemory } from "@app/commands/tool-choice/chooseTool";
+import { tellLostLetters } from "@app/drawings/exporting/lostLetters";
 import { installTabs } from "@app/drawings/tabs/drawingTabs";
 import { installTimeline } from "@app/drawings/undo-timeline/timeline";
 import { installDesign } from "@app/forms/design/installDesign";
@@ -34,6 +35,7 @@ export const frameServices: readonly (() => () => void)[] = [
   watchLegends,
   watchSpaceLabels,
   watchHiddenComments,
+  tellLostLetters,
   hideWidgetsOnSheet,
   () => installToolChest(addLinkOver),
   () => installForms(openWebLink),

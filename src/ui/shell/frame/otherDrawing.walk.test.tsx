@@ -6,11 +6,11 @@ import { frontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { allCommands } from "@app/ui/menus/testCommands";
+import { fetchViewsWhenIdle } from "@app/widgets/late-views/later";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { wait } from "@quorvel/core/events/wait";
 import { testForm } from "@quorvel/forms/fields/testForm";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { fetchViewsWhenIdle } from "./later";
 import { closeSaved, showFrame, soon } from "./testFrame";
 import { standstill } from "./testViews";
 

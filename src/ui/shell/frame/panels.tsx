@@ -5,7 +5,7 @@ import type { LeftPanel, RightPanel } from "@app/state/app-store/appState";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { useStyleTarget } from "@app/ui/panels/style/properties/styleTarget";
-import { type Preparation, readFirst, useOnceReady } from "./later";
+import { type Preparation, readFirst, useOnceReady } from "@app/widgets/late-views/later";
 import * as slots from "./slots";
 
 type SidePanel = LeftPanel | RightPanel | "list";

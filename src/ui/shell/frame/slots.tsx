@@ -4,7 +4,7 @@
  * They come `later`, so that the first picture of the drawing doesn't wait for them. What shows at once, as the bars above
  * the drawing, `AppShell` imports itself.
  */
-import { later } from "./later";
+import { later } from "@app/widgets/late-views/later";
 
 /** Inside a banner under the bars, while parts of the engine are missing. */
 export const EngineNotice = later(
@@ -78,9 +78,7 @@ export const PageEditOverlays = later(
   async () => (await import("@app/ui/page-dialogs/PageEditOverlays")).PageEditOverlays,
 );
 /** Of picture signatures; those of digital signatures stand beside it. */
-export const SignatureDialog = later(
-  async () => (await import("@app/forms/picture-signatures/SignatureDialog")).SignatureDialog,
-);
+export const SignatureDialog = later(async () => (await import("@app/forms/filling/SignatureDialog")).SignatureDialog);
 export const SigningDialogs = later(async () => (await import("@app/forms/SigningDialogs")).SigningDialogs);
 export const CompareStartDialog = later(
   async () => (await import("@app/search/compare/view/CompareStartDialog")).CompareStartDialog,

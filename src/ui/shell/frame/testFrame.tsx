@@ -10,7 +10,7 @@ import { page } from "vitest/browser";
 import { AppShell } from "./AppShell";
 
 /** For machines that are busy with other tests. */
-export const soon = (check: () => unknown) => vi.waitFor(check, 20_000);
+export const soon = (check: () => unknown) => vi.waitFor(check);
 
 /** For tests: puts the whole window over the engine on the page. Returns what takes it away again. */
 export async function showFrame(): Promise<() => Promise<void>> {

@@ -1,10 +1,10 @@
 import { appStore } from "@app/state/app-store/appStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { allCommands } from "@app/ui/menus/testCommands";
+import { fetchViewsWhenIdle } from "@app/widgets/late-views/later";
 import { idleMoment } from "@quorvel/core/events/idleMoment";
 import { wait } from "@quorvel/core/events/wait";
 import { userEvent } from "vitest/browser";
-import { fetchViewsWhenIdle } from "./later";
 
 /** They lie over all others. */
 const LAYERS = "dialog[open], .pop:popover-open";

@@ -73,7 +73,7 @@ interface NamePromptFormProps {
   readonly onComplete: (name: string) => void;
 }
 
-export function NamePromptForm({ isAwaited = false, onComplete }: NamePromptFormProps) {
+function NamePromptForm({ isAwaited = false, onComplete }: NamePromptFormProps) {
   const field = useRef<HTMLInputElement>(null);
   useEffect(() => {
     if (isAwaited) field.current?.focus();

@@ -89,7 +89,8 @@ export function registerFontFaces(fonts: FontFaceSet | undefined = globalThis.do
 }
 
 /** Loads the fonts of markups ahead, so that no text is first drawn in another one. Settles when all have settled. */
-export async function loadFontFaces(fonts: FontFaceSet | undefined = globalThis.document?.fonts): Promise<void> {
+export async function loadFontFaces(): Promise<void> {
+  const fonts: FontFaceSet | undefined = globalThis.document?.fonts;
   if (!fonts) return;
   if (typeof fonts.add === "function") registerFontFaces(fonts);
   await Promise.allSettled([

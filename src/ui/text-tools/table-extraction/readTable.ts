@@ -1,7 +1,7 @@
 /** Takes a table from a page: the person drags a box round it, and its rows and columns are found. */
 
-import { settledBytes } from "@app/commands/document-tools/commands/changeDrawing";
 import { dragArea } from "@app/commands/ocr/dragArea";
+import { settledBytes } from "@app/commands/pages/command-frame/changeDrawing";
 import { hiddenPdfLayers, withoutLayers } from "@app/drawings/exporting/pdfCopies";
 import { formsStore } from "@app/forms/formsStore";
 import { appStore } from "@app/state/app-store/appStore";

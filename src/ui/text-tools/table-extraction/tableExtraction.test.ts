@@ -121,7 +121,7 @@ test("files keep codes as text and run no formulas", () => {
   const sheet = strFromU8(unzipSync(tableToXlsx(rows, true))["xl/worksheets/sheet1.xml"]!);
   expect(sheet).toContain('<c r="A1" s="1" t="inlineStr"><is><t xml:space="preserve">1</t>');
   expect(sheet).toContain('<t xml:space="preserve">007</t>');
-  expect(sheet).toContain('<c r="A3"><v>12.50</v></c>');
+  expect(sheet).toContain('<c r="A3" s="64"><v>12.50</v></c>');
   expect(sheet).not.toContain("\u0001");
 });
 

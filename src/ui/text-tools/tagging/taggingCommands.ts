@@ -3,7 +3,7 @@ import {
   openDocumentIsSigned,
   settledBytes,
   type ToolOutcome,
-} from "@app/commands/document-tools/commands/changeDrawing";
+} from "@app/commands/pages/command-frame/changeDrawing";
 import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";

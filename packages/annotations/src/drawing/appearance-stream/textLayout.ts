@@ -1,10 +1,10 @@
 import { visualOrder } from "@quorvel/core/bidi/text-order/order";
+import { baseDirectionOf } from "@quorvel/core/bidi/text-order/textDirection";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { rectCentre, rectWidth } from "@quorvel/core/geometry/rect";
 import type { FontSpec } from "@quorvel/fonts/measuring/text-width/fontSpec";
 import type { MarkupFont } from "../../model/markupRecord";
 import { mergeFontStyle } from "../../rich-text/styled/runStyle";
-import { baseDirectionOf } from "../../rich-text/styled/wordOrder";
 import type { TextItem, TextSpan } from "../drawing-lists/drawingList";
 import { justifySpacing, lineAlign } from "../free-text-layout/justify";
 import { FREE_TEXT_LINE_HEIGHT } from "../free-text-layout/size";

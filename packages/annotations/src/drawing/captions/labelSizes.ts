@@ -91,7 +91,7 @@ export function overlayCaptionSize(unitsPerPixel: number): number {
 }
 
 /** The font size of a label in its line, as tall as the line's arrows but never too small to read on the screen. */
-export function inlineFontSize(strokeWidth: number, unitsPerPixel: number, minPixels = 9): number {
+function inlineFontSize(strokeWidth: number, unitsPerPixel: number, minPixels = 9): number {
   const smallest = minPixels * (unitsPerPixel > 0 ? unitsPerPixel : 1);
   return Math.max((0.85 * arrowHalfWidth(strokeWidth)) / 0.72, smallest);
 }

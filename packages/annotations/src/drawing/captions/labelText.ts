@@ -3,7 +3,6 @@ import type { Annotation } from "../../model/markupRecord";
 import { updateAnnotation } from "../../model/operations/createAndUpdate";
 import { takeoffKindOf } from "../../model/operations/takeoff";
 import { derivedLabel, hasDerivedLabel } from "../../model/quantities/derivedLabel";
-import type { DisplayUnitChooser } from "../../model/quantities/displayUnit";
 import { markupQuantity } from "../../model/quantities/markupQuantity";
 import { lengthPrefix } from "../../model/quantities/quantityLabels";
 
@@ -19,12 +18,8 @@ export function measureLabelText(markup: Annotation): string {
 }
 
 /** The markup with its derived label written anew; null when there is nothing to change. */
-export function refreshDerivedLabel<T extends Annotation>(
-  markup: T,
-  userUnit?: number,
-  unitChooser?: DisplayUnitChooser | null,
-): T | null {
-  const label = derivedLabel(markup, userUnit, unitChooser);
+export function refreshDerivedLabel<T extends Annotation>(markup: T): T | null {
+  const label = derivedLabel(markup);
   if (label === null) return null;
   const { measure, contents } = markup;
   if (contents === label && (!measure || measure.label === label)) return null;
@@ -32,10 +27,10 @@ export function refreshDerivedLabel<T extends Annotation>(
 }
 
 /** What a tool shows while a markup with a derived label is drawn; null unless it measures a length. */
-export function derivedLengthLabel(markup: Annotation, units: LabelUnits, userUnit?: number): string | null {
+export function derivedLengthLabel(markup: Annotation, units: LabelUnits): string | null {
   const { measure } = markup;
   if (!measure || !hasDerivedLabel(markup)) return null;
-  const quantity = markupQuantity(markup, userUnit, null);
+  const quantity = markupQuantity(markup, undefined, null);
   if (quantity?.dimension !== "length" || !quantity.unit || !Number.isFinite(quantity.value)) return null;
   const { kind, value, unit } = quantity;
   return lengthPrefix(kind) + formatQuantity(value, "length", unit, units, measure.settings);

@@ -14,7 +14,7 @@ import { haloText, labelTextItem } from "./haloText";
 import { countSymbolPath, rotateSymbolPath } from "./symbols";
 
 export const COUNT_DEFAULT_COLOUR: Colour = Object.freeze({ r: 208, g: 49, b: 45, a: 1 });
-export const COUNT_HALO_COLOUR = WHITE;
+const COUNT_HALO_COLOUR = WHITE;
 /** Screen pixels on each side of the symbol's stroke. */
 export const COUNT_HALO_WIDTH = 2.5;
 

@@ -92,7 +92,7 @@ function lineCaption(line: LineMarkup, viewRotation: PageRotation): TextItem | n
 }
 
 /** Where a line opens for its own caption; null where that stands beside the line or past its end. */
-export function lineLabelGap(line: LineMarkup): LineGap | null {
+function lineLabelGap(line: LineMarkup): LineGap | null {
   const text = shownText(line);
   const offset = captionOffset(line);
   if (text === "" || isTopCaption(line) || Math.abs(offset.y) > ON_LINE) return null;
@@ -107,7 +107,7 @@ export function lineLabelGap(line: LineMarkup): LineGap | null {
 }
 
 /** Whether the caption is too long for its line, so that the arrows point at the line from outside. */
-export function labelTurnedOutside(line: LineMarkup): boolean {
+function labelTurnedOutside(line: LineMarkup): boolean {
   const text = shownText(line);
   const sideways = Math.abs(captionOffset(line).y);
   if (text === "" || (sideways > ON_LINE && sideways < NUDGE)) return false;
@@ -115,7 +115,7 @@ export function labelTurnedOutside(line: LineMarkup): boolean {
   return width > 0 && captionOverflows(width, drawnLength(line));
 }
 
-export function gappedLinePath(from: Point, to: Point, gap: LineGap | null): PathOp[] {
+function gappedLinePath(from: Point, to: Point, gap: LineGap | null): PathOp[] {
   const length = pointDistance(from, to);
   if (!gap || !(length > 0) || !(gap.to > gap.from) || gap.to <= 0 || gap.from >= length) {
     return [moveTo(from), lineTo(to)];

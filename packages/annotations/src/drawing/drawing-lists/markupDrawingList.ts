@@ -9,15 +9,16 @@ import { bulgedPolygonPath, bulgedPolylinePath, bulgesOf } from "../../geometry/
 import { boxOutlinePath, ellipseOrCloudPath, polygonCloudPath } from "../../geometry/paths/clouds";
 import { flattenPath } from "../../geometry/paths/path";
 import type { PathOp } from "../../geometry/paths/pathOp";
-import type {
-  Annotation,
-  ArcMarkup,
-  CaretMarkup,
-  CircleMarkup,
-  InkMarkup,
-  PolygonMarkup,
-  PolylineMarkup,
-  SquareMarkup,
+import {
+  type Annotation,
+  type ArcMarkup,
+  type CaretMarkup,
+  type CircleMarkup,
+  type InkMarkup,
+  isShownMarkup,
+  type PolygonMarkup,
+  type PolylineMarkup,
+  type SquareMarkup,
 } from "../../model/markupRecord";
 import { freeTextDrawing } from "../text-and-legends/freeTextDrawing";
 import { textMarkupDrawing } from "../text-and-legends/textMarkups";
@@ -44,8 +45,8 @@ export function markupDrawingList(
   markup: Annotation & DisplayedLook,
   { unitsPerPixel = 1, viewRotation = 0 }: DrawingListOptions = {},
 ): DrawingItem[] {
-  const { flags, inReplyTo, replyType, displayItems } = markup;
-  if (flags.hidden || flags.noView || (inReplyTo && replyType !== "group")) return [];
+  const { inReplyTo, replyType, displayItems } = markup;
+  if (!isShownMarkup(markup) || (inReplyTo && replyType !== "group")) return [];
   if (displayItems) return [...displayItems];
   return present(itemsOf(markup, unitsPerPixel > 0 ? unitsPerPixel : 1, viewRotation));
 }

@@ -9,7 +9,7 @@ import { finiteTurn, textCorner } from "./textBox";
 export type Callout = NonNullable<FreeTextMarkup["callout"]>;
 
 /** A callout that ends this close to an edge ends on it. */
-export const CALLOUT_EDGE_TOLERANCE = 0.05;
+const CALLOUT_EDGE_TOLERANCE = 0.05;
 
 const near = (a: number, b: number) => Math.abs(a - b) <= CALLOUT_EDGE_TOLERANCE;
 const within = (value: number, length: number) =>

@@ -38,7 +38,7 @@ export function fitFreeTextWidth(markup: FreeTextMarkup, text: string, limit: nu
 }
 
 /** The larger box of a free text that has outgrown the one that follows it; null when nothing changes. */
-export function growAutoFreeText(markup: FreeTextMarkup): Rect | null {
+function growAutoFreeText(markup: FreeTextMarkup): Rect | null {
   const { box, rotation, contents } = markup;
   if (markup.autoSize !== "auto" || contents === "" || !Number.isFinite(rotation)) return null;
   const needed = sizeFor(markup, contents);
@@ -52,7 +52,7 @@ export function growAutoFreeText(markup: FreeTextMarkup): Rect | null {
  * The higher box of a free text that has outgrown its fixed width; null when nothing changes. It only grows when the
  * text overflows by both measures, the one that the lines are laid out by and the given one.
  */
-export function growFixedFreeText(markup: FreeTextMarkup, measure: TextMeasurer): Rect | null {
+function growFixedFreeText(markup: FreeTextMarkup, measure: TextMeasurer): Rect | null {
   const { box, rotation, contents, autoSize } = markup;
   if (autoSize !== "none" && autoSize !== "fixed-width") return null;
   if (contents === "" || !Number.isFinite(rotation)) return null;
@@ -83,7 +83,7 @@ export function growFreeTextHeight(markup: FreeTextMarkup, text: string): Rect {
 }
 
 /** The box after an edit; null when it stays. Fixed boxes need a measure. */
-export function autoFitBox(markup: FreeTextMarkup, measure?: TextMeasurer | null): Rect | null {
+function autoFitBox(markup: FreeTextMarkup, measure?: TextMeasurer | null): Rect | null {
   if (markup.autoSize === "auto") return growAutoFreeText(markup);
   return measure ? growFixedFreeText(markup, measure) : null;
 }

@@ -1,6 +1,6 @@
+import { baseDirectionOf } from "@quorvel/core/bidi/text-order/textDirection";
 import { hardLines, restoreDashes } from "@quorvel/fonts/measuring/lineBreaking";
 import type { TextAlign } from "../../model/markupRecord";
-import { baseDirectionOf } from "../../rich-text/styled/wordOrder";
 
 /** Blanks and soft hyphens that wrapping drops where a line ends; a hard break is none of them. */
 const DROPPED = /[^\S\n]|\u00ad/;

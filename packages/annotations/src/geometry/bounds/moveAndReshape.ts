@@ -253,7 +253,7 @@ function boxWithCorner({ box, rotation }: TurnedBox, fixedCorner: 1 | 3, dragged
 }
 
 /** Moves one corner of a turned rectangle and keeps it a rectangle; the opposite corner stays. */
-export function moveRectangleCorner(points: readonly Point[], index: number, point: Point): Point[] {
+function moveRectangleCorner(points: readonly Point[], index: number, point: Point): Point[] {
   const at = (offset: number) => (index + offset) % 4;
   const fixed = points[at(2)];
   const [before, after] = [points[at(1)], points[at(3)]];

@@ -9,13 +9,13 @@ import { measureLabelText } from "../../drawing/captions/labelText";
 import { countMarkerDrawing } from "../../drawing/count-markers/countMarkerDrawing";
 import type { DrawingItem } from "../../drawing/drawing-lists/drawingList";
 import { countStyleOf, isCountMarker, notePosition } from "../../model/data-records/countStyle";
-import type { Annotation } from "../../model/markupRecord";
+import { type Annotation, isShownMarkup } from "../../model/markupRecord";
 import { countNumbers } from "../../model/quantities/countSummary";
 import type { Viewport } from "../../model/quantities/viewports";
 import { labelDrawingItems } from "../labels/movedLabels";
 import { type LabelPlacementCache, newLabelCache } from "../labels/placement/cache";
 import type { LabelRequest, LabelSizeOptions, PlacedLabel } from "../labels/placement/labelRequest";
-import { isShown, labelLineWork, labelObstacleBoxes } from "../labels/placement/obstacles";
+import { labelLineWork, labelObstacleBoxes } from "../labels/placement/obstacles";
 import { placeMeasureLabels } from "../labels/placement/placeMeasureLabels";
 import { labelRequestExtras } from "../labels/placement/requestExtras";
 import { pixelUnits } from "../labels/placement/sizes";
@@ -91,7 +91,7 @@ export function measureFigures(markups: readonly Annotation[], options: MeasureO
     viewportItems(viewport, scaleText(viewport.scale), unit, viewRotation),
   );
   const markers: DrawingItem[] = [];
-  for (const markup of markups.filter(isShown)) {
+  for (const markup of markups.filter(isShownMarkup)) {
     if (isCountMarker(markup)) {
       const { id, colour, opacity } = markup;
       const style = countStyleOf(markup);
@@ -118,7 +118,7 @@ function* labelSteps(
   options: MeasureOverlayOptions,
 ): Generator<void, readonly PlacedLabel[]> {
   const requests: LabelRequest[] = [];
-  for (const markup of markups.filter(isShown)) {
+  for (const markup of markups.filter(isShownMarkup)) {
     const request = labelRequest(markup, options);
     if (!request) continue;
     requests.push(request);

@@ -8,12 +8,11 @@ import type { DisplayedLook, DrawingItem } from "../../drawing/drawing-lists/dra
 import { markupDrawingList } from "../../drawing/drawing-lists/markupDrawingList";
 import { ICON_SIZE } from "../../drawing/text-and-legends/textNote";
 import { countStyleOf, isCountMarker, notePosition } from "../../model/data-records/countStyle";
-import type { Annotation, NoteMarkup } from "../../model/markupRecord";
+import { type Annotation, isShownMarkup, type NoteMarkup } from "../../model/markupRecord";
 import { hideMeasureCaption, labelDrawingItems } from "../labels/movedLabels";
 import { newLabelCache } from "../labels/placement/cache";
 import type { PlacedLabel } from "../labels/placement/labelRequest";
 import { applyLabelFit } from "../labels/placement/lineFit";
-import { isShown } from "../labels/placement/obstacles";
 import { SHEET_LABEL_SIZES } from "../labels/placement/sizes";
 import { measureLabels } from "./measureOverlay";
 import { cutoutItems, radiusItems } from "./overlayItems";
@@ -48,7 +47,7 @@ export function savedPage(
   const unit = sheetUnit(bounds, userUnit);
   const view = { ...SHEET_LABEL_SIZES, unitsPerPixel: unit, viewRotation: rotation, bounds, obstacles, labelCache };
   // A hidden markup is in nobody's way, but has its label ready for when it shows.
-  const hidden = markups.filter((markup) => !isShown(markup) && isMeasured(markup));
+  const hidden = markups.filter((markup) => !isShownMarkup(markup) && isMeasured(markup));
   const together = [markups, ...hidden.map((markup) => [unhidden(markup)])];
   const labels = withBuiltInWidths(() => together.flatMap((list) => measureLabels(list, view)));
   return { bounds, rotation, userUnit, unit, labels: new Map(labels.map((label) => [label.id, label])) };

@@ -28,9 +28,9 @@ export type CountLengthUnit = (typeof COUNT_LENGTH_UNITS)[number];
 export const COUNT_AREA_UNITS = [...COUNT_LENGTH_UNITS, "acre", "ha", "tsubo"] as const;
 export type CountAreaUnit = (typeof COUNT_AREA_UNITS)[number];
 
-export const countSizeBounds = Object.freeze({ min: 8, max: 48 });
-export const countPageSizeBounds = Object.freeze({ min: 4, max: 200 });
-export const countScaleBounds = Object.freeze({ min: 0.25, max: 8 });
+const countSizeBounds = Object.freeze({ min: 8, max: 48 });
+const countPageSizeBounds = Object.freeze({ min: 4, max: 200 });
+const countScaleBounds = Object.freeze({ min: 0.25, max: 8 });
 
 const MAX_LABEL_LENGTH = 32;
 const MAX_QUANTITY_EACH = 1e6;
@@ -110,7 +110,7 @@ export function cleanCountStyle(style: LooseCountStyle): CountStyle {
   };
 }
 
-export function cleanCountSize(size: number): number {
+function cleanCountSize(size: number): number {
   return Number.isNaN(size) ? DEFAULT_COUNT_STYLE.size : Math.round(within(size, countSizeBounds));
 }
 
@@ -130,17 +130,17 @@ export function cleanCountScale(scale: unknown): number | null {
   return factor === 1 ? null : factor;
 }
 
-export function cleanQuantityEach(value: unknown): number | null {
+function cleanQuantityEach(value: unknown): number | null {
   if (!isFiniteNumber(value) || value > MAX_QUANTITY_EACH) return null;
   const each = toMillionths(value);
   return each > 0 ? each : null;
 }
 
-export function cleanCountLengthUnit(unit: unknown): CountLengthUnit {
+function cleanCountLengthUnit(unit: unknown): CountLengthUnit {
   return COUNT_LENGTH_UNITS.find((known) => known === unit) ?? "m";
 }
 
-export function cleanCountAreaUnit(unit: unknown): CountAreaUnit {
+function cleanCountAreaUnit(unit: unknown): CountAreaUnit {
   return COUNT_AREA_UNITS.find((known) => known === unit) ?? "m";
 }
 

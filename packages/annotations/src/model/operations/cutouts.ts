@@ -1,7 +1,13 @@
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { radToDeg } from "@quorvel/core/geometry/numbers";
 import { crossProduct, dotProduct, pointBetween, pointDistance, subtractPoints } from "@quorvel/core/geometry/point";
-import { distanceToSegment, pointInPolygon, polygonArea, segmentsIntersect } from "@quorvel/core/geometry/polygon";
+import {
+  distanceToSegment,
+  nearestOnSegment,
+  pointInPolygon,
+  polygonArea,
+  segmentsIntersect,
+} from "@quorvel/core/geometry/polygon";
 import { MAX_CUTOUTS } from "./takeoff";
 
 type Ring = readonly Point[];
@@ -61,6 +67,24 @@ function meetings(a: Point, b: Point, from: Point, to: Point): number[] {
 function liesInside(ring: Ring, outline: Ring): boolean {
   if (outline.length < 3) return false;
   return [...ring, ...middlesOfPieces(ring, outline)].every((point) => pointInPolygon(point, outline, TOUCHING));
+}
+
+/** In page units: about as thick as walls are on paper. */
+const OVERHANG = 6;
+
+/**
+ * The ring without the little that it reaches past the outline. What stands against a wall, as a chimney does, is seldom drawn
+ * to the very line that the room was measured to.
+ */
+export function withoutOverhang(ring: Ring, outline: Ring): Ring {
+  const fitted = ring.map((corner) => {
+    if (pointInPolygon(corner, outline, TOUCHING)) return corner;
+    const [nearest = corner] = outline
+      .map((start, i) => nearestOnSegment(corner, start, outline[(i + 1) % outline.length]))
+      .toSorted((a, b) => pointDistance(a, corner) - pointDistance(b, corner));
+    return pointDistance(nearest, corner) <= OVERHANG ? nearest : corner;
+  });
+  return polygonArea(fitted) > 0 ? fitted : ring;
 }
 
 /** True when the rings have ground in common, and not only a part of their outlines. */

@@ -131,7 +131,7 @@ export function areaTotal(counted: readonly QuantityEach[]): CountTotal<AreaUnit
 }
 
 /** Sums up in the unit that all entries share, or else converted into the common unit; `finish` rounds the total. */
-export function countTotal<Unit>(
+function countTotal<Unit>(
   entries: readonly CountEntry<Unit>[],
   convert: (value: number, unit: Unit) => number,
   finish: (total: number) => number,

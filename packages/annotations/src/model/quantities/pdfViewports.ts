@@ -38,7 +38,6 @@ export function viewportsFromPdf(
   page: number,
   pageBox: Rect,
   userUnit = 1,
-  idPrefix = "pdf-vp",
 ): PageViewports {
   const pageArea = Math.max(rectArea(pageBox), 1e-9);
   const viewports: Viewport[] = [];
@@ -51,7 +50,7 @@ export function viewportsFromPdf(
     else if (rectArea(box) >= WHOLE_PAGE_SHARE * pageArea) pageScale = scale;
     else {
       const name = cleanViewportName(entry.name) || `Viewport ${viewports.length + 1}`;
-      viewports.push({ id: `${idPrefix}-${page}-${index}`, page, name, box, scale });
+      viewports.push({ id: `pdf-vp-${page}-${index}`, page, name, box, scale });
     }
   }
   return { pageScale, viewports, skipped };

@@ -17,8 +17,8 @@ export function volumeLabel(value: number, unit: LengthUnit, precision?: Precisi
   return style?.unitPosition === "prefix" ? `${unitText} ${number}` : `${number} ${unitText}`;
 }
 
-export function anglePlaces(precision?: Precision, fallback = 1): number {
-  return precision?.display === "decimal" ? clamp(precision.places, 0, MAX_ANGLE_PLACES) : fallback;
+function anglePlaces(precision?: Precision): number {
+  return precision?.display === "decimal" ? clamp(precision.places, 0, MAX_ANGLE_PLACES) : 1;
 }
 
 export function angleLabel(degrees: number, precision?: Precision, style?: NumberStyle): string {

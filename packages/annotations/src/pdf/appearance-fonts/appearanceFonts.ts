@@ -11,7 +11,7 @@ import type { Annotation, MarkupFont } from "../../model/markupRecord";
 import { mergeFontStyle } from "../../rich-text/styled/runStyle";
 import { drawnLine } from "./drawnLine";
 import { type FaceSource, fallbackSources, ownSource } from "./faceSources";
-import { type FontFileLoader, loadFontProgram } from "./fontFiles";
+import { type FontFileLoader, fontEvents, loadFontProgram } from "./fontFiles";
 
 /** For italics whose file tells no angle, as Roboto's: they would be slanted once more when they are drawn. */
 const USUAL_ITALIC_ANGLE = -12;
@@ -87,19 +87,24 @@ async function loadFaces(
     if (font) fonts.set(source.file, font);
     return font;
   };
+  let areLost = false;
   const findFont = async (letter: string, font: FontSpec): Promise<void> => {
+    let isUnread = false;
     for (const source of sourcesOf(letter, font)) {
       const found = await loadFont(source);
+      isUnread ||= !found;
       if (!found?.firstFace.hasAll(letter)) continue;
       for (const glyph of [letter, ...letter]) found.glyphs.add(glyph);
       return;
     }
     const chars = [...letter];
     if (chars.length > 1) await Promise.all(chars.map((char) => findFont(char, font)));
+    else if (isUnread && !isStandard(letter)) areLost = true;
   };
   await Promise.all(
     neededLetters(markups).flatMap(({ letters, font }) => [...letters].map((letter) => findFont(letter, font))),
   );
+  if (areLost) fontEvents.emit("letters-lost", undefined);
   return new Map(Array.from(fonts, ([file, font]) => [file, facesOf(font)]));
 }
 

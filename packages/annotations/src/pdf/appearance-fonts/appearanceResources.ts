@@ -15,7 +15,7 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import type { AppearanceResources } from "../../drawing/appearance-stream/appearance";
 import type { MarkupPicture } from "../../model/markupRecord";
-import { rectNumbers } from "../writing/writtenEntries";
+import { rectNumbers } from "../writtenEntries";
 
 /**
  * The resource dictionary of an appearance stream; null when it needs none. `faceRef` gives the reference under which

@@ -25,7 +25,7 @@ const CALADEA: FontFamily = { stem: "Caladea", name: "Caladea", hasItalics: true
 const LIBERATION_SANS: FontFamily = { stem: "LiberationSans", name: "Liberation Sans", hasItalics: true };
 
 /** The families that are embedded in appearances; standard fonts stand in for all others. */
-export const APPEARANCE_FONT_FAMILIES: { readonly [family in MetricsFamily]?: FontFamily } = {
+const APPEARANCE_FONT_FAMILIES: { readonly [family in MetricsFamily]?: FontFamily } = {
   inter: { stem: "Inter", name: "Inter", hasItalics: false },
   roboto: { stem: "Roboto", name: "Roboto", hasItalics: true },
   "open-sans": { stem: "OpenSans", name: "Open Sans", hasItalics: true },

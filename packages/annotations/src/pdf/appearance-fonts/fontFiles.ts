@@ -1,9 +1,13 @@
+import { Emitter } from "@quorvel/core/events/emitter";
 import { type FontProgram, readTrueType } from "@quorvel/fonts/programs/truetype/readTrueType";
 
 /** Gives the bytes of a font file by its name, or null when it can't. */
 export type FontFileLoader = (file: string) => Promise<Uint8Array | null>;
 
 const FONT_FOLDER = "/fonts/pdf/";
+
+/** Tells each time that letters of a written text became question marks, because their font could not be fetched. */
+export const fontEvents = new Emitter<{ "letters-lost": undefined }>();
 
 /** Reads from the application's own font folder; null where there is no page to fetch for. */
 export function pdfFontFetcher(): FontFileLoader | null {
@@ -39,10 +43,4 @@ async function readFontFile(file: string, load: FontFileLoader): Promise<FontPro
   } catch {
     return null; // a damaged font file draws nothing
   }
-}
-
-/** The font of the most characters, for text beyond the standard fonts; none when it can't be loaded. */
-export async function extraFontFaces(load = pdfFontFetcher()): Promise<FontProgram[]> {
-  const program = load && (await loadFontProgram("DejaVuSans-extra.ttf", load));
-  return program ? [program] : [];
 }

@@ -84,6 +84,6 @@ export function withoutEntry(dict: PDFDict, key: string): PDFDict {
   return others;
 }
 
-function finiteNumber(value: PDFObject | undefined): number | null {
+export function finiteNumber(value: PDFObject | undefined): number | null {
   return value instanceof PDFNumber && Number.isFinite(value.asNumber()) ? value.asNumber() : null;
 }

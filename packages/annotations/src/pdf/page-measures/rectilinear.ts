@@ -128,7 +128,7 @@ export function measureDictionary(context: PDFContext, measure: RectilinearMeasu
   });
 }
 
-export function numberFormatDictionary(context: PDFContext, format: NumberFormat): PDFDict {
+function numberFormatDictionary(context: PDFContext, format: NumberFormat): PDFDict {
   return context.obj({
     Type: "NumberFormat",
     U: textString(format.unit),

@@ -12,7 +12,7 @@ import { readPdfDate } from "../../xfdf/reader/dates";
 import { OWN_XFDF_KEY, UPRIGHT_KEY } from "../ownKeys";
 import { nameEntry, numberEntry, withoutEntry } from "../page-measures/readEntries";
 import { boxEntries, entriesForOthers } from "../writing/markupEntries";
-import { rectNumbers } from "../writing/writtenEntries";
+import { rectNumbers } from "../writtenEntries";
 import { numbersIn, rectIn, textIn } from "./entryValues";
 import { annotationToXfdf, NO_SOURCE } from "./foreignMarkup";
 import type { ForeignSource } from "./foreignTypes";

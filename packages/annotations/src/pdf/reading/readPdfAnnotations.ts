@@ -23,7 +23,7 @@ import { layerReadBudget, readOptionalContent } from "../optional-content/readMe
 import type { GeoMeasures } from "../page-measures/currentGeoMeasures";
 import { readGeoMeasures } from "../page-measures/geoMeasures";
 import { readMeasureElements } from "../page-measures/rectilinear";
-import { pause } from "../writing/pauses";
+import { pause } from "../pauses";
 import { ForeignCounts, isForeignCount } from "./countMarkers";
 import { isUnedited, withEditsElsewhere } from "./editedElsewhere";
 import { textIn } from "./entryValues";

@@ -11,9 +11,9 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { MAX_OBJECT_NUMBER } from "@quorvel/pdf/objects/syntax/pdfValue";
 import { withoutEntry } from "../page-measures/readEntries";
+import { pause } from "../pauses";
 import type { UpdatedObject } from "../writing/fileUpdate";
 import { ContentComparison, dropUnusedInSteps } from "../writing/objectGraph";
-import { pause } from "../writing/pauses";
 
 /** No file has such numbers, so that a new object can't pass for one that wasn't read. */
 const FIRST_NEW = MAX_OBJECT_NUMBER + 1;

@@ -9,6 +9,7 @@ import { highestReferenceIn } from "@quorvel/pdf/objects/reader/highestReference
 import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import type { Annotation } from "../../model/markupRecord";
 import { OWN_XFDF_KEY } from "../ownKeys";
+import { pause } from "../pauses";
 import {
   isMarkupAnnotation,
   type MarkupEntry,
@@ -20,7 +21,6 @@ import {
 import { updateBytes, updateTarget } from "../writing/fileUpdate";
 import { ownEntries, SUBTYPE_OF } from "../writing/markupEntries";
 import type { MarkupWriteOptions } from "../writing/markupWriteOptions";
-import { pause } from "../writing/pauses";
 import { hasUnlisted } from "../writing/unlisted";
 import { writeMarkupsInto } from "../writing/writeMarkupAnnotations";
 import { DocumentChanges } from "./documentChanges";
@@ -28,7 +28,7 @@ import { ForeignObjects } from "./foreignObjects";
 import { openMarkedPart } from "./markedPart";
 import { SettledMarkups } from "./settledMarkups";
 
-export const MARKUP_UPDATE_LIMITS = {
+const MARKUP_UPDATE_LIMITS = {
   /** Annotations looked at, on all pages together. */
   maxAnnotReads: 20_000,
   /** Pages that one update rewrites. */
@@ -52,10 +52,11 @@ export async function markupUpdateByRange(
   file: BlobLike,
   markups: readonly Annotation[],
   options: MarkupWriteOptions = {},
-  limits: Partial<RangedReaderLimits> = MARKUP_FILE_LIMITS,
 ): Promise<MarkupUpdate | null> {
   if (needsWholeFile(markups, options)) return null;
-  return makeUpdate(file, markups, options, { held: null, open: () => openReader(file, limits) }).catch(() => null);
+  return makeUpdate(file, markups, options, { held: null, open: () => openReader(file, MARKUP_FILE_LIMITS) }).catch(
+    () => null,
+  );
 }
 
 /**

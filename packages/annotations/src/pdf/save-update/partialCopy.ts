@@ -4,7 +4,7 @@ import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader/rangedPdf
 import { isDictValue, isRefValue, type PdfRef, type PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
 import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { pdfValueText } from "@quorvel/pdf/security/document-security/pdfValueText";
-import { pause } from "../writing/pauses";
+import { pause } from "../pauses";
 
 /** The most references that the reader looks at in one prefetch. */
 const READ_AHEAD = 512;

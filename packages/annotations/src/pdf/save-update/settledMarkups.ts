@@ -1,12 +1,12 @@
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation } from "../../model/markupRecord";
 import { OWN_APPEARANCE_KEY, OWN_XFDF_KEY } from "../ownKeys";
+import { pause } from "../pauses";
 import { FormerAnnotations } from "../writing/formerAnnotations";
 import { ownEntries, SUBTYPE_OF } from "../writing/markupEntries";
 import type { MarkupWriteOptions } from "../writing/markupWriteOptions";
-import { pause } from "../writing/pauses";
 import { SavedLooks } from "../writing/savedLooks";
-import type { Entries } from "../writing/writtenEntries";
+import type { Entries } from "../writtenEntries";
 
 const OWN_XFDF = new RegExp(`^/${OWN_XFDF_KEY} (.*)$`, "m");
 /** With any of these an annotation has to be looked into. */

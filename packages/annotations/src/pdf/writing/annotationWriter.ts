@@ -11,6 +11,7 @@ import { textIn } from "../reading/entryValues";
 import { HIDING_FLAGS } from "../reading/keptAppearance";
 import { isStandIn, pageAnnotations } from "../reading/markupEntries";
 import { noteWrittenState } from "../reading/writtenState";
+import { dateValue, type Entries, rectNumbers, textValue } from "../writtenEntries";
 import type { AppearanceWriter, DrawnMarkup } from "./appearanceWriter";
 import type { FormerAnnotations } from "./formerAnnotations";
 import { boxEntries, entriesForOthers, ownEntries } from "./markupEntries";
@@ -18,7 +19,6 @@ import type { MarkupWriteOptions } from "./markupWriteOptions";
 import { ContentComparison, dropUnusedInSteps, sameValues } from "./objectGraph";
 import { reviewNote, reviewNoteId } from "./reviewNote";
 import type { SavedLooks } from "./savedLooks";
-import { dateValue, type Entries, rectNumbers, textValue } from "./writtenEntries";
 
 const PRINT = 4;
 const NO_ZOOM_OR_ROTATE = 8 | 16;

@@ -11,7 +11,7 @@ import type { Annotation } from "../../model/markupRecord";
 import { appearanceResources } from "../appearance-fonts/appearanceResources";
 import { FaceWriter } from "../faceObjects";
 import { DRAWN_KEY } from "../ownKeys";
-import { rectNumbers } from "./writtenEntries";
+import { rectNumbers } from "../writtenEntries";
 
 /** Compressing shorter streams takes more time than it saves room. */
 const LEAST_COMPRESSED = 512;

@@ -5,7 +5,7 @@ import type { ViewportEntry } from "../../model/moves-and-reactions/viewportEntr
 import { dictEntry } from "../page-measures/readEntries";
 import { readRectilinearMeasure, viewportDictionaries } from "../page-measures/rectilinear";
 import { textIn } from "../reading/entryValues";
-import { xmlValue } from "./writtenEntries";
+import { xmlValue } from "../writtenEntries";
 
 /** Keeps in the file what a drawing holds beside its markups. */
 export function writeOtherElements({ catalog }: PDFDocument, elements: readonly XmlElement[]): void {

@@ -1,14 +1,14 @@
 import { readByteRange } from "@quorvel/pdf/files/byte-ranges/blobs";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
-import { tailStartxref } from "@quorvel/pdf/files/byte-ranges/startxref";
 import { endUpdate, type FileEnd } from "@quorvel/pdf/files/continuedFile";
 import type { PDFObject } from "@quorvel/pdf/library/pdfLibrary";
 import { isRefValue, MAX_OBJECT_NUMBER, type PdfDict } from "@quorvel/pdf/objects/syntax/pdfValue";
+import { tailStartxref } from "@quorvel/pdf/objects/syntax/startxref";
 import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { ByteSink } from "@quorvel/pdf/security/document-security/byteSink";
 import type { WrittenObject } from "@quorvel/pdf/security/document-security/crossReferenceSection";
+import { pause } from "../pauses";
 import { objectBytes } from "./objectGraph";
-import { pause } from "./pauses";
 
 /** Where "startxref" must stand, from the end. */
 const TAIL_BYTES = 2048;

@@ -8,10 +8,10 @@ import { keptAppearanceOf } from "../reading/keptAppearance";
 import { type MarkupEntry, ReplyTargets, SETTLED_ELEMENT } from "../reading/markupEntries";
 import { decisionIn, decisionsAbout } from "../reading/reviewStatuses";
 import { pdfNames, TELLING_KEYS } from "../reading/writtenState";
+import type { Entries } from "../writtenEntries";
 import { ownEntries } from "./markupEntries";
 import { sameValues } from "./objectGraph";
 import { type KeptPicture, noteIcon, stampPicture } from "./stampPicture";
-import type { Entries } from "./writtenEntries";
 
 /** What is written anew with a markup, or belongs to the look that it had. */
 const REPLACED_KEYS = pdfNames(

@@ -19,7 +19,6 @@ import { defaultStyleText } from "../../xfdf/elements/freeText";
 import { writeXfdfElement } from "../../xfdf/elements/writeElement";
 import { OWN_XFDF_KEY, UNSIGNED_SEAL_KEY } from "../ownKeys";
 import type { MarkupSubtype } from "../reading/markupSubtypes";
-import { freeTextRichText, plainRichText } from "./richText";
 import {
   colourNumbers,
   dateValue,
@@ -29,7 +28,8 @@ import {
   textValue,
   utf8Name,
   xmlValue,
-} from "./writtenEntries";
+} from "../writtenEntries";
+import { freeTextRichText, plainRichText } from "./richText";
 
 const ALIGNMENTS = { left: undefined, centre: 1, right: 2, justify: undefined };
 

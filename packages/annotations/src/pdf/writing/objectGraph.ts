@@ -11,7 +11,7 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { isString } from "../page-measures/readEntries";
-import { pause } from "./pauses";
+import { pause } from "../pauses";
 
 /** Deletes the objects that the file no longer uses, and gives their number. */
 export function dropUnreachableObjects({ context }: PDFDocument): number {

@@ -1,7 +1,7 @@
 import { type PDFRef, textString } from "@quorvel/pdf/library/pdfLibrary";
 import { type Annotation, REVIEW_STATUS_NAMES, systemClock } from "../../model/markupRecord";
 import type { ReviewDecision } from "../../model/reviewData";
-import { dateValue, type Entries, rectNumbers } from "./writtenEntries";
+import { dateValue, type Entries, rectNumbers } from "../writtenEntries";
 
 /** Hidden, printing, and of the same size and direction whatever the view. */
 const NOTE_FLAGS = 30;

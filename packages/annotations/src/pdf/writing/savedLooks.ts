@@ -7,13 +7,13 @@ import type { Annotation } from "../../model/markupRecord";
 import { countNumbers } from "../../model/quantities/countSummary";
 import { SHOWN_KEY } from "../ownKeys";
 import { pageBoxOf, userUnitOf } from "../page-measures/rectilinear";
+import { pause } from "../pauses";
 import type { MarkupSubtype } from "../reading/markupSubtypes";
+import type { Entries } from "../writtenEntries";
 import { type DrawnMarkup, pageRotationOf } from "./appearanceWriter";
 import type { FormerAnnotations } from "./formerAnnotations";
 import { SUBTYPE_OF } from "./markupEntries";
 import type { MarkupWriteOptions } from "./markupWriteOptions";
-import { pause } from "./pauses";
-import type { Entries } from "./writtenEntries";
 
 interface KnownPage {
   readonly markups: readonly Annotation[];

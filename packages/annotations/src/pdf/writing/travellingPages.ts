@@ -14,8 +14,8 @@ import { OWN_XFDF_KEY } from "../ownKeys";
 import { textIn } from "../reading/entryValues";
 import { type MarkupEntry, markupEntries } from "../reading/markupEntries";
 import { otherElements } from "../reading/readPdfAnnotations";
+import { xmlValue } from "../writtenEntries";
 import { writeOtherElements } from "./drawingEntries";
-import { xmlValue } from "./writtenEntries";
 
 export interface JoiningFile {
   /** The very bytes that were given when all ids in them were free. */

@@ -6,6 +6,7 @@ import { AppearanceFonts } from "../appearance-fonts/appearanceFonts";
 import { pdfFontFetcher } from "../appearance-fonts/fontFiles";
 import { hideWithLayer, showWithoutLayer } from "../hiddenLayers";
 import { writeLinkAnnotation } from "../links/linkAnnotation";
+import { pause } from "../pauses";
 import { isReadableMarkup } from "../reading/foreignMarkup";
 import { type MarkupEntry, markupEntries } from "../reading/markupEntries";
 import { decisionIn } from "../reading/reviewStatuses";
@@ -15,7 +16,6 @@ import { addOtherElements, writeOtherElements, writeViewports } from "./drawingE
 import { FormerAnnotations, type StayingNotes } from "./formerAnnotations";
 import { SUBTYPE_OF } from "./markupEntries";
 import type { MarkupWriteOptions } from "./markupWriteOptions";
-import { pause } from "./pauses";
 import { reviewNoteId } from "./reviewNote";
 import { SavedLooks } from "./savedLooks";
 

@@ -97,6 +97,14 @@ describe("markups of every kind", () => {
     expect(again).toEqual(read);
   });
 
+  test("take the room of their picture, whoever made them", async () => {
+    const fields = { author: "Łukasz 😀 (a\\b)", contents: "as long as a picture ".repeat(1000) };
+    const bytes = await pdfWithMarkups(plain(), [square("a", fields)], noFonts);
+    const [annotation] = annotationsOf(await loadPdfAsIs(bytes));
+    expect(`${annotation!.get(PDFName.of(OWN_XFDF_KEY))}`.length).toBeLessThan(25_000);
+    expect(await markupsOf(bytes)).toMatchObject([fields]);
+  });
+
   test("are appended once", async () => {
     const markups = sampleMarkups();
     const options: MarkupWriteOptions = { ...noFonts, status: () => "rejected" };

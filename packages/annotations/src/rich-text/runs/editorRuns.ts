@@ -34,7 +34,7 @@ export function runDataAttributes(run: RichTextStyle): Record<string, string> {
   };
 }
 
-export function readRunDataAttributes(element: EditorNode, style: RichTextStyle): RichTextStyle {
+function readRunDataAttributes(element: EditorNode, style: RichTextStyle): RichTextStyle {
   const attribute = (name: string) => element.getAttribute?.(`data-run-${name}`) ?? "";
   const written = attribute("size");
   const size = /^\d{1,3}(?:\.\d{1,4})?$/.test(written) ? Number(written) : 0;

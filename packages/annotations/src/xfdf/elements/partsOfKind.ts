@@ -149,10 +149,7 @@ const POPUP_WIDTH = 180;
 const POPUP_HEIGHT = 120;
 
 /** A note's window: the one it was read with, or a new one for an open note. */
-export function popupElement(
-  { page, position: { x, y }, open }: NoteMarkup,
-  kept: XmlElement | null,
-): XmlElement | null {
+function popupElement({ page, position: { x, y }, open }: NoteMarkup, kept: XmlElement | null): XmlElement | null {
   if (kept) return withAttribute(kept, "open", open ? "yes" : null);
   if (!open) return null;
   const left = x + POPUP_GAP;

@@ -1,5 +1,5 @@
 /** Year to second, each only after the one before; then the zone. */
-export const PDF_DATE_PATTERN =
+const PDF_DATE_PATTERN =
   /^(?:D:)?(\d{4})(?:(\d\d)(?:(\d\d)(?:(\d\d)(?:(\d\d)(\d\d)?)?)?)?)?(?:[Zz](?:00'?(?:00'?)?)?|([+-])(\d\d)(?:'?:?(\d\d))?'?|')?\s*$/;
 
 const ISO_DATE = /^\d{4}-\d\d-\d\d/;

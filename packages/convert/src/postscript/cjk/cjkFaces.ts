@@ -1,5 +1,5 @@
 import { dictsEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
-import { cjkOrderingOf } from "@quorvel/editing/content/fonts/cmaps";
+import { cjkOrderingOf } from "@quorvel/editing/pages/content/font-metrics/cmaps";
 import { isFontEmbedded } from "@quorvel/editing/pages/content/fonts/fontPrograms";
 import { unicodeFileName } from "@quorvel/fonts/pdf-fonts/cmaps/cmapFileNames";
 import { orderingUnicodeMap } from "@quorvel/fonts/pdf-fonts/cmaps/cmapFiles";

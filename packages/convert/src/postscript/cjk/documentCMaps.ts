@@ -1,5 +1,5 @@
 import { entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
-import { readStreamBytes } from "@quorvel/editing/content/stream/streamData";
+import { readStreamBytes } from "@quorvel/editing/pages/content/streams/streamBytes";
 import { unicodeFileName } from "@quorvel/fonts/pdf-fonts/cmaps/cmapFileNames";
 import { type CMapFetcher, loadCMapFiles } from "@quorvel/fonts/pdf-fonts/cmaps/documentCMaps";
 import { type CMapUnicodeTable, cidCMapUnicode } from "@quorvel/fonts/pdf-fonts/cmaps/unicodeTable";

@@ -1,6 +1,11 @@
 import { entryOf, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
-import { type CMapTables, type Codespace, parseCMap, splitCharCodes } from "@quorvel/editing/content/fonts/cmaps";
-import { readStreamBytes } from "@quorvel/editing/content/stream/streamData";
+import {
+  type CMapTables,
+  type Codespace,
+  parseCMap,
+  splitCharCodes,
+} from "@quorvel/editing/pages/content/font-metrics/cmaps";
+import { readStreamBytes } from "@quorvel/editing/pages/content/streams/streamBytes";
 import { type PDFDict, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { predefinedCids } from "../cjk/documentCMaps";

@@ -1,5 +1,5 @@
 import { dictsEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
-import { cidHeights, cidWidths } from "@quorvel/editing/content/fonts/font-metrics/cidWidths";
+import { cidHeights, cidWidths } from "@quorvel/editing/pages/content/font-metrics/cidWidths";
 import { embeddedLetters } from "@quorvel/editing/pages/content/fonts/embeddedLetters";
 import { isFontEmbedded } from "@quorvel/editing/pages/content/fonts/fontPrograms";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";

@@ -1,11 +1,12 @@
 import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { roundTo } from "@quorvel/core/geometry/numbers";
-import type { FontInfo } from "@quorvel/editing/content/fonts/font-metrics/fontInfo";
 import { parseContentStream } from "@quorvel/editing/content/stream/operations/parseContentStream";
-import { readStreamBytes, resourceKey } from "@quorvel/editing/content/stream/streamData";
+import type { FontInfo } from "@quorvel/editing/pages/content/font-metrics/fontInfo";
 import { differencesIn } from "@quorvel/editing/pages/content/fonts/embeddedLetters";
+import { readStreamBytes } from "@quorvel/editing/pages/content/streams/streamBytes";
+import { resourceKey } from "@quorvel/editing/pages/frame/resolvedValues";
 import { type PDFDict, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { psNumber } from "../vector-page/pageProgram";
+import { psNumber } from "../pageProgram";
 import { refuseVector } from "../vectorLimits";
 import type { VectorFont } from "./vectorFaces";
 

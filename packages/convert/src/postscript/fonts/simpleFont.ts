@@ -1,5 +1,5 @@
 import { dictEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
-import type { FontInfo } from "@quorvel/editing/content/fonts/font-metrics/fontInfo";
+import type { FontInfo } from "@quorvel/editing/pages/content/font-metrics/fontInfo";
 import {
   type EmbeddedLetters,
   embeddedLetters,

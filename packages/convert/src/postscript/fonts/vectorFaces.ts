@@ -1,4 +1,4 @@
-import type { VerticalMetrics } from "@quorvel/editing/content/fonts/font-metrics/fontInfo";
+import type { VerticalMetrics } from "@quorvel/editing/pages/content/font-metrics/fontInfo";
 import type { FontFile } from "@quorvel/fonts/programs/glyph-programs/fontFiles";
 import type { CjkFaces } from "../cjk/cjkFaces";
 

@@ -1,5 +1,5 @@
 import { nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
-import type { FontInfo } from "@quorvel/editing/content/fonts/font-metrics/fontInfo";
+import type { FontInfo } from "@quorvel/editing/pages/content/font-metrics/fontInfo";
 import { isFontEmbedded } from "@quorvel/editing/pages/content/fonts/fontPrograms";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { refuseVector } from "../vectorLimits";

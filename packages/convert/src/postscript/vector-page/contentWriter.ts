@@ -8,10 +8,11 @@ import {
   type Operand,
 } from "@quorvel/editing/content/stream/operations/contentOp";
 import { parseContentStream } from "@quorvel/editing/content/stream/operations/parseContentStream";
-import { readStreamBytes } from "@quorvel/editing/content/stream/streamData";
 import { boxEntry, matrixEntry } from "@quorvel/editing/pages/content/pictures/appearancePlacement";
+import { readStreamBytes } from "@quorvel/editing/pages/content/streams/streamBytes";
 import type { PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { writeImage } from "../images";
+import { type PageProgram, psMatrix, psNumber, psNumbers } from "../pageProgram";
 import { refuseVector, VECTOR_LIMITS } from "../vectorLimits";
 import {
   blackOf,
@@ -22,7 +23,6 @@ import {
   type VectorTextState,
 } from "./drawingState";
 import { GlyphDrawing, isFlatMatrix } from "./glyphDrawing";
-import { type PageProgram, psMatrix, psNumber, psNumbers } from "./pageProgram";
 import type { VectorResources } from "./resources";
 
 const MAX_SAVED_STATES = 256;

@@ -1,6 +1,6 @@
 import { clamp } from "@quorvel/core/geometry/numbers";
 import type { VectorFont } from "../fonts/vectorFaces";
-import { psNumbers } from "./pageProgram";
+import { psNumbers } from "../pageProgram";
 
 export type ColourFamily = "gray" | "rgb" | "cmyk";
 

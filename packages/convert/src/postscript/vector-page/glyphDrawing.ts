@@ -1,9 +1,9 @@
 import type { Matrix } from "@quorvel/core/geometry/geometry";
 import { composeMatrices, IDENTITY_MATRIX, translationMatrix } from "@quorvel/core/geometry/matrix";
 import type { ShownGlyph, VectorFont } from "../fonts/vectorFaces";
+import { type PageProgram, psMatrix } from "../pageProgram";
 import { refuseVector, VECTOR_LIMITS, VectorRefusal } from "../vectorLimits";
 import { colourCommand, type DrawingState, type VectorTextState } from "./drawingState";
-import { type PageProgram, psMatrix } from "./pageProgram";
 
 /** The ways to draw glyphs; the one between the first two draws their edges. */
 const [FILL, FILL_AND_STROKE, INVISIBLE] = [0, 2, 3];

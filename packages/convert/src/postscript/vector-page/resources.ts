@@ -1,8 +1,8 @@
 import { nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
-import type { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics/resourceScope";
 import { colourConverterOf } from "@quorvel/editing/content/pictures/samples/sampleColourSpaces";
 import type { DictOperand } from "@quorvel/editing/content/stream/operations/contentOp";
-import { lookupEntry, resourceKey } from "@quorvel/editing/content/stream/streamData";
+import type { ResourceScope } from "@quorvel/editing/pages/content/font-metrics/resourceScope";
+import { lookupEntry, resourceKey } from "@quorvel/editing/pages/frame/resolvedValues";
 import { PDFArray, PDFDict, PDFName, PDFNumber, type PDFObject, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import type { VectorFaces, VectorFont } from "../fonts/vectorFaces";
 import { vectorFont } from "../fonts/vectorFont";

@@ -3,16 +3,16 @@ import type { Matrix, PageRotation, Rect, Size } from "@quorvel/core/geometry/ge
 import { rotatedSize } from "@quorvel/core/geometry/page";
 import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics/resourceScope";
 import { parseContentStream } from "@quorvel/editing/content/stream/operations/parseContentStream";
-import { pageResources, readPageBytes } from "@quorvel/editing/content/stream/streamData";
+import { pageResources, readPageBytes } from "@quorvel/editing/content/stream/pageContents";
+import { ResourceScope } from "@quorvel/editing/pages/content/font-metrics/resourceScope";
 import { arrayEntry } from "@quorvel/editing/pages/frame/dictionaryEntries";
 import { pageInfoOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 import { PDFDict, type PDFDocument, type PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
 import type { VectorFaces } from "../fonts/vectorFaces";
+import { PageProgram, psMatrix, psNumber } from "../pageProgram";
 import { VectorRefusal } from "../vectorLimits";
 import { ContentWriter } from "./contentWriter";
-import { PageProgram, psMatrix, psNumber } from "./pageProgram";
 import { VectorResources } from "./resources";
 
 /** A page as a PostScript program, or why it has to be a picture. The size is that of the page as it is shown. */

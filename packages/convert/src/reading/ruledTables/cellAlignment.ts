@@ -11,20 +11,43 @@ export interface CellAlignment {
 const ASCENT = 0.75;
 const DESCENT = 0.2;
 const MIDDLE = 0.6;
+const SAME_EDGE = 0.1;
 
 /** Where in its cell a text stands. */
-export function cellAlignment(
-  { lefts, tops }: RuledTable,
-  { row, column, rows, columns, lines }: RuledCell,
-): CellAlignment {
+export function cellAlignment(table: RuledTable, cell: RuledCell): CellAlignment {
+  const { row, rows, lines } = cell;
   const [first, last] = [lines[0], lines.at(-1)!];
-  const [left, right] = [lefts[column], lefts[column + columns]];
-  const before = Math.min(...lines.map(({ x }) => x)) - left;
-  const after = right - Math.max(...lines.flatMap(({ items }) => items.map(({ x, w }) => x + w)));
-  const above = first.top - ASCENT * first.size - tops[row];
-  const below = tops[row + rows] - last.top - DESCENT * last.size;
+  const { before, after } = roomBeside(table, cell);
+  const above = first.top - ASCENT * first.size - table.tops[row];
+  const below = table.tops[row + rows] - last.top - DESCENT * last.size;
   const near = MIDDLE * first.size;
-  const across = Math.abs(before - after) <= near && before > near ? "center" : after < before ? "right" : "left";
+  const isCentred = Math.abs(before - after) <= near && before > near;
+  const across = (isCentred && sharedEdge(table, cell)) || (isCentred ? "center" : after < before ? "right" : "left");
   const down = Math.abs(above - below) <= near ? "center" : below < above ? "bottom" : "top";
   return { across, down, indent: Math.max(0, before) };
+}
+
+function roomBeside({ lefts }: RuledTable, { column, columns, lines }: RuledCell) {
+  const [left, right] = [lefts[column], lefts[column + columns]];
+  return {
+    before: Math.min(...lines.map(({ x }) => x)) - left,
+    after: right - Math.max(...lines.flatMap(({ items }) => items.map(({ x, w }) => x + w))),
+  };
+}
+
+/** A text that fills its cell seems to stand in the middle. The others of its column tell at which edge it stands. */
+function sharedEdge(table: RuledTable, cell: RuledCell): "left" | "right" | null {
+  const { before, after } = roomBeside(table, cell);
+  const room = SAME_EDGE * cell.lines[0].size;
+  let shared: "left" | "right" | null = null;
+  for (const other of table.cells) {
+    if (other.column !== cell.column || other.columns !== cell.columns || other.lines.length === 0) continue;
+    const beside = roomBeside(table, other);
+    const [isLeft, isRight] = [Math.abs(beside.before - before) <= room, Math.abs(beside.after - after) <= room];
+    if (isLeft === isRight) continue;
+    const edge = isLeft ? "left" : "right";
+    if (shared && shared !== edge) return null;
+    shared = edge;
+  }
+  return shared;
 }

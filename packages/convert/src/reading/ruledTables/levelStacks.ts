@@ -1,3 +1,4 @@
+import { firstIndexInSorted } from "@quorvel/core/sortedList";
 import type { PlacedPiece } from "./placedPieces";
 import { stretchesOf } from "./rowColumns";
 import type { LinePlace, WholeLines } from "./wholeLines";
@@ -85,15 +86,14 @@ function heightsByEnds(level: readonly LinePlace[]) {
 }
 
 function piecesBetween(sorted: readonly PlacedPiece[], top: number, bottom: number): PlacedPiece[] {
-  let [low, high] = [0, sorted.length];
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (sorted[middle].y <= top) low = middle + 1;
-    else high = middle;
-  }
-  const inside: PlacedPiece[] = [];
-  for (let index = low; index < sorted.length && sorted[index].y < bottom; index++) inside.push(sorted[index]);
-  return inside;
+  const start = firstIndexInSorted(sorted, ({ y }) => y > top);
+  return sorted.slice(
+    start,
+    Math.max(
+      start,
+      firstIndexInSorted(sorted, ({ y }) => y >= bottom),
+    ),
+  );
 }
 
 function parts(upright: WholeLines, band: { top: number; bottom: number; from: number; to: number }): boolean {

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { PageReading } from "../pageRecord";
 import { recordedLineText } from "../paragraphsAndTables/cells";
 import { ruledTable, testLine, testPageReading, testRule } from "../testPages";
+import { cellAlignment } from "./cellAlignment";
 import { pageBlocks } from "./ruledTables";
 
 /** The texts of each table's cells row by row, and the other lines. */
@@ -142,4 +143,23 @@ test.each<[what: string, page: PageReading, texts: ReturnType<typeof textsOf>]>(
   ],
 ])("%s", (_, page, texts) => {
   expect(textsOf(page)).toEqual(texts);
+});
+
+test("a figure that fills its cell stands at the edge of its column", () => {
+  const page = ruledTable(
+    [20, 120],
+    [
+      ["Door", ""],
+      ["Lock", ""],
+      ["Sum", ""],
+    ],
+    200,
+  );
+  // Sums end 7 points before the line; the longest begins as far behind the other one.
+  const figures = ["3.85", "12.50", "€ 1,212,120.50"];
+  const lines = figures.map((text, index) => row(100 + 20 * index, [20, "Door"], [193 - 5 * text.length, text]));
+  const [block] = pageBlocks({ ...page, lines });
+  const { table } = block as Extract<typeof block, { table: unknown }>;
+  const inColumn = table.cells.filter(({ column }) => column === 1);
+  expect(inColumn.map((cell) => cellAlignment(table, cell).across)).toEqual(["right", "right", "right"]);
 });

@@ -1,3 +1,4 @@
+import { firstIndexInSorted } from "@quorvel/core/sortedList";
 import type { Segment } from "../segments";
 
 /** Where a line runs, without its looks. */
@@ -41,13 +42,7 @@ export class WholeLines {
   }
 
   #firstFrom(place: number): number {
-    let [low, high] = [0, this.lines.length];
-    while (low < high) {
-      const middle = (low + high) >> 1;
-      if (this.lines[middle].at < place) low = middle + 1;
-      else high = middle;
-    }
-    return low;
+    return firstIndexInSorted(this.lines, ({ at }) => at >= place);
   }
 }
 

@@ -14,6 +14,8 @@ import { UprightLines } from "./ruledCells";
 
 export interface SpreadsheetCell {
   text: string;
+  /** Stays a text even where it could be a number. */
+  readonly isText?: boolean;
   bold: boolean;
   italic: boolean;
   readonly fill?: string;

@@ -4,33 +4,36 @@ import { contentTypes, OFFICE_RELATIONS, officePackage, type PackagePart, relati
 import { CellStyles, SHEET_NAMESPACE } from "./cellStyles";
 import type { Grid, SpreadsheetCell } from "./grid";
 import { gridCells } from "./pageGrid";
+import { numberReader, type WrittenNumber } from "./writtenNumber";
 
 const TYPE = "application/vnd.openxmlformats-officedocument.spreadsheetml";
 const EMPTY_PAGE: PageReading = { width: 0, height: 0, lines: [] };
 
-const NUMBER = /^-?(?:\d+|\d{1,3}(?:,\d{3})+)(?:\.\d+)?$/;
-const LEADING_ZERO = /^-?0\d/;
-/** Where 2,50 is written, 1,135 is no thousand either. */
-const DECIMAL_COMMA = /^-?\d+,(?:\d{1,2}|\d{4,})$/;
-/** What a spreadsheet keeps of a number. */
-const MAX_DIGITS = 15;
+export interface Sheet {
+  readonly name: string;
+  readonly grid: Grid;
+}
 
 /** Writes pages as a workbook with a sheet for each. */
 export function toXlsx(pages: readonly PageReading[]): Uint8Array {
+  const read = pages.length > 0 ? pages : [EMPTY_PAGE];
+  return writeWorkbook(read.map((page, index) => ({ name: `Page ${index + 1}`, grid: gridCells(page) })));
+}
+
+export function writeWorkbook(sheets: readonly Sheet[]): Uint8Array {
   const styles = new CellStyles();
-  const grids = (pages.length > 0 ? pages : [EMPTY_PAGE]).map(gridCells);
-  const hasDecimalCommas = grids.some(({ rows }) => rows.flat().some(({ text }) => DECIMAL_COMMA.test(text)));
-  const sheets = grids.map(
-    (grid, index): PackagePart => [`xl/worksheets/sheet${index + 1}.xml`, sheetXml(grid, styles, hasDecimalCommas)],
+  const numberOf = numberReader(sheets.flatMap(({ grid }) => grid.rows.flat().map(({ text }) => text)));
+  const parts = sheets.map(
+    ({ grid }, index): PackagePart => [`xl/worksheets/sheet${index + 1}.xml`, sheetXml(grid, styles, numberOf)],
   );
   const names = sheets.map(
-    (_, index) => `<sheet name="Page ${index + 1}" sheetId="${index + 1}" r:id="rId${index + 1}"/>`,
+    ({ name }, index) => `<sheet name="${name}" sheetId="${index + 1}" r:id="rId${index + 1}"/>`,
   );
   return officePackage([
     contentTypes([
       ["xl/workbook.xml", `${TYPE}.sheet.main+xml`],
       ["xl/styles.xml", `${TYPE}.styles+xml`],
-      ...sheets.map(([path]) => [path, `${TYPE}.worksheet+xml`] as const),
+      ...parts.map(([path]) => [path, `${TYPE}.worksheet+xml`] as const),
     ]),
     relations("_rels/.rels", [["officeDocument", "xl/workbook.xml"]]),
     [
@@ -42,49 +45,48 @@ export function toXlsx(pages: readonly PageReading[]): Uint8Array {
       ["styles", "styles.xml"],
     ]),
     ["xl/styles.xml", styles.write()],
-    ...sheets,
+    ...parts,
   ]);
 }
 
-function sheetXml({ rows, widths, heights, merges }: Grid, styles: CellStyles, hasDecimalCommas: boolean): string {
+function sheetXml(
+  { rows, widths, heights, merges }: Grid,
+  styles: CellStyles,
+  numberOf: ReturnType<typeof numberReader>,
+): string {
   const columns = widths.map(
     (width, index) => `<col min="${index + 1}" max="${index + 1}" width="${width}" customWidth="1"/>`,
   );
   const written = rows.map((cells, row) => {
     const height = heights[row] ? ` ht="${heights[row]}" customHeight="1"` : "";
     const inRow = cells.map((cell, column) => {
-      const number = hasDecimalCommas && cell.text.includes(",") ? null : cellNumber(cell.text);
+      const number = cell.isText ? null : numberOf(cell.text);
       return cellXml(cell, number, cellName(row, column), styles);
     });
     return `<row r="${row + 1}"${height}>${inRow.join("")}</row>`;
   });
   const ranges = merges.map(({ r1, c1, r2, c2 }) => `<mergeCell ref="${cellName(r1, c1)}:${cellName(r2, c2)}"/>`);
   return [
-    `${XML_HEAD}<worksheet xmlns="${SHEET_NAMESPACE}"><cols>${columns.join("")}</cols>`,
+    `${XML_HEAD}<worksheet xmlns="${SHEET_NAMESPACE}">`,
+    columns.length > 0 ? `<cols>${columns.join("")}</cols>` : "",
     `<sheetData>${written.join("")}</sheetData>`,
     ranges.length > 0 ? `<mergeCells count="${ranges.length}">${ranges.join("")}</mergeCells>` : "",
     "</worksheet>",
   ].join("");
 }
 
-function cellXml(cell: SpreadsheetCell, number: string | null, name: string, styles: CellStyles): string {
+function cellXml(cell: SpreadsheetCell, number: WrittenNumber | null, name: string, styles: CellStyles): string {
   const { text, edges, fill } = cell;
   if (text === "" && !edges && !fill) return "";
-  const style = styles.of(cell);
+  const style = styles.of(cell, number?.format);
   const start = `<c r="${name}"${style > 0 ? ` s="${style}"` : ""}`;
   if (text === "") return `${start}/>`;
-  if (number !== null) return `${start}><v>${number}</v></c>`;
+  if (number) return `${start}><v>${number.value}</v></c>`;
   return `${start} t="inlineStr"><is><t xml:space="preserve">${escapeXmlText(text)}</t></is></c>`;
 }
 
-/** A text as the number that it means; null for any other, and for codes that a number would shorten. */
-export function cellNumber(text: string): string | null {
-  if (!NUMBER.test(text) || LEADING_ZERO.test(text) || text.replace(/\D/g, "").length > MAX_DIGITS) return null;
-  return text.replaceAll(",", "");
-}
-
 /** A1 is the first cell. */
-export function cellName(row: number, column: number): string {
+function cellName(row: number, column: number): string {
   let letters = "";
   for (let rest = column + 1; rest > 0; rest = Math.floor((rest - 1) / 26)) {
     letters = String.fromCharCode(65 + ((rest - 1) % 26)) + letters;

@@ -1,7 +1,7 @@
 import { bidiClassOf } from "./bidiClass";
 
 /** 1 for letters and digits that run left to right, -1 for right to left (Arabic digits too), 0 for all else. */
-export function strongDirectionOf(codePoint: number): 1 | -1 | 0 {
+function strongDirectionOf(codePoint: number): 1 | -1 | 0 {
   const name = bidiClassOf(codePoint);
   if (name === "L" || name === "EN") return 1;
   return name === "R" || name === "AL" || name === "AN" ? -1 : 0;
@@ -18,6 +18,11 @@ export function textDirection(text: string): "ltr" | "rtl" | null {
   }
   if (leftToRight + rightToLeft === 0) return null;
   return leftToRight >= rightToLeft ? "ltr" : "rtl";
+}
+
+/** Right to left when most letters and digits are. */
+export function baseDirectionOf(text: string): "ltr" | "rtl" {
+  return textDirection(text) ?? "ltr";
 }
 
 /** Hebrew to Arabic Extended-A, their presentation forms, direction controls, and the surrogates of further scripts. */

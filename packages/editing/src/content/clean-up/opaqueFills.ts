@@ -3,10 +3,10 @@ import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import { transformPoint } from "@quorvel/core/geometry/matrix";
 import { inflateRect, rectFromPoints } from "@quorvel/core/geometry/rect";
 import { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
-import type { ResourceScope } from "../fonts/font-metrics/resourceScope";
+import type { ResourceScope } from "../../pages/content/font-metrics/resourceScope";
+import { lookupEntry } from "../../pages/frame/resolvedValues";
 import { type ContentItem, FIRST_CLIPPING_MODE, type PlacedPath } from "../stream/interpreter";
 import { type ContentOp, finiteOr, isNameOperand } from "../stream/operations/contentOp";
-import { lookupEntry } from "../stream/streamData";
 import type { Cover } from "./coverGrid";
 import { FILLING } from "./drawnPaths";
 

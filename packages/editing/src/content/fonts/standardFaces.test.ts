@@ -1,8 +1,8 @@
 import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
 import { loadPdf } from "../../pages/frame/loadAndSavePdf";
+import { lookupEntry } from "../../pages/frame/resolvedValues";
 import { testPage, testPdf } from "../../pages/testPdfs";
-import { lookupEntry } from "../stream/streamData";
 import {
   encodeForStandardFace,
   filledBoxOps,

@@ -3,10 +3,10 @@ import { FACE_KEY } from "@quorvel/annotations/pdf/ownKeys";
 import type { Colour, Rect } from "@quorvel/core/geometry/geometry";
 import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { standardMetrics } from "../../pages/content/font-metrics/glyphNames";
 import { stringOperand } from "../stream/operations/contentOp";
 import { formatPdfNumber, formatPdfString } from "../stream/operations/serializeContent";
-import { freeResourceName, ownSubDictionary } from "../stream/streamData";
-import { standardMetrics } from "./font-metrics/glyphNames";
+import { freeResourceName, ownSubDictionary } from "../stream/pageContents";
 
 export interface TextBlockOptions {
   readonly face: string;

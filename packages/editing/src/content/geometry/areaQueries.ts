@@ -4,8 +4,9 @@ import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
 import { inflateRect, rectFromPoints } from "@quorvel/core/geometry/rect";
 import { PDFDict, PDFName, type PDFPageLeaf, PDFRef, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import type { ResourceScope } from "../../pages/content/font-metrics/resourceScope";
+import { streamBytesOrEmpty } from "../../pages/content/streams/streamBytes";
 import { arrayEntry } from "../../pages/frame/dictionaryEntries";
-import type { ResourceScope } from "../fonts/font-metrics/resourceScope";
 import type { ContentLayer } from "../objects/page-objects/pageState";
 import { annotationAppearances, appearanceLayer } from "../objects/path-listing/annotationAppearances";
 import { MAX_STREAM_BYTES, openFormLayer } from "../objects/path-listing/formLayers";
@@ -13,7 +14,6 @@ import { MANY_FORMS, MAX_WALKED_OPS, WalkBudget } from "../objects/path-listing/
 import { type ContentItem, FIRST_CLIPPING_MODE, type PlacedForm, type PlacedPath } from "../stream/interpreter";
 import type { ContentOp } from "../stream/operations/contentOp";
 import { parseContentStream } from "../stream/operations/parseContentStream";
-import { streamBytesOrEmpty } from "../stream/streamData";
 import { invertIfRegular } from "./pathCutting";
 
 /** Tells whether a box counts as lying in the area. */

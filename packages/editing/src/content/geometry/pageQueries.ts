@@ -3,12 +3,13 @@ import type { Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
 import { rectContainsRect } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { ResourceScope } from "../fonts/font-metrics/resourceScope";
+import { ResourceScope } from "../../pages/content/font-metrics/resourceScope";
+import { streamBytesOrEmpty } from "../../pages/content/streams/streamBytes";
 import type { PathObject } from "../objects/page-objects/pageObject";
 import { glyphUnderAreas } from "../redaction/page-redaction/glyphsUnderAreas";
 import { interpretContent, type PlacedForm } from "../stream/interpreter";
 import { parseContentStream } from "../stream/operations/parseContentStream";
-import { pageByIndex, pageContentBytes, pageResources, streamBytesOrEmpty } from "../stream/streamData";
+import { pageByIndex, pageContentBytes, pageResources } from "../stream/pageContents";
 import { pathDistance, tileCopyAt } from "./pathHitTests";
 
 const MAX_FORM_DEPTH = 12;

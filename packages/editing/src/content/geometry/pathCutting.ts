@@ -1,8 +1,9 @@
 /** Paths as straight lines, and what of them lies inside or outside a rectangle. */
 
+import { type Cubic, cubicAt } from "@quorvel/annotations/geometry/paths/path";
 import type { Matrix, Point, Rect } from "@quorvel/core/geometry/geometry";
 import { invertMatrix } from "@quorvel/core/geometry/matrix";
-import { pointBetween, pointsEqual } from "@quorvel/core/geometry/point";
+import { ORIGIN, pointBetween, pointsEqual } from "@quorvel/core/geometry/point";
 import { polygonSignedArea } from "@quorvel/core/geometry/polygon";
 import type { PathSegment } from "../stream/interpreter";
 
@@ -19,8 +20,6 @@ const CURVE_STEPS = 16;
 const MIN_PIECE_AREA = 1e-9;
 const MIN_SEGMENT_SHARE = 1e-12;
 const MIN_DETERMINANT = 1e-12;
-
-const ORIGIN: Point = { x: 0, y: 0 };
 
 /** Each curve becomes `steps` lines. */
 export function flattenSegments(segments: readonly PathSegment[], steps = CURVE_STEPS): FlatSubpath[] {
@@ -40,22 +39,18 @@ export function flattenSegments(segments: readonly PathSegment[], steps = CURVE_
     if (segment.op === "M") finish(false);
     else if (points.length === 0) points.push(current);
     if (segment.op !== "C") points.push(segment.p);
-    else for (let step = 1; step <= steps; step++) points.push(pointOnCurve(current, segment, step / steps));
+    else {
+      const curve: Cubic = [current, segment.c1, segment.c2, segment.p];
+      for (let step = 1; step <= steps; step++) points.push(cubicAt(curve, step / steps));
+    }
     current = segment.p;
   }
   finish(false);
   return subpaths;
 }
 
-function pointOnCurve(from: Point, { c1, c2, p }: Extract<PathSegment, { op: "C" }>, at: number): Point {
-  if (at === 1) return p;
-  const left = 1 - at;
-  const [a, b, c, d] = [left ** 3, 3 * left * left * at, 3 * left * at * at, at ** 3];
-  return { x: a * from.x + b * c1.x + c * c2.x + d * p.x, y: a * from.y + b * c1.y + c * c2.y + d * p.y };
-}
-
 /** The part of a polygon on one side of a line. */
-export function clipPolygonHalfPlane(polygon: readonly Point[], side: HalfPlane): Point[] {
+function clipPolygonHalfPlane(polygon: readonly Point[], side: HalfPlane): Point[] {
   const kept: Point[] = [];
   polygon.forEach((to, index) => {
     const from = polygon.at(index - 1)!;

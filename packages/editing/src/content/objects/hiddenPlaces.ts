@@ -1,10 +1,11 @@
 import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { type PDFDocument, PDFName, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
+import { resolveStream, resourceKey } from "../../pages/frame/resolvedValues";
 import { LayerStates } from "../../pages/hidden-information/layerStates";
 import { begunLayer, type ContentOp, isNameOperand } from "../stream/operations/contentOp";
 import { parseContentStream } from "../stream/operations/parseContentStream";
-import { pageByIndex, pageContentBytes, pageResources, resolveStream, resourceKey } from "../stream/streamData";
+import { pageByIndex, pageContentBytes, pageResources } from "../stream/pageContents";
 
 /** The places of those operations of a page that draw nothing while the layers with these ids are hidden. */
 export function hiddenPlaces(document: PDFDocument, index: PageIndex, layers: ReadonlySet<string>): Set<number> {

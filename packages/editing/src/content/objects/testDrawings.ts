@@ -2,7 +2,7 @@ import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { loadPdf } from "../../pages/frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../../pages/testPdfs";
-import { pageByIndex, pageContentBytes } from "../stream/streamData";
+import { pageByIndex, pageContentBytes } from "../stream/pageContents";
 import { listPageObjects } from "./page-objects/listPageObjects";
 import { listPagePaths } from "./path-listing/pagePaths";
 

@@ -18,6 +18,7 @@ import {
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { filtersOf } from "../../pages/content/streams/storedStreams";
+import { lookupEntry, resourceKey } from "../../pages/frame/resolvedValues";
 import { drawOver, embedPicture, type PictureFile } from "../../pages/output/pageDrawing";
 import { pageInfoAt } from "../../pages/sequence/pageGeometry";
 import { BehindFrames, croppedPicture, isDrawnOver, outgrownFrames } from "../objects/object-edits/frames";
@@ -30,18 +31,16 @@ import type { ContentItem } from "../stream/interpreter";
 import { type ContentOp, isNameOperand, nameOperand } from "../stream/operations/contentOp";
 import { parseContentStream } from "../stream/operations/parseContentStream";
 import { serializeContent } from "../stream/operations/serializeContent";
-import { withBalancedStates } from "../stream/savedStates";
 import {
   checkContentIsWhole,
   editablePageResources,
   freeResourceName,
-  lookupEntry,
   ownSubDictionary,
   pageByIndex,
   readPageBytes,
-  resourceKey,
   setPageContents,
-} from "../stream/streamData";
+} from "../stream/pageContents";
+import { withBalancedStates } from "../stream/savedStates";
 import { decodePicture, hasInvertedDecode, jpegFrameOf } from "./samples/decodedPicture";
 import { pictureToRgba } from "./samples/pictureToRgba";
 import { isFourComponentSpace } from "./samples/sampleColourSpaces";

@@ -3,14 +3,14 @@ import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
 import { multiplyMatrices, transformPoint } from "@quorvel/core/geometry/matrix";
 import { rectContainsRect, rectFromPoints, rectsOverlap, transformRect } from "@quorvel/core/geometry/rect";
 import { PDFDict, type PDFDocument, type PDFPageLeaf, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { ResourceScope } from "../../pages/content/font-metrics/resourceScope";
 import { appearancePlacement, boxEntry, matrixEntry } from "../../pages/content/pictures/appearancePlacement";
+import { readStreamBytes } from "../../pages/content/streams/streamBytes";
 import { noRotateMatrix } from "../../pages/output/flatten/placementMatrix";
 import { rotationOf } from "../../pages/sequence/pageGeometry";
-import { ResourceScope } from "../fonts/font-metrics/resourceScope";
 import { flattenSegments, polygonRectOverlapArea, segmentRangeInRect } from "../geometry/pathCutting";
 import { type ContentItem, interpretContent, type PlacedPath } from "../stream/interpreter";
 import { parseContentStream } from "../stream/operations/parseContentStream";
-import { readStreamBytes } from "../stream/streamData";
 import { MOST_FORMS } from "./page-redaction/contentRedactor";
 import { glyphUnderAreas } from "./page-redaction/glyphsUnderAreas";
 

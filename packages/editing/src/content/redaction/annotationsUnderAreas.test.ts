@@ -3,8 +3,9 @@ import { rectFromCoords } from "@quorvel/core/geometry/rect";
 import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
 import { loadPdf } from "../../pages/frame/loadAndSavePdf";
+import { lookupEntry } from "../../pages/frame/resolvedValues";
 import { testPage, testPdf, testStream } from "../../pages/testPdfs";
-import { lookupEntry, pageByIndex } from "../stream/streamData";
+import { pageByIndex } from "../stream/pageContents";
 import { annotationUnderRedaction, type JudgedAnnotation, removeAnnotationsUnderAreas } from "./annotationsUnderAreas";
 
 type Coords = readonly [number, number, number, number];

@@ -13,7 +13,7 @@ import {
   rectWidth,
 } from "@quorvel/core/geometry/rect";
 import { PDFDict, type PDFDocument, PDFName, type PDFObject, type PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
-import { lookupEntry, resolveArray, resolvedItems, resolvedNumbers } from "../stream/streamData";
+import { lookupEntry, resolveArray, resolvedItems, resolvedNumbers } from "../../pages/frame/resolvedValues";
 import { AnnotationDrawing } from "./annotationDrawing";
 
 /** An annotation as far as it matters for whether it goes with a redaction. */

@@ -1,5 +1,6 @@
 import { PDFDict, PDFName, type PDFObject, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { freeResourceName, lookupEntry, resourceKey } from "../stream/streamData";
+import { lookupEntry, resourceKey } from "../../pages/frame/resolvedValues";
+import { freeResourceName } from "../stream/pageContents";
 
 /** Resources to which a redaction adds the copies that it draws with, so that no other user of the old ones sees them. */
 export class OwnResources {

@@ -2,10 +2,11 @@ import { nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { rectFromCoords } from "@quorvel/core/geometry/rect";
 import { type PDFDocument, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
+import { readStreamBytes } from "../../pages/content/streams/streamBytes";
 import { loadPdf } from "../../pages/frame/loadAndSavePdf";
+import { lookupEntry } from "../../pages/frame/resolvedValues";
 import { testPage, testPdf, testStream } from "../../pages/testPdfs";
 import type { JpegCodec } from "../pictures/samples/decodedPicture";
-import { lookupEntry, readStreamBytes } from "../stream/streamData";
 import { fillSampleValues } from "./pictureClearing";
 import { redactPage } from "./testRedaction";
 

@@ -12,6 +12,7 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { keepEntries } from "../../pages/content/rewriting/rewriteContent";
 import { filtersOf } from "../../pages/content/streams/storedStreams";
+import { lookupEntry, resolvedNumbers } from "../../pages/frame/resolvedValues";
 import { polygonRectOverlapArea } from "../geometry/pathCutting";
 import {
   type DecodedPicture,
@@ -23,7 +24,6 @@ import {
 import { isFourComponentSpace, sampleColourSpaceOf } from "../pictures/samples/sampleColourSpaces";
 import type { PlacedImage } from "../stream/interpreter";
 import { type ContentOp, nameOperand } from "../stream/operations/contentOp";
-import { lookupEntry, resolvedNumbers } from "../stream/streamData";
 import type { OwnResources } from "./ownResources";
 
 export interface PictureTally {

@@ -1,12 +1,12 @@
 import { quadFromRect } from "@quorvel/core/geometry/quad";
 import { rectFromCoords } from "@quorvel/core/geometry/rect";
 import { expect, test } from "vitest";
+import { ResourceScope } from "../../pages/content/font-metrics/resourceScope";
 import { loadPdf } from "../../pages/frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../../pages/testPdfs";
-import { ResourceScope } from "../fonts/font-metrics/resourceScope";
 import { type ContentItem, interpretContent, type PlacedText } from "./interpreter";
 import { parseContentStream } from "./operations/parseContentStream";
-import { pageByIndex, pageResources } from "./streamData";
+import { pageByIndex, pageResources } from "./pageContents";
 
 const RESOURCES = `/Resources << /Font << /F1 << /Subtype /Type1 /BaseFont /Own /FirstChar 0 /Widths [${"500 ".repeat(256)}] >>
   /V << /Subtype /Type0 /Encoding /Identity-V /DescendantFonts [<< >>] >> >> /ExtGState << /G << /LW 7 >> >>

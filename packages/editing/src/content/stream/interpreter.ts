@@ -1,12 +1,14 @@
 import { nameEntry, numberEntry, numbersEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { Matrix, Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
 import { IDENTITY_MATRIX, multiplyMatrices, transformPoint, translationMatrix } from "@quorvel/core/geometry/matrix";
+import { ORIGIN } from "@quorvel/core/geometry/point";
 import { rectFromPoints } from "@quorvel/core/geometry/rect";
 import { PDFArray, PDFDict, PDFName, PDFNumber, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { FALLBACK_FONT } from "../../pages/content/font-metrics/fallbackFont";
+import type { FontInfo } from "../../pages/content/font-metrics/fontInfo";
+import type { ResourceScope } from "../../pages/content/font-metrics/resourceScope";
 import { matrixEntry } from "../../pages/content/pictures/appearancePlacement";
-import { FALLBACK_FONT } from "../fonts/font-metrics/fallbackFont";
-import type { FontInfo } from "../fonts/font-metrics/fontInfo";
-import type { ResourceScope } from "../fonts/font-metrics/resourceScope";
+import { lookupEntry } from "../../pages/frame/resolvedValues";
 import {
   type ContentOp,
   finiteOr,
@@ -16,7 +18,6 @@ import {
   type NameOperand,
   type Operand,
 } from "./operations/contentOp";
-import { lookupEntry } from "./streamData";
 
 /** Replaced as a whole when something changes, so that items keep the one they were drawn with. */
 export interface TextState {
@@ -166,7 +167,6 @@ const START_TEXT: TextState = {
   render: 0,
 };
 
-const ORIGIN: Point = { x: 0, y: 0 };
 const EVERYWHERE: Rect = {
   x1: Number.NEGATIVE_INFINITY,
   y1: Number.NEGATIVE_INFINITY,

@@ -4,7 +4,7 @@ import { PagesError } from "./pagesError";
 export type PaperUnit = "pt" | "in" | "mm" | "cm";
 export type PageOrientation = "portrait" | "landscape";
 
-export const POINTS_PER: Readonly<Record<PaperUnit, number>> = { pt: 1, in: 72, mm: 72 / 25.4, cm: 72 / 2.54 };
+const POINTS_PER: Readonly<Record<PaperUnit, number>> = { pt: 1, in: 72, mm: 72 / 25.4, cm: 72 / 2.54 };
 
 /** In points: 3 points and 200 inches. */
 export const MIN_PAGE_SIDE = 3;

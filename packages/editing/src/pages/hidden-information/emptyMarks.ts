@@ -3,6 +3,7 @@ import { PDFDict, type PDFDocument, PDFName, PDFStream } from "@quorvel/pdf/libr
 import { resourceOf } from "../content/rewriting/contentParts";
 import { applyCuts, type Cut } from "../content/rewriting/cuts";
 import { MAX_REWRITTEN_BYTES, rewriteContent } from "../content/rewriting/rewriteContent";
+import { closedMarks } from "../content/streams/closedMarks";
 import { contentOps, type RawContentOp } from "../content/streams/contentOps";
 import { decodedStreamBytes } from "../content/streams/storedStreams";
 import { contentText } from "../content/streams/streamTokens";
@@ -23,7 +24,8 @@ export function removeTextsOfNothing(document: PDFDocument): void {
   const { changed } = rewriteContent(document, (text, { resources }) => {
     if (!/\bBDC\b/.test(text)) return null;
     const cuts: Cut[] = [];
-    for (const { operation, isEmpty } of closedMarks(text, (operation) => forms.isDrawnBy(operation, resources))) {
+    const drawsSomething = (operation: RawContentOp) => draws(operation) && !forms.isDrawnBy(operation, resources);
+    for (const { operation, isEmpty } of closedMarks(contentOps(text), drawsSomething)) {
       const { op, operands, start, end } = operation;
       if (op !== "BDC" || operands[0] === "/OC") continue;
       const named = document.context.lookup(resourceOf(resources, "Properties", operands[1]));
@@ -37,24 +39,6 @@ export function removeTextsOfNothing(document: PDFDocument): void {
   });
   for (const properties of unused) if (!used.has(properties)) for (const key of TEXTS) properties.delete(key);
   removeStructureTexts(document, changed);
-}
-
-interface ClosedMark {
-  readonly operation: RawContentOp;
-  isEmpty: boolean;
-}
-
-function* closedMarks(text: string, drawsEmptyForm: (operation: RawContentOp) => boolean): Generator<ClosedMark, void> {
-  const open: ClosedMark[] = [];
-  for (const operation of contentOps(text)) {
-    if (operation.op === "BDC" || operation.op === "BMC") open.push({ operation, isEmpty: true });
-    else if (operation.op === "EMC") {
-      const mark = open.pop();
-      if (mark) yield mark;
-    } else if (open.at(-1)?.isEmpty && draws(operation) && !drawsEmptyForm(operation)) {
-      for (let at = open.length - 1; open[at]?.isEmpty; at--) open[at].isEmpty = false;
-    }
-  }
 }
 
 /** Gaps without letters are left where texts were taken out. */

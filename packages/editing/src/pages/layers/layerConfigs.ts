@@ -19,7 +19,7 @@ export interface LayerConfiguration {
   readonly locked: readonly string[];
 }
 
-export const MAX_CONFIGS = 64;
+const MAX_CONFIGS = 64;
 
 const COPIED_KEYS = ["BaseState", "ON", "OFF", "Order", "Locked", "RBGroups", "AS"];
 

@@ -16,8 +16,8 @@ import {
 } from "./pageActionRules";
 
 /** Pages whose actions are read, and destinations that are looked up by name for them. */
-export const MAX_ACTION_PAGES = 20_000;
-export const MAX_NAMED_LOOKUPS = 64;
+const MAX_ACTION_PAGES = 20_000;
+const MAX_NAMED_LOOKUPS = 64;
 
 const MAX_NAME_CHARACTERS = 40;
 
@@ -25,7 +25,7 @@ export async function readPageActions(bytes: Uint8Array): Promise<OpenCloseActio
   return readPageActionsOf(await loadPdf(bytes));
 }
 
-export function readPageActionsOf(document: PDFDocument): OpenCloseActions[] {
+function readPageActionsOf(document: PDFDocument): OpenCloseActions[] {
   const reader = new ActionReader(new DestinationLookup(document));
   return document
     .getPages()

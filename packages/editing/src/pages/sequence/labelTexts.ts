@@ -22,7 +22,7 @@ export interface LabelRange extends LabelNumbering {
 export type PageLabel = { readonly style: LabelStyle; readonly prefix: string; readonly number: number } | null;
 
 /** Roman and letter labels grow with their number; above this one they are written in digits. */
-export const MAX_STYLED_LABEL_NUMBER = 100_000;
+const MAX_STYLED_LABEL_NUMBER = 100_000;
 
 export function formatLabelNumber(style: LabelStyle, number: number): string {
   if (style === "none") return "";

@@ -1,4 +1,5 @@
 import type { PageRotation } from "@quorvel/core/geometry/geometry";
+import { addRotations } from "@quorvel/core/geometry/page";
 import { rectFromCoords } from "@quorvel/core/geometry/rect";
 import { expect, test } from "vitest";
 import { testPage, testPdf } from "../testPdfs";
@@ -8,7 +9,6 @@ import {
   type PageInfo,
   readPageInfo,
   rotateFilePages,
-  userMarginsToView,
   viewFractionToUser,
   viewMarginsToUser,
 } from "./pageGeometry";
@@ -69,7 +69,8 @@ test("margins and fractions as seen lead to the page's own space and back", () =
   expect(viewMarginsToUser(SIDES, 90)).toEqual({ left: 1, top: 2, right: 3, bottom: 4 });
   const box = rectFromCoords(10, 20, 110, 220);
   for (const rotation of ROTATIONS) {
-    expect(userMarginsToView(viewMarginsToUser(SIDES, rotation), rotation)).toEqual(SIDES);
+    const back = addRotations(0, -rotation);
+    expect(viewMarginsToUser(viewMarginsToUser(SIDES, rotation), back)).toEqual(SIDES);
     expect(viewFractionToUser({ left: 0, top: 0, right: 1, bottom: 1 }, box, rotation)).toEqual(box);
   }
   // The left half of a page that is turned clockwise is the lower half of the page itself.

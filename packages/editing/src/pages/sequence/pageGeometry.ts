@@ -171,11 +171,6 @@ export function viewMarginsToUser(margins: PageMargins, rotation: PageRotation):
   return turned;
 }
 
-/** From the page's own space to the page as seen. */
-export function userMarginsToView(margins: PageMargins, rotation: PageRotation): PageMargins {
-  return viewMarginsToUser(margins, addRotations(0, -rotation));
-}
-
 /** The box of a part of `box`, told in fractions of the page as seen, each from its top left corner. */
 export function viewFractionToUser(fractions: PageMargins, box: Rect, rotation: PageRotation): Rect {
   const shares = { ...fractions, right: 1 - fractions.right, bottom: 1 - fractions.bottom };

@@ -177,14 +177,14 @@ async function mergeEqualStreams(document: PDFDocument): Promise<StreamSavings> 
 }
 
 /** Bytes that differ may have the same one. */
-export function streamFingerprint(bytes: Uint8Array): string {
+function streamFingerprint(bytes: Uint8Array): string {
   let hash = 2_166_136_261;
   for (let index = 0; index < bytes.length; index++) hash = Math.imul(hash ^ bytes[index], 16_777_619);
   return `${bytes.length}:${(hash >>> 0).toString(16)}`;
 }
 
 /** The same for dictionaries that differ only in the order of their entries, or in how their streams are measured. */
-export function dictSignature(dict: PDFDict): string {
+function dictSignature(dict: PDFDict): string {
   return dict
     .entries()
     .filter(([key]) => key !== PDFName.of("Length"))
@@ -194,7 +194,7 @@ export function dictSignature(dict: PDFDict): string {
 }
 
 /** Puts other references in the place of some, wherever the document has them. */
-export function redirectReferences({ context }: PDFDocument, targets: ReadonlyMap<PDFObject, PDFRef>): void {
+function redirectReferences({ context }: PDFDocument, targets: ReadonlyMap<PDFObject, PDFRef>): void {
   if (targets.size === 0) return;
   const visited = new Set<PDFObject>();
   const pending = context.enumerateIndirectObjects().map(([, object]) => object);

@@ -5,7 +5,7 @@ type Weight = keyof typeof ARABIC_WIDTHS_PACKED;
 const widthMaps = new Map<Weight, ReadonlyMap<number, number>>();
 
 /** The advances of Noto Sans Arabic in 1/1000 em by code point. */
-export function arabicWidthMap(bold: boolean): ReadonlyMap<number, number> {
+function arabicWidthMap(bold: boolean): ReadonlyMap<number, number> {
   const weight = bold ? "bold" : "regular";
   const known = widthMaps.get(weight);
   if (known) return known;

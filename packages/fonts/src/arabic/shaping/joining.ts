@@ -1,7 +1,7 @@
 import { ARABIC_FORMS, JOINED } from "../tables/letters.generated";
 import { ARABIC_MARKS } from "../tables/marks";
 
-export const TATWEEL = 0x640;
+const TATWEEL = 0x640;
 export const ZWJ = 0x200d;
 export const LAM = 0x644;
 

@@ -9,7 +9,7 @@ const MOVED_CLASSES = [
 ] as const;
 
 /** The canonical combining class of an Arabic mark. */
-export function combiningClass(mark: number): number {
+function combiningClass(mark: number): number {
   if (mark >= 0x64b && mark <= 0x652) return mark - 0x64b + 27;
   if (mark === 0x670) return 35;
   if (mark >= 0x618 && mark <= 0x61a) return mark - 0x618 + 30;
@@ -18,7 +18,7 @@ export function combiningClass(mark: number): number {
 }
 
 /** The class by which marks are drawn: the shadda comes before the vowels. */
-export function modifiedClass(mark: number): number {
+function modifiedClass(mark: number): number {
   const combining = combiningClass(mark);
   if (combining === 33) return 27;
   return combining >= 27 && combining <= 32 ? combining + 1 : combining;

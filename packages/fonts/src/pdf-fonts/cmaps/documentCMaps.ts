@@ -11,7 +11,7 @@ const MAX_FORM_FONTS = 256;
 export type CMapFetcher = (name: string) => Promise<Uint8Array | null>;
 
 /** The CMap files that the fonts of a document's form need and that aren't registered yet. */
-export function formFontCMapNames(objects: PdfObjects): string[] {
+function formFontCMapNames(objects: PdfObjects): string[] {
   const inner = (dict: PdfDict | null | undefined, key: string) => objects.dict(dict?.entries.get(key));
   const form = inner(inner(objects.trailer, "Root"), "AcroForm");
   const fonts = [...(inner(inner(form, "DR"), "Font")?.entries.values() ?? [])].slice(0, MAX_FORM_FONTS);

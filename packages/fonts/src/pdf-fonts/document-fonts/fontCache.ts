@@ -1,7 +1,7 @@
 import type { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import type { PdfRef, PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
 
-export const FONT_CACHE_LIMITS = Object.freeze({
+const FONT_CACHE_LIMITS = Object.freeze({
   entries: 512,
   /** The sum of the entries' estimated sizes. */
   bytes: 33_554_432,
@@ -136,16 +136,12 @@ export function keptWithFonts<T>(kind: string, ref: PdfRef, read: () => T, sizeO
  * The most decoded bytes to accept for a font program: a quarter above the lengths that it declares, and a hundred
  * times its encoded length.
  */
-export function fontReadBudget(
-  encodedLength: number,
-  declaredLengths: readonly (number | undefined)[],
-  bound = MAX_PROGRAM_BYTES,
-): number {
+export function fontReadBudget(encodedLength: number, declaredLengths: readonly (number | undefined)[]): number {
   const known = declaredLengths.filter((length) => length !== undefined && Number.isFinite(length) && length >= 0);
   const sum = known.reduce<number>((total, length) => total + length!, 0);
   const declared = known.length > 0 ? sum + Math.max(65_536, Math.ceil(sum / 4)) : MAX_PROGRAM_BYTES;
   const expanded = Math.max(MIN_PROGRAM_BYTES, MAX_EXPANSION * Math.floor(Math.max(0, encodedLength)));
-  return Math.max(0, Math.floor(Math.min(bound, MAX_PROGRAM_BYTES, declared, expanded)));
+  return Math.max(0, Math.floor(Math.min(MAX_PROGRAM_BYTES, declared, expanded)));
 }
 
 /** The decoded bytes of a stream that belongs to a font, counted against the limits of the document being read. */

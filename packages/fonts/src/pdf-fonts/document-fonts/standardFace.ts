@@ -29,7 +29,7 @@ export interface CaptionFont {
 }
 
 /** The short resource names of form fields. */
-export const STANDARD_FONT_ABBREVIATIONS: ReadonlyMap<string, StandardFontName> = new Map([
+const STANDARD_FONT_ABBREVIATIONS: ReadonlyMap<string, StandardFontName> = new Map([
   ["helv", "Helvetica"],
   ["hebo", "Helvetica-Bold"],
   ["heob", "Helvetica-Oblique"],

@@ -125,7 +125,7 @@ function unicodeCodes(program: TrueTypeFile | null): Map<number, number> {
 }
 
 /** Adds the characters above U+FFFF that a program draws, with the codes that UTF-16 encodings give them. */
-export function addSupplementaryCodes(hasGlyph: (character: number) => boolean, codes: Map<number, number>): void {
+function addSupplementaryCodes(hasGlyph: (character: number) => boolean, codes: Map<number, number>): void {
   for (let character = 0x10000; character <= 0x10ffff && codes.size < MAX_CODES; character++) {
     if (hasGlyph(character)) codes.set(character, surrogatePairCode(character));
   }

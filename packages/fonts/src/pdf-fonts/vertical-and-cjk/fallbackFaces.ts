@@ -37,7 +37,7 @@ export interface FaceLoader {
 }
 
 /** Loads faces into this page's fonts; null where there is no page. */
-export function pageFaceLoader(): FaceLoader | null {
+function pageFaceLoader(): FaceLoader | null {
   const { document, FontFace, fetch } = globalThis;
   if (!document?.fonts || !FontFace || !fetch) return null;
   return {

@@ -24,7 +24,7 @@ export interface CjkFontTraits {
 }
 
 /** True when a font descriptor names a font program, be it readable or not. */
-export function hasEmbeddedFontFile(descriptor: PdfDict | undefined): boolean {
+function hasEmbeddedFontFile(descriptor: PdfDict | undefined): boolean {
   return ["FontFile", "FontFile2", "FontFile3"].some((key) => descriptor?.entries.has(key));
 }
 

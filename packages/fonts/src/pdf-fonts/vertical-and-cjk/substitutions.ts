@@ -84,7 +84,7 @@ function addSubstitutes(
 }
 
 /** The glyphs of a coverage table in the order in which it numbers them. */
-export function readCoverage(reader: BoundedReader, table: number, steps: StepCounter): number[] {
+function readCoverage(reader: BoundedReader, table: number, steps: StepCounter): number[] {
   const glyphs: number[] = [];
   const format = reader.u16(table);
   if (format !== 1 && format !== 2) return glyphs;

@@ -1,5 +1,6 @@
+import { hexToBytes } from "@noble/hashes/utils.js";
+import { hexText } from "@quorvel/core/hexText";
 import { expect, test } from "vitest";
-import { fromHex, hex } from "../keys/provider/providerBytes";
 import {
   type DerNode,
   parseDer,
@@ -14,15 +15,15 @@ import {
 } from "./derReader";
 import { encode, w } from "./derWriter";
 
-const read = (text: string) => parseDer(fromHex(text.replaceAll(" ", "")));
+const read = (text: string) => parseDer(hexToBytes(text.replaceAll(" ", "")));
 
 test("a value keeps its exact bytes, also where its length is indefinite", () => {
   const node = read("30 80 02 01 05 24 80 04 01 61 04 02 62 63 00 00 00 00");
   const [number, text] = node.children as [DerNode, DerNode];
-  expect(hex(node.content)).toBe("0201052480040161040262630000");
-  expect(hex(node.bytes)).toHaveLength(36);
-  expect(hex(number.bytes)).toBe("020105");
-  expect(hex(stringBytes(text))).toBe("616263");
+  expect(hexText(node.content)).toBe("0201052480040161040262630000");
+  expect(hexText(node.bytes)).toHaveLength(36);
+  expect(hexText(number.bytes)).toBe("020105");
+  expect(hexText(stringBytes(text))).toBe("616263");
 });
 
 test.each([
@@ -51,7 +52,7 @@ test.each([
 ])("object identifier %s is %s", (text, oid) => {
   if (text.startsWith("06 13")) return; // only the form that we write is compared for long parts
   expect(readOid(read(text))).toBe(oid);
-  expect(hex(w.oid(oid))).toBe(text.replaceAll(" ", ""));
+  expect(hexText(w.oid(oid))).toBe(text.replaceAll(" ", ""));
 });
 
 test.each([
@@ -68,13 +69,13 @@ test.each([
 });
 
 test("what is written reads back", () => {
-  expect(hex(w.int(0))).toBe("020100");
-  expect(hex(w.int(128))).toBe("02020080");
-  expect(hex(w.int(fromHex("0000ff01")))).toBe("020300ff01");
+  expect(hexText(w.int(0))).toBe("020100");
+  expect(hexText(w.int(128))).toBe("02020080");
+  expect(hexText(w.int(hexToBytes("0000ff01")))).toBe("020300ff01");
   expect(readSmallInt(parseDer(w.int(2 ** 40)))).toBe(2 ** 40);
   expect(readSmallInt(read("02 01 ff"))).toBe(-1);
   expect(readIntegerHex(read("02 03 00 0f 01"))).toBe("f01");
-  expect(hex(readBitString(parseDer(w.bits(fromHex("a1")))))).toBe("a1");
+  expect(hexText(readBitString(parseDer(w.bits(hexToBytes("a1")))))).toBe("a1");
   expect(readString(parseDer(w.utf8("Zürich")))).toBe("Zürich");
   expect(readString(read("1e 04 005a 00fc"))).toBe("Zü");
   expect(readAlgorithm(parseDer(w.seq(w.oid("1.2.3"), w.null())))).toEqual({ oid: "1.2.3", params: null });
@@ -85,7 +86,9 @@ test("what is written reads back", () => {
 });
 
 test("a set is written in the order of its encodings", () => {
-  expect(hex(w.set(w.octets(fromHex("02")), w.int(5), w.octets(fromHex("01"))))).toBe("3109020105040101040102");
+  expect(hexText(w.set(w.octets(hexToBytes("02")), w.int(5), w.octets(hexToBytes("01"))))).toBe(
+    "3109020105040101040102",
+  );
 });
 
 test("what can't be written is refused", () => {

@@ -164,6 +164,18 @@ export function parseDer(bytes: Uint8Array, allowTrailing = false): DerNode {
   return node;
 }
 
+/** What pieces of DER hold, without those that can't be read. */
+export function readEach<Value>(list: readonly Uint8Array[], read: (der: Uint8Array) => Value): Value[] {
+  return list.flatMap((der) => {
+    try {
+      return [read(der)];
+    } catch (error) {
+      if (error instanceof DerError) return [];
+      throw error;
+    }
+  });
+}
+
 export function isUniversal(node: DerNode | null | undefined, tag: number): node is DerNode & { readonly cls: 0 } {
   return node?.cls === 0 && node.tag === tag;
 }

@@ -1,3 +1,4 @@
+import { hexText } from "@quorvel/core/hexText";
 import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import {
   child,
@@ -11,7 +12,6 @@ import {
   stringBytes,
   TAG,
 } from "../asn1/derReader";
-import { hex } from "../keys/provider/providerBytes";
 import type { KeyUsage, ParsedCertificate } from "./certificate";
 
 export type CertificateExtensions = Pick<
@@ -46,7 +46,7 @@ const KEY_USAGES: readonly KeyUsage[] = [
 
 const READERS: Readonly<Record<string, (value: DerNode, found: Writable<CertificateExtensions>) => void>> = {
   "2.5.29.14": (value, found) => {
-    found.subjectKeyId = hex(stringBytes(expect(value, TAG.OCTET_STRING, "a key identifier")));
+    found.subjectKeyId = hexText(stringBytes(expect(value, TAG.OCTET_STRING, "a key identifier")));
   },
   "2.5.29.15": (value, found) => {
     const [, ...octets] = expect(value, TAG.BIT_STRING, "a key usage").content;
@@ -66,7 +66,7 @@ const READERS: Readonly<Record<string, (value: DerNode, found: Writable<Certific
   },
   "2.5.29.35": (value, found) => {
     const keyId = value.children.find((part) => isContext(part, 0));
-    found.authorityKeyId = keyId ? hex(stringBytes(keyId)) : null;
+    found.authorityKeyId = keyId ? hexText(stringBytes(keyId)) : null;
   },
   "2.5.29.37": (value, found) => {
     found.extKeyUsage = expect(value, TAG.SEQUENCE, "purposes").children.map(readOid);

@@ -8,6 +8,7 @@ import {
   parseDer,
   readAlgorithm,
   readBitString,
+  readEach,
   readIntegerHex,
   readSmallInt,
   readTime,
@@ -50,14 +51,7 @@ export function parseCertificate(der: Uint8Array): ParsedCertificate {
 
 /** The certificates among these bytes that can be read. */
 export function readableCertificates(list: readonly Uint8Array[]): ParsedCertificate[] {
-  return list.flatMap((der) => {
-    try {
-      return [parseCertificate(der)];
-    } catch (error) {
-      if (error instanceof DerError) return [];
-      throw error;
-    }
-  });
+  return readEach(list, parseCertificate);
 }
 
 /** The serial number's encoding, as the certificate holds it: some authorities gave out negative ones. */

@@ -1,3 +1,4 @@
+import { hexText } from "@quorvel/core/hexText";
 import {
   child,
   DerError,
@@ -15,7 +16,6 @@ import {
 import type { ParsedCertificate } from "../certificates/certificate";
 import { readName } from "../certificates/certificateNames";
 import { readableCertificates } from "../certificates/parseCertificate";
-import { hex } from "../keys/provider/providerBytes";
 import { CMS } from "./identifiers";
 import type { CmsAttributes, SignedData, SignerId, SignerInfo } from "./signerInfo";
 
@@ -90,7 +90,7 @@ function readSignerInfo(node: DerNode): SignerInfo {
 }
 
 function readSignerId(node: DerNode): SignerId {
-  if (isContext(node, 0)) return { subjectKeyId: hex(stringBytes(node)) };
+  if (isContext(node, 0)) return { subjectKeyId: hexText(stringBytes(node)) };
   return { issuer: readName(child(node, 0, "issuer")), serial: readIntegerHex(child(node, 1, "serial number")) };
 }
 

@@ -1,9 +1,9 @@
+import { hexToBytes } from "@noble/hashes/utils.js";
 import { equalBytes } from "@quorvel/core/bytes";
 import { type DerNode, isContext, isUniversal, parseDer, readBitString, TAG } from "../asn1/derReader";
 import type { ParsedCertificate } from "../certificates/certificate";
 import { parseCertificate, serialNumber } from "../certificates/parseCertificate";
 import { digest } from "../keys/provider/digests";
-import { fromHex } from "../keys/provider/providerBytes";
 
 /** Who a digital ID is as a recipient. The issuer and the serial number are whole DER encodings. */
 export interface RecipientIdentity {
@@ -24,7 +24,7 @@ const NOTHING = new Uint8Array();
 
 /** The identifiers by which a certificate's key may be named. */
 async function certificateKeyIds({ subjectKeyId, spki }: ParsedCertificate): Promise<Uint8Array[]> {
-  if (subjectKeyId !== null) return [fromHex(subjectKeyId)];
+  if (subjectKeyId !== null) return [hexToBytes(subjectKeyId)];
   return [await digest("SHA-1", readBitString(parseDer(spki).children[1]!))];
 }
 

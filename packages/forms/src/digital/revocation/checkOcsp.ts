@@ -1,11 +1,11 @@
 import { equalBytes } from "@quorvel/core/bytes";
+import { hexText } from "@quorvel/core/hexText";
 import type { ParsedCertificate } from "../certificates/certificate";
 import { isSameCertificateName } from "../certificates/certificateNames";
 import { verifyIssued } from "../certificates/checkChain";
 import { PURPOSE } from "../certificates/purposes";
 import type { DigestName } from "../keys/provider/algorithms";
 import { digest } from "../keys/provider/digests";
-import { hex } from "../keys/provider/providerBytes";
 import { verifySignature } from "../keys/provider/verifySignature";
 import { CLOCK_SKEW } from "./checkRevocation";
 import {
@@ -89,7 +89,7 @@ async function singleAbout(
 }
 
 async function issuerHashes(name: DigestName, issuer: ParsedCertificate): Promise<readonly string[]> {
-  return [hex(await digest(name, issuer.subject.der)), hex(await digest(name, publicKeyBits(issuer)))];
+  return [hexText(await digest(name, issuer.subject.der)), hexText(await digest(name, publicKeyBits(issuer)))];
 }
 
 async function judge(
@@ -103,7 +103,7 @@ async function judge(
   const isStale = status !== "revoked" && Math.max(thisUpdate, nextUpdate ?? thisUpdate) + skew < at;
   if (Math.max(thisUpdate, producedAt) > now + skew) problems.push("future");
   if (isStale) problems.push("stale");
-  if (nonce && answers.nonce !== null && answers.nonce !== hex(nonce)) problems.push("nonce");
+  if (nonce && answers.nonce !== null && answers.nonce !== hexText(nonce)) problems.push("nonce");
   const times = { thisUpdate, nextUpdate, producedAt, responder, problems };
   if (problems.length > 0) return { state: "unknown", revokedAt: null, ...times };
   return { state: status, revokedAt, ...times };
@@ -127,7 +127,7 @@ async function findResponder(
 
 async function isNamed({ responder }: OcspAnswers, candidate: ParsedCertificate): Promise<boolean> {
   if ("name" in responder) return isSameCertificateName(responder.name, candidate.subject);
-  return hex(await digest("SHA-1", publicKeyBits(candidate))) === responder.keyHash;
+  return hexText(await digest("SHA-1", publicKeyBits(candidate))) === responder.keyHash;
 }
 
 /** Whether two certificates stand for one authority, which may have renewed its own. */

@@ -11,6 +11,7 @@ import {
   parseDer,
   readAlgorithm,
   readBitString,
+  readEach,
   readIntegerHex,
   readOid,
   readTime,
@@ -101,14 +102,7 @@ function readScope(extensions: readonly DerNode[]): CrlScope {
 
 /** The revocation lists among these bytes that can be read. */
 export function readCrls(list: readonly Uint8Array[]): RevocationList[] {
-  return list.flatMap((der) => {
-    try {
-      return [parseCrl(der)];
-    } catch (error) {
-      if (error instanceof DerError) return [];
-      throw error;
-    }
-  });
+  return readEach(list, parseCrl);
 }
 
 const PEM = /-----BEGIN X509 CRL-----([^-]*)-----END X509 CRL-----/;

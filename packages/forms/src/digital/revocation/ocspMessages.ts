@@ -1,3 +1,4 @@
+import { hexText } from "@quorvel/core/hexText";
 import {
   type Algorithm,
   child,
@@ -9,6 +10,7 @@ import {
   parseDer,
   readAlgorithm,
   readBitString,
+  readEach,
   readIntegerHex,
   readOid,
   readTime,
@@ -21,7 +23,6 @@ import { readName } from "../certificates/certificateNames";
 import { readableCertificates, serialNumber } from "../certificates/parseCertificate";
 import { type DigestName, digestAlgorithm, digestNameOf } from "../keys/provider/algorithms";
 import { digest } from "../keys/provider/digests";
-import { hex } from "../keys/provider/providerBytes";
 
 const BASIC_RESPONSE = "1.3.6.1.5.5.7.48.1.1";
 const NONCE = "1.3.6.1.5.5.7.48.1.2";
@@ -73,14 +74,7 @@ export function parseOcspResponse(bytes: Uint8Array): OcspResponse {
 
 /** The responses among these bytes that can be read. */
 export function readOcspResponses(list: readonly Uint8Array[]): OcspResponse[] {
-  return list.flatMap((bytes) => {
-    try {
-      return [parseOcspResponse(bytes)];
-    } catch (error) {
-      if (error instanceof DerError) return [];
-      throw error;
-    }
-  });
+  return readEach(list, parseOcspResponse);
 }
 
 function readAnswers(basic: DerNode): OcspAnswers {
@@ -90,7 +84,7 @@ function readAnswers(basic: DerNode): OcspAnswers {
   const certificates = basic.children.find((part) => isContext(part, 0))?.children[0]?.children ?? [];
   return {
     tbs: tbs.bytes,
-    responder: isContext(responder, 1) ? { name: readName(id) } : { keyHash: hex(stringBytes(id)) },
+    responder: isContext(responder, 1) ? { name: readName(id) } : { keyHash: hexText(stringBytes(id)) },
     producedAt: readTime(expect(producedAt, TAG.GENERALIZED_TIME, "a time")),
     responses: expect(responses, TAG.SEQUENCE, "responses").children.map(readSingle),
     nonce: nonceOf(extensions),
@@ -109,7 +103,7 @@ function nonceOf(extensions: DerNode | undefined): string | null {
 /** Some servers leave out the string around the nonce. */
 function nonceText(value: Uint8Array): string {
   const isWrapped = value[0] === TAG.OCTET_STRING && value[1] === value.length - 2;
-  return hex(isWrapped ? value.subarray(2) : value);
+  return hexText(isWrapped ? value.subarray(2) : value);
 }
 
 function readSingle(node: DerNode): SingleResponse {
@@ -119,8 +113,8 @@ function readSingle(node: DerNode): SingleResponse {
   const isRevoked = isContext(status, 1);
   return {
     digest: digestNameOf(readAlgorithm(child(id, 0, "digest")).oid),
-    issuerNameHash: hex(stringBytes(child(id, 1, "issuer"))),
-    issuerKeyHash: hex(stringBytes(child(id, 2, "issuer key"))),
+    issuerNameHash: hexText(stringBytes(child(id, 1, "issuer"))),
+    issuerKeyHash: hexText(stringBytes(child(id, 2, "issuer key"))),
     serial: readIntegerHex(child(id, 3, "serial number")),
     status: isRevoked ? "revoked" : isContext(status, 0) ? "good" : "unknown",
     revokedAt: isRevoked && status.children[0] ? readTime(status.children[0]) : null,

@@ -1,8 +1,8 @@
+import { hexText } from "@quorvel/core/hexText";
 import { latin1Bytes } from "@quorvel/pdf/objects/syntax/text";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { buildSignedData, type SignedDataParts } from "../cms/buildSignedData";
 import { digest } from "../keys/provider/digests";
-import { hex } from "../keys/provider/providerBytes";
 import { importSigningKey, keySigner } from "../keys/provider/signingKeys";
 import { authorityFile, certificateOf } from "./authority";
 
@@ -30,7 +30,7 @@ export async function signFile(file: TestFile, sign: (signed: Uint8Array) => Pro
   const range = [start, end, file.text.length - end].map((number) => String(number).padStart(10, "0"));
   const before = `${file.text.slice(0, at)}/ByteRange [0 ${range.join(" ")}] /Contents `;
   const after = file.text.slice(end);
-  const signature = hex(await sign(latin1Bytes(before + after)));
+  const signature = hexText(await sign(latin1Bytes(before + after)));
   file.text = `${before}<${signature.padEnd(2 * RESERVED, "0")}>${after}`;
   return file;
 }

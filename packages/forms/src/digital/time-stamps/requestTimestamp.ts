@@ -1,3 +1,4 @@
+import { hexText } from "@quorvel/core/hexText";
 import { secureRandom } from "@quorvel/pdf/security/standard-handler/randomSource";
 import {
   child,
@@ -14,7 +15,6 @@ import { CMS } from "../cms/identifiers";
 import { parseSignedData } from "../cms/signedData";
 import { digestAlgorithm } from "../keys/provider/algorithms";
 import { digest } from "../keys/provider/digests";
-import { hex } from "../keys/provider/providerBytes";
 import { checkTimestampToken } from "./checkTimestampToken";
 
 export class TimestampError extends Error {
@@ -41,7 +41,7 @@ export async function requestTimestamp(url: string, data: Uint8Array, fetch: Tim
   const wantsCertificate = encode(0, false, TAG.BOOLEAN, Uint8Array.of(0xff));
   const body = new Uint8Array(w.seq(w.int(1), imprint, w.int(nonce), wantsCertificate));
   const answer = await ask(url, body, fetch);
-  const token = tokenOf(answer, hex(nonce).replace(/^0+/, "") || "0");
+  const token = tokenOf(answer, hexText(nonce).replace(/^0+/, "") || "0");
   const check = await checkTimestampToken(token, data);
   if (!check?.valid) throw new TimestampError("The time stamp does not verify");
   return token;

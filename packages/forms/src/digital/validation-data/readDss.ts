@@ -1,8 +1,8 @@
+import { hexText } from "@quorvel/core/hexText";
 import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import type { PdfDict, PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
 import { parseDer } from "../asn1/derReader";
 import { digest } from "../keys/provider/digests";
-import { hex } from "../keys/provider/providerBytes";
 
 /** DER values of each kind. */
 export interface ValidationLists {
@@ -56,7 +56,7 @@ export function storedItems(
 
 /** The keys that a signature's own data may stand under: programs differ in whether its padding counts. */
 export async function vriKeys(contents: Uint8Array): Promise<string[]> {
-  const keyOf = async (bytes: Uint8Array) => hex(await digest("SHA-1", bytes)).toUpperCase();
+  const keyOf = async (bytes: Uint8Array) => hexText(await digest("SHA-1", bytes)).toUpperCase();
   const keys = [await keyOf(contents)];
   const length = valueLength(contents);
   if (length !== null && length < contents.length) keys.push(await keyOf(contents.subarray(0, length)));

@@ -1,4 +1,5 @@
 import { sameBytes } from "@quorvel/core/bytes";
+import { hexText } from "@quorvel/core/hexText";
 import {
   loadPdfAsIs,
   PDFArray,
@@ -10,9 +11,8 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { isRefValue } from "@quorvel/pdf/objects/syntax/pdfValue";
-import { hex } from "../keys/provider/providerBytes";
-import { appendObjects, reserveNumbers } from "../signing/update/objectsUpdate";
-import { pdfDate } from "../signing/update/pdfDate";
+import { appendObjects, reserveNumbers } from "../update/objectsUpdate";
+import { pdfDate } from "../update/pdfDate";
 import { storedItems, type ValidationLists, vriKeys } from "./readDss";
 
 export interface DssAdditions extends ValidationLists {
@@ -29,10 +29,10 @@ export interface DssAdditions extends ValidationLists {
  * Adds to the file's store of validation data in one update, which no signature minds. Gives the same bytes when all of it is
  * there already.
  */
-export async function writeDss(bytes: Uint8Array, additions: DssAdditions, loaded?: PDFDocument): Promise<Uint8Array> {
+export async function writeDss(bytes: Uint8Array, additions: DssAdditions): Promise<Uint8Array> {
   const objects = PdfObjects.open(bytes);
   if (objects.encrypted) throw new Error("Encrypted PDFs cannot take validation data here");
-  const document = loaded ?? (await loadPdfAsIs(bytes, objects));
+  const document = await loadPdfAsIs(bytes, objects);
   reserveNumbers(document, bytes);
   const writer = new StoreWriter(document, objects);
   writer.addLists(additions);
@@ -86,7 +86,7 @@ class StoreWriter {
     }
     if (!isNew) return;
     const text = new TextEncoder().encode(pdfDate(time));
-    record.dict.set(PDFName.of("TU"), PDFHexString.of(hex(text)));
+    record.dict.set(PDFName.of("TU"), PDFHexString.of(hexText(text)));
     this.changed.add(record.object);
   }
 

@@ -18,7 +18,7 @@ import {
   textString,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { latin1Bytes } from "@quorvel/pdf/objects/syntax/text";
-import { reserveNumbers } from "../../digital/signing/update/objectsUpdate";
+import { reserveNumbers } from "../../digital/update/objectsUpdate";
 import { looksSigned } from "../../digital/verification/looksSigned";
 import {
   boxOfCopy,

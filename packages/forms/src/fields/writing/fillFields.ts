@@ -19,7 +19,7 @@ import {
   textString,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
-import { appendObjects, reserveNumbers } from "../../digital/signing/update/objectsUpdate";
+import { appendObjects, reserveNumbers } from "../../digital/update/objectsUpdate";
 import { looksSigned } from "../../digital/verification/looksSigned";
 import { hasFieldFlag } from "../fieldFlags";
 import { embeddedFamilyOf } from "../fieldFonts";

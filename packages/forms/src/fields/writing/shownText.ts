@@ -1,10 +1,11 @@
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { quadCentre } from "@quorvel/core/geometry/quad";
 import { rectContainsPoint } from "@quorvel/core/geometry/rect";
-import { FontCache, ResourceScope } from "@quorvel/editing/content/fonts/font-metrics/resourceScope";
 import { interpretContent } from "@quorvel/editing/content/stream/interpreter";
 import { parseContentStream } from "@quorvel/editing/content/stream/operations/parseContentStream";
-import { lookupEntry, readStreamBytes } from "@quorvel/editing/content/stream/streamData";
+import { FontCache, ResourceScope } from "@quorvel/editing/pages/content/font-metrics/resourceScope";
+import { readStreamBytes } from "@quorvel/editing/pages/content/streams/streamBytes";
+import { lookupEntry } from "@quorvel/editing/pages/frame/resolvedValues";
 import { PDFDict, type PDFDocument, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { arrayNumbers, type FileWidget } from "./fileFields";
 

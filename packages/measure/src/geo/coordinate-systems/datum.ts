@@ -7,7 +7,7 @@ import { installedShiftGrid } from "./shiftGrid";
 const LATITUDE_ROUNDS = 10;
 
 /** Moves a position at height 0 onto the shift's target ellipsoid. */
-export function helmertTransform(shift: HelmertShift, latitude: number, longitude: number): LatLon | null {
+function helmertTransform(shift: HelmertShift, latitude: number, longitude: number): LatLon | null {
   if (!areFinite(latitude, longitude) || Math.abs(latitude) > 90) return null;
   const phi = degToRad(latitude);
   const lambda = degToRad(longitude);

@@ -30,7 +30,7 @@ interface GridData {
   readonly mask: Uint8Array;
 }
 
-export class OstnGrid implements ShiftGrid {
+class OstnGrid implements ShiftGrid {
   readonly cols: number;
   readonly rows: number;
   readonly lon0: number;

@@ -1,9 +1,9 @@
 import { joinBytes } from "@quorvel/core/bytes";
+import { tailStartxref } from "../../objects/syntax/startxref";
 import { type BlobLike, type BlobSlice, type ByteRange, clampRange, releaseBuffer } from "./ranges";
-import { tailStartxref } from "./startxref";
 
 /** The largest single read of a file. */
-export const RANGE_WINDOW_BYTES = 16_777_216;
+const RANGE_WINDOW_BYTES = 16_777_216;
 const WINDOWS_IN_FLIGHT = 2;
 
 /** Serves ranges of a file, in windows, and those of its tail from memory once that is primed. */

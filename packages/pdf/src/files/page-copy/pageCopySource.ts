@@ -55,8 +55,8 @@ export interface RangedSource {
 export async function openRangedSource(
   file: BlobLike,
   limits?: Partial<RangedReaderLimits>,
-  stats: ReadStats = { reads: 0, total: 0, largest: 0 },
 ): Promise<RangedSource | null> {
+  const stats: ReadStats = { reads: 0, total: 0, largest: 0 };
   const rf = await RangedPdfReader.open(blobByteReader(file), limits);
   return rf && !rf.encrypted ? { source: new FileObjects(file, rf, stats), rf, stats } : null;
 }

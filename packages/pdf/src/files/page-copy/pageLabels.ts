@@ -1,3 +1,4 @@
+import { firstIndexInSorted } from "@quorvel/core/sortedList";
 import { isCount } from "../../objects/reader/crossReferenceRows";
 import {
   dictValue,
@@ -89,12 +90,5 @@ function labelEntries(range: PageLabelRange | undefined, page: number): [string,
 
 /** The last range that starts at or before a page. */
 function rangeOf(ranges: readonly PageLabelRange[], page: number): PageLabelRange | undefined {
-  let low = 0;
-  let high = ranges.length;
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (ranges[middle].start <= page) low = middle + 1;
-    else high = middle;
-  }
-  return ranges[low - 1];
+  return ranges[firstIndexInSorted(ranges, ({ start }) => start > page) - 1];
 }

@@ -19,7 +19,7 @@ export const NEIGHBOUR_KEYS: readonly string[] = [
 ];
 
 /** Entries that lead from an object to its surroundings, not to its parts. */
-export const LINK_KEYS: ReadonlySet<string> = new Set([
+const LINK_KEYS: ReadonlySet<string> = new Set([
   ...NEIGHBOUR_KEYS,
   "Pages",
   "Outlines",

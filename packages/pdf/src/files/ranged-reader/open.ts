@@ -1,8 +1,8 @@
 import { PdfObjects } from "../../objects/reader/pdfObjects";
 import { isDictValue, isRefValue } from "../../objects/syntax/pdfValue";
+import { tailStartxref } from "../../objects/syntax/startxref";
 import { pdfValueText } from "../../security/document-security/pdfValueText";
 import type { ByteRangeReader } from "../byte-ranges/ranges";
-import { tailStartxref } from "../byte-ranges/startxref";
 import { type ObjectSpan, writeMinimalPdf } from "../page-extract/minimalPdf";
 import { fetchCrossReferences } from "./crossReferences";
 import { RANGED_READER_LIMITS, type RangedReaderLimits } from "./rangedReaderLimits";

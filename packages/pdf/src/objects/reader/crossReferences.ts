@@ -6,7 +6,7 @@ import { isCount, visitRows } from "./crossReferenceRows";
 import { arrayOf, decodeOwnStream, numberOf, parseAt } from "./lookup";
 import type { ReaderState, XrefEntry } from "./readerState";
 
-export const MAX_XREF_SECTIONS = 256;
+const MAX_XREF_SECTIONS = 256;
 
 /** "startxref" must start this near to the end of the file. */
 const STARTXREF_WINDOW = 4096;

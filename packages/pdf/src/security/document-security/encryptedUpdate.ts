@@ -1,7 +1,7 @@
 import { sameBytes } from "@quorvel/core/bytes";
-import { tailStartxref } from "../../files/byte-ranges/startxref";
 import { PdfObjects } from "../../objects/reader/pdfObjects";
 import { isDictValue, isRefValue, type PdfDict, type PdfValue } from "../../objects/syntax/pdfValue";
+import { tailStartxref } from "../../objects/syntax/startxref";
 import { latin1Text } from "../../objects/syntax/text";
 import type { RandomSource } from "../standard-handler/randomSource";
 import { secureRandom } from "../standard-handler/randomSource";

@@ -28,7 +28,7 @@ export function checkPassword(typed: string, label: PasswordLabel): Uint8Array {
 }
 
 /** Why a prepared text can't be a password, or null. */
-export function passwordProblem(prepared: string): string | null {
+function passwordProblem(prepared: string): string | null {
   const characters = Array.from(prepared, (character) => ({ character, code: character.codePointAt(0)! }));
   const refused = characters.find(({ code }) => isIn(PROHIBITED, code) || isIn(UNASSIGNED, code));
   if (refused) {

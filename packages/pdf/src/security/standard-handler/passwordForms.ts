@@ -1,5 +1,5 @@
-export const MAX_PASSWORD_CHARS = 1024;
-export const MAX_PASSWORD_BYTES_R4 = 32;
+const MAX_PASSWORD_CHARS = 1024;
+const MAX_PASSWORD_BYTES_R4 = 32;
 export const MAX_PASSWORD_BYTES_R6 = 127;
 
 /** RFC 3454 table B.1, the characters that count for nothing. */

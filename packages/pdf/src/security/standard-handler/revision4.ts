@@ -5,7 +5,7 @@ import { rc4 } from "../ciphers/rc4";
 import type { UnlockedKey } from "./cryptMethod";
 import { passwordForms } from "./passwordForms";
 
-export const MAX_ID_BYTES = 1024;
+const MAX_ID_BYTES = 1024;
 
 /** Fills up passwords of fewer than 32 bytes (ISO 32000-1, algorithm 2, step a). */
 const PADDING = Uint8Array.of(
@@ -64,7 +64,7 @@ function padPassword(password: Uint8Array): Uint8Array {
 }
 
 /** ISO 32000-1, algorithm 2. */
-export function fileKeyR4(
+function fileKeyR4(
   parameters: EncryptionParameters,
   paddedPassword: Uint8Array,
   keyBytes: number,
@@ -88,7 +88,7 @@ function userKeyChecks({ r, u }: EncryptionParameters, key: Uint8Array, id: Uint
 }
 
 /** The padded user password that the O entry holds (algorithm 7, with the key of algorithm 3). */
-export function userPasswordFromOwner(
+function userPasswordFromOwner(
   { o, r }: EncryptionParameters,
   ownerPassword: Uint8Array,
   keyBytes: number,

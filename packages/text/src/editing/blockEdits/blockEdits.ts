@@ -10,7 +10,7 @@ import {
 } from "@quorvel/editing/content/objects/object-edits/changeObjects";
 import { openPageObjects } from "@quorvel/editing/content/objects/page-objects/listPageObjects";
 import { defaultTextStyle, type TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
-import { checkContentIsWhole, pageByIndex } from "@quorvel/editing/content/stream/streamData";
+import { checkContentIsWhole, pageByIndex } from "@quorvel/editing/content/stream/pageContents";
 import type { CjkRegion } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk/cjkRegions";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { flowedEdit, writeFlowed } from "../flowing/flowText";

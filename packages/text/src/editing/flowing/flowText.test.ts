@@ -64,6 +64,26 @@ test("texts that stay are written as they were, within their marks and with thei
   expect(contentOf(document)).toBe(`${first} /P <</MCID 1>> BDC ${changed}`);
 });
 
+test("a ligature that only moves keeps the letters that it stands for", async () => {
+  const ligature = "/Span << /ActualText (fi) >> BDC (y) Tj EMC";
+  const document = await testDrawing(`BT /F 10 Tf 10 50 Td (in thirty ) Tj ${ligature} ( days) Tj ET`);
+  change(document, "thirty", "ten");
+  expect(contentOf(document)).toContain("/ActualText (fi)");
+  change(document, "y ", "ne ");
+  expect(contentOf(document)).not.toContain("/ActualText (fi)");
+});
+
+test("a figure of a column keeps its right edge", async () => {
+  const cell = (left: number, y: number, text: string) => `BT /F 10 Tf ${left} ${y} Td (${text}) Tj ET\n`;
+  const figures = [cell(88, 90, "48"), cell(94, 66, "3"), cell(64, 42, "1,850")];
+  const document = await testDrawing([...figures, cell(10, 90, "Lamps"), cell(10, 66, "Boards")].join(""));
+  const edges = () => blocksOn(document).map(({ bounds }) => Math.round(bounds.x2));
+  const before = edges();
+  change(document, "48", "7");
+  change(document, "Lamps", "Lamp");
+  expect(edges()).toEqual(before.with(3, before[3] - 6));
+});
+
 test("columns that are one text keep their places until they are reached", async () => {
   const document = await testDrawing("BT /F 10 Tf 10 50 Td [(Hall)-6000(12)-6000(Oak)] TJ ET");
   const columns = () => contentOf(document).match(/-\d+/g)?.map(Number);

@@ -13,7 +13,7 @@ import {
   writePageState,
 } from "@quorvel/editing/content/objects/page-objects/pageState";
 import type { PlacedPath, PlacedText } from "@quorvel/editing/content/stream/interpreter";
-import { checkContentIsWhole, editablePageResources } from "@quorvel/editing/content/stream/streamData";
+import { checkContentIsWhole, editablePageResources } from "@quorvel/editing/content/stream/pageContents";
 import { pageInfoAt } from "@quorvel/editing/pages/sequence/pageGeometry";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { PageFonts } from "../paragraphs/pageFonts";
@@ -106,18 +106,21 @@ export function writeFlowed(document: PDFDocument, texts: readonly FlowedText[])
   });
   // Many programs cut each text off at its own box.
   const outgrown = outgrownFrames(state, new Map(places), sheet);
+  const retyped = new Set<number>();
   for (const { read, changed } of changes) {
     const drawing = { ops, frame: read.frame, fonts };
     for (const [source, written] of changed) {
       const { item } = source;
       const frame = outgrown.get(item);
+      if (frame || isRetyped(read, source, written)) retyped.add(item.index);
       edits.set(item.index, showLetters(source, frame ? [] : written, drawing));
       if (!frame) continue;
       const shows = showLettersFromLineStart(source, written, drawing);
       behind.draw(item, { frame, change: IDENTITY_MATRIX, shows });
     }
   }
-  dropMarkTexts(state, edits); // it would be the old text
+  // It would be the old text. What only moved keeps its own: it tells the letters of a ligature.
+  dropMarkTexts(state, edits, (index) => retyped.has(index));
   for (const { path, change } of texts.flatMap(({ rules }) => rules)) {
     editPath(state, path.index, { kind: "change", change }, edits);
   }
@@ -167,15 +170,18 @@ function writtenLetters({ lines }: ParagraphLetters, flowed: readonly FlowedLine
   return written;
 }
 
-function isChanged({ lines }: ParagraphLetters, source: LetterSource, written: readonly WrittenLetter[]): boolean {
-  const own = shownLetters(lines[source.line]).filter((letter) => letter.source === source);
+function isChanged(read: ParagraphLetters, source: LetterSource, written: readonly WrittenLetter[]): boolean {
   const room = SAME_PLACE * source.size;
   return (
-    own.length !== written.length ||
-    written.some(({ letter, left, rise }, index) => {
-      return letter !== own[index] || Math.abs(left - letter.place!.left) > room || Math.abs(rise) > room;
-    })
+    isRetyped(read, source, written) ||
+    written.some(({ letter, left, rise }) => Math.abs(left - letter.place!.left) > room || Math.abs(rise) > room)
   );
+}
+
+/** Whether a source no longer draws just its own letters. */
+function isRetyped({ lines }: ParagraphLetters, source: LetterSource, written: readonly WrittenLetter[]): boolean {
+  const own = shownLetters(lines[source.line]).filter((letter) => letter.source === source);
+  return own.length !== written.length || written.some(({ letter }, index) => letter !== own[index]);
 }
 
 function boundsOf({ frame }: ParagraphLetters, letters: LettersBySource): Rect {

@@ -1,8 +1,8 @@
 /** The letters of a paragraph as they stand on the page, for changing some of them and leaving the others where they are. */
 import { multiplyMatrices, transformPoint } from "@quorvel/core/geometry/matrix";
-import type { FontInfo } from "@quorvel/editing/content/fonts/font-metrics/fontInfo";
 import { itemAt, type PageState } from "@quorvel/editing/content/objects/page-objects/pageState";
 import type { PlacedText } from "@quorvel/editing/content/stream/interpreter";
+import type { FontInfo } from "@quorvel/editing/pages/content/font-metrics/fontInfo";
 import { hasRightToLeftChars } from "../right-to-left/editDirection";
 import { withMarks } from "../text-blocks/arabicMarks";
 import { partsWord } from "../text-blocks/compounds";

@@ -1,9 +1,9 @@
 /** Showing Arabic text whose marks stand over and under their letters. */
 
 import { formatPdfNumber } from "@quorvel/editing/content/stream/operations/serializeContent";
-import { BASE_ANCHORS, MARK_ANCHORS } from "@quorvel/fonts/arabic/tables/anchors.generated";
+import { MARK_ANCHORS } from "@quorvel/fonts/arabic/tables/anchors.generated";
 import type { EmbeddedFace } from "@quorvel/fonts/embedding/faces/embeddedFace";
-import { packedBaseAnchor } from "@quorvel/fonts/embedding/markPlacement";
+import { usualBaseAnchor } from "@quorvel/fonts/embedding/markPlacement";
 import { hasArabicMarks } from "../textFaces/characterSets";
 
 const ABOVE_CLASS = 0;
@@ -93,8 +93,8 @@ function markPlace(face: EmbeddedFace, mark: string, base: string): { readonly d
   const ink = face.inkBox(base);
   if (anchor) {
     const [anchorClass, x, y] = anchor;
-    const point = baseAnchor(base.codePointAt(0)!, anchorClass);
-    if (point) return { dx: (point.x - x) * scale, dy: (point.y - y) * scale };
+    const point = usualBaseAnchor(base.codePointAt(0)!, anchorClass);
+    if (point) return { dx: (point[0] - x) * scale, dy: (point[1] - y) * scale };
     if (ink && (anchorClass === ABOVE_CLASS || anchorClass === BELOW_CLASS)) {
       const [left, bottom, right, top] = ink;
       return { dx: (left + right) / 2 - x * scale, dy: (isBelow(face, mark) ? bottom : top) - y * scale };
@@ -102,13 +102,6 @@ function markPlace(face: EmbeddedFace, mark: string, base: string): { readonly d
   }
   const middle = face.inkMiddle(base) ?? face.advance(base) / 2;
   return { dx: middle - (face.inkMiddle(mark) ?? 0), dy: 0 };
-}
-
-function baseAnchor(base: number, anchorClass: number): { readonly x: number; readonly y: number } | null {
-  const packed = packedBaseAnchor(base, anchorClass);
-  if (packed) return { x: packed[0], y: packed[1] };
-  const own = BASE_ANCHORS[base]?.find(([candidate]) => candidate === anchorClass);
-  return own ? { x: own[1], y: own[2] } : null;
 }
 
 /** Keeps the marks on the same side of a letter apart. */

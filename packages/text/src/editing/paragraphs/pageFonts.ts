@@ -1,7 +1,7 @@
 import { writeFaceObjects } from "@quorvel/annotations/pdf/faceObjects";
 import { standardFaceResource } from "@quorvel/editing/content/fonts/standardFaces";
 import { formatPdfName, formatPdfNumber } from "@quorvel/editing/content/stream/operations/serializeContent";
-import { freeResourceName, ownSubDictionary } from "@quorvel/editing/content/stream/streamData";
+import { freeResourceName, ownSubDictionary } from "@quorvel/editing/content/stream/pageContents";
 import { type PDFDict, type PDFDocument, PDFName, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { hasArabicMarks } from "../textFaces/characterSets";
 import { BLANK_WIDTH, encodeText, type FaceUse, faceRuns, wordsOf } from "../textFaces/faceUse";

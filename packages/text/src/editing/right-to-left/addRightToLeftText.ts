@@ -3,7 +3,7 @@ import { rectUnionAll } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { hasScriptFace } from "@quorvel/editing/content/objects/text-runs/textFaces";
 import { defaultTextStyle, type TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
-import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
+import { pageByIndex } from "@quorvel/editing/content/stream/pageContents";
 import { rotationOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { hasArabicLetters, hasArabicMarks, hasHebrew, onOneLine } from "../textFaces/characterSets";

@@ -2,9 +2,10 @@
 import type { TextObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
 import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import { parseFontName } from "../textFaces/documentFonts";
-import type { TextBlockLine } from "./textLines";
+import { lineText, type TextBlockLine } from "./textLines";
 
 const SAME_EDGE = 0.3;
+const SAME_FIGURE_EDGE = 0.05;
 
 export function standardFamilyOf(baseFont: string): string {
   const name = baseFont.toLowerCase();
@@ -36,6 +37,42 @@ export function alignmentOf(lines: readonly TextBlockLine[]): TextStyle["align"]
   if (left <= room && left <= centre && left <= right) return "left";
   if (centre <= room && centre <= right) return "centre";
   return right <= room ? "right" : "left";
+}
+
+const FIGURE = /^(?=.*\d)[\d\s.,%+\-\u2212\p{Sc}]+$/u;
+/** From one row of a table to the next, as a share of the size. */
+const ROW_STEP = 4;
+
+/** Figures of a column that ends at one edge, as sums do: they keep that edge when they change. */
+export function figuresAtRightEdge(lines: readonly TextBlockLine[]): ReadonlySet<TextBlockLine> {
+  const figures = lines.filter((line) => FIGURE.test(lineText(line).trim()));
+  const atLeft = new Set(columnsAtEdge(figures, "left", "inkRight"));
+  const atRight = columnsAtEdge(figures, "inkRight", "left");
+  return new Set(atRight.filter((line) => !atLeft.has(line)));
+}
+
+type Edge = "left" | "inkRight";
+
+/** Lines below each other that share an edge while their other edges differ. */
+function columnsAtEdge(lines: readonly TextBlockLine[], edge: Edge, other: Edge): TextBlockLine[] {
+  const isColumn = (column: readonly TextBlockLine[]) =>
+    spread(column.map((line) => line[other])) > SAME_EDGE * column[0].size;
+  const sorted = lines.toSorted((a, b) => a[edge] - b[edge]);
+  return partsOf(sorted, (a, b) => b[edge] - a[edge] < SAME_FIGURE_EDGE * b.size)
+    .map((column) => column.sort((a, b) => b.baseline - a.baseline))
+    .flatMap((column) => partsOf(column, (a, b) => a.baseline - b.baseline < ROW_STEP * b.size))
+    .filter(isColumn)
+    .flat();
+}
+
+/** Parts a list wherever two neighbours don't belong together. */
+function partsOf<Item>(items: readonly Item[], belong: (before: Item, item: Item) => boolean): Item[][] {
+  const parts: Item[][] = [];
+  for (const [index, item] of items.entries()) {
+    if (index > 0 && belong(items[index - 1], item)) parts.at(-1)!.push(item);
+    else parts.push([item]);
+  }
+  return parts;
 }
 
 /** How much wider the blanks of a line are than the font's, as a share of the size; null for a line without any. */

@@ -2,7 +2,6 @@
 
 import { makeColour } from "@quorvel/core/geometry/colour";
 import type { Colour } from "@quorvel/core/geometry/geometry";
-import type { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics/resourceScope";
 import { fillColourOf } from "@quorvel/editing/content/objects/page-objects/objectRecords";
 import {
   colourConverterOf,
@@ -12,7 +11,8 @@ import {
 import type { FillColour } from "@quorvel/editing/content/stream/interpreter";
 import type { NameOperand } from "@quorvel/editing/content/stream/operations/contentOp";
 import { formatOperand } from "@quorvel/editing/content/stream/operations/serializeContent";
-import { lookupEntry, resourceKey } from "@quorvel/editing/content/stream/streamData";
+import type { ResourceScope } from "@quorvel/editing/pages/content/font-metrics/resourceScope";
+import { lookupEntry, resourceKey } from "@quorvel/editing/pages/frame/resolvedValues";
 import { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
 
 export interface Ink {

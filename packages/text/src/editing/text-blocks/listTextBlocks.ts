@@ -4,19 +4,20 @@ import { transformPoint } from "@quorvel/core/geometry/matrix";
 import { roundTo } from "@quorvel/core/geometry/numbers";
 import { rectsEqual, rectUnionAll } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { ResourceScope } from "@quorvel/editing/content/fonts/font-metrics/resourceScope";
 import { listPageObjects, openPageObjects } from "@quorvel/editing/content/objects/page-objects/listPageObjects";
 import type { PictureObject, TextObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
 import { itemAt } from "@quorvel/editing/content/objects/page-objects/pageState";
+import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import { type ContentItem, FIRST_CLIPPING_MODE, type PlacedText } from "@quorvel/editing/content/stream/interpreter";
-import { pageByIndex, pageResources } from "@quorvel/editing/content/stream/streamData";
+import { pageByIndex, pageResources } from "@quorvel/editing/content/stream/pageContents";
+import { ResourceScope } from "@quorvel/editing/pages/content/font-metrics/resourceScope";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { isPartOfScan } from "../../scan/word-edits/scanPictures";
 import { fontsOfPages, parseFontName } from "../textFaces/documentFonts";
 import { linkOver, listUriLinks } from "../textWriter/uriLinks";
 import type { VerticalRecord } from "../vertical-text/verticalRecord";
 import { withMarks } from "./arabicMarks";
-import { alignmentOf, blockFamilyOf, isJustified } from "./blockStyle";
+import { alignmentOf, blockFamilyOf, figuresAtRightEdge, isJustified } from "./blockStyle";
 import { joinedLines } from "./compounds";
 import { InkReader } from "./inks";
 import { letterOutlineOf, seenColour, spacingOf, stretchOf } from "./letterLook";
@@ -106,8 +107,13 @@ function horizontalBlocks(texts: readonly TextObject[], facts: PageFacts): TextB
     const largest = lines.reduce((size, line) => Math.max(size, line.size), 0);
     const decorations = new DecorationFinder(paths, frame, largest);
     const ruled = frame.isStraight ? rules.map((rule) => rectInFrame(frame, rule)) : [];
-    return textParagraphs(lines, frame, ruled).map((paragraph) => {
-      return textBlock(paragraph, frame, decorations.of(paragraph), facts);
+    const paragraphs = textParagraphs(lines, frame, ruled);
+    const rightFigures = figuresAtRightEdge(
+      paragraphs.flatMap((paragraph) => (paragraph.length === 1 ? paragraph : [])),
+    );
+    return paragraphs.map((paragraph) => {
+      const align = rightFigures.has(paragraph[0]) ? "right" : alignmentOf(paragraph);
+      return textBlock(paragraph, align, frame, decorations.of(paragraph), facts);
     });
   });
 }
@@ -117,6 +123,7 @@ const FIRST_INDENT = 0.3;
 
 function textBlock(
   lines: readonly TextBlockLine[],
+  usualAlign: TextStyle["align"],
   frame: Frame,
   { underline, strike, rects }: LineDecorations,
   { items, records, families, inks, transparent }: PageFacts,
@@ -129,7 +136,7 @@ function textBlock(
   const texts = lines.map((line) => lineText(line).trim());
   const stored = runs.map((run) => records.get(operationOf(run))?.align).find((align) => align);
   const step = lines.length > 1 ? (first.baseline - lines[lines.length - 1].baseline) / (lines.length - 1) : 1.2 * size;
-  const align = stored ?? alignmentOf(lines);
+  const align = stored ?? usualAlign;
   const { bold, italic } = parseFontName(main.baseFont);
   const indent = first.left - left;
   const states = transparent.get(operationOf(main));

@@ -1,5 +1,5 @@
 import { type ContentOp, isNameOperand } from "@quorvel/editing/content/stream/operations/contentOp";
-import { lookupEntry, resourceKey } from "@quorvel/editing/content/stream/streamData";
+import { lookupEntry, resourceKey } from "@quorvel/editing/pages/frame/resolvedValues";
 import { PDFArray, PDFDict, PDFName, PDFNumber } from "@quorvel/pdf/library/pdfLibrary";
 
 /** What a graphics state of the page says about how texts shine through; null where it says nothing. */

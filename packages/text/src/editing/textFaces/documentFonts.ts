@@ -1,10 +1,11 @@
 import { dictEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
-import type { FontInfo } from "@quorvel/editing/content/fonts/font-metrics/fontInfo";
-import { FontCache } from "@quorvel/editing/content/fonts/font-metrics/resourceScope";
-import { lookupEntry, pageResources, resolveDict } from "@quorvel/editing/content/stream/streamData";
+import { pageResources } from "@quorvel/editing/content/stream/pageContents";
+import type { FontInfo } from "@quorvel/editing/pages/content/font-metrics/fontInfo";
+import { FontCache } from "@quorvel/editing/pages/content/font-metrics/resourceScope";
 import { embeddedLetters } from "@quorvel/editing/pages/content/fonts/embeddedLetters";
 import { isFontEmbedded } from "@quorvel/editing/pages/content/fonts/fontPrograms";
 import { cidsOf } from "@quorvel/editing/pages/content/rewriting/fontAdvances";
+import { lookupEntry, resolveDict } from "@quorvel/editing/pages/frame/resolvedValues";
 import { PDFDict, type PDFDocument, type PDFPageLeaf, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 
 export interface FontNameParts {

@@ -1,7 +1,7 @@
 import { hexText } from "@quorvel/core/hexText";
-import type { FontInfo } from "@quorvel/editing/content/fonts/font-metrics/fontInfo";
 import { encodeForStandardFace, standardFaceCharWidthSum } from "@quorvel/editing/content/fonts/standardFaces";
 import type { EmbeddedFaceUse } from "@quorvel/editing/content/objects/text-runs/textFaces";
+import type { FontInfo } from "@quorvel/editing/pages/content/font-metrics/fontInfo";
 import type { PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { withoutArabicMarks } from "./characterSets";
 import { lacksBlank } from "./documentFonts";

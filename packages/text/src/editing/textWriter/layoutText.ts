@@ -5,7 +5,7 @@ import { ORIGIN } from "@quorvel/core/geometry/point";
 import { rectCorners, rectFromCoords, rectFromPoints, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { defaultTextStyle, type TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
-import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
+import { pageByIndex } from "@quorvel/editing/content/stream/pageContents";
 import { rotationOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 import type { PDFDocument, PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
 import { type WrappedLine, wrapParagraphs } from "../paragraphs/wrapParagraphs";

@@ -1,6 +1,6 @@
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
+import { pageByIndex } from "@quorvel/editing/content/stream/pageContents";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { layoutText, type NewText } from "./layoutText";
 import { replaceLinks } from "./uriLinks";

@@ -2,9 +2,9 @@ import { dictEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/rea
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import { rectArea, rectIntersection } from "@quorvel/core/geometry/rect";
 import { cleanLinkAddress } from "@quorvel/editing/content/objects/text-runs/typedLinks";
-import { resolvedItems, resolvedNumbers } from "@quorvel/editing/content/stream/streamData";
 import { boxEntry } from "@quorvel/editing/pages/content/pictures/appearancePlacement";
 import { addressEntry, arrayEntry, literalString } from "@quorvel/editing/pages/frame/dictionaryEntries";
+import { resolvedItems, resolvedNumbers } from "@quorvel/editing/pages/frame/resolvedValues";
 import { PDFDict, type PDFDocument, PDFName, type PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
 
 const ANNOTS = PDFName.of("Annots");

@@ -9,8 +9,8 @@ import {
   formatPdfNumber,
   serializeContent,
 } from "@quorvel/editing/content/stream/operations/serializeContent";
+import { editablePageResources, readPageBytes, setPageContents } from "@quorvel/editing/content/stream/pageContents";
 import { withBalancedStates } from "@quorvel/editing/content/stream/savedStates";
-import { editablePageResources, readPageBytes, setPageContents } from "@quorvel/editing/content/stream/streamData";
 import { drawOver } from "@quorvel/editing/pages/output/pageDrawing";
 import type { PDFDocument, PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
 import { PageFonts } from "../paragraphs/pageFonts";

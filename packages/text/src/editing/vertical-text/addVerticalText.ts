@@ -6,7 +6,7 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import { colourOperator } from "@quorvel/editing/content/fonts/standardFaces";
 import { defaultTextStyle, type TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import { formatPdfNumber } from "@quorvel/editing/content/stream/operations/serializeContent";
-import { pageByIndex } from "@quorvel/editing/content/stream/streamData";
+import { pageByIndex } from "@quorvel/editing/content/stream/pageContents";
 import { literalString } from "@quorvel/editing/pages/frame/dictionaryEntries";
 import { rotationOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 import type { CjkRegion } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk/cjkRegions";
@@ -23,16 +23,20 @@ import { layoutVerticalText, type VerticalLayout, type VerticalPiece } from "./l
 import { canSetVertical, splitVerticalRuns, withoutLineBreaks } from "./verticalCharacters";
 import { recordStart, type VerticalRecord } from "./verticalRecord";
 
-export interface NewVerticalText {
-  readonly text: string;
+/** Where columns stand, and whose letters they have. */
+export interface ColumnsPlace {
   /** The upper left corner of the columns. */
   readonly origin: Point;
   readonly angle?: PageRotation;
+  readonly region?: CjkRegion;
+  readonly look?: KeptLook;
+}
+
+export interface NewVerticalText extends ColumnsPlace {
+  readonly text: string;
   readonly style: Partial<TextStyle>;
   /** Null or absent for one column of any length. */
   readonly height?: number | null;
-  readonly region?: CjkRegion;
-  readonly look?: KeptLook;
 }
 
 interface RegionFont {
@@ -52,7 +56,10 @@ export const REGION_FONTS: Readonly<Record<CjkRegion, RegionFont>> = {
 /** Latin letters stand in the middle of the column when their baseline lies that far from it. */
 const MIDDLE_SHIFT = 0.36;
 
+/** A text that is laid out in columns. */
 export interface SetVerticalText {
+  readonly text: string;
+  readonly style: TextStyle;
   readonly size: number;
   readonly height: number | null;
   readonly use: FaceUse;
@@ -73,29 +80,35 @@ export function setVerticalText(
   const latin = splitVerticalRuns(text).filter(({ kind }) => kind === "turn" || kind === "tcy");
   const { use } = chooseFace(document, style, latin.map((run) => run.text).join("") || "0");
   const layout = layoutVerticalText(text, size, height, (piece) => measureText(use, piece, size));
-  return layout.overflow ? null : { size, height, use, layout };
+  return layout.overflow ? null : { text: withoutLineBreaks(text), style, size, height, use, layout };
 }
 
 /** From one column to the next. */
-function pitchOf(size: number, { lineSpacing }: Pick<TextStyle, "lineSpacing">): number {
+function pitchOf({ size, style: { lineSpacing } }: SetVerticalText): number {
   return size * (Number.isFinite(lineSpacing) ? Math.max(1, lineSpacing) : 1);
 }
 
 /** How much room all columns take beside each other. */
-export function widthOfColumns({ size, layout }: SetVerticalText, style: Pick<TextStyle, "lineSpacing">): number {
-  return (layout.columns - 1) * pitchOf(size, style) + size;
+export function widthOfColumns(set: SetVerticalText): number {
+  return (set.layout.columns - 1) * pitchOf(set) + set.size;
 }
 
 /** Writes text in columns from right to left; null when it can't be set so. */
 export function addVerticalText(document: PDFDocument, index: PageIndex, request: NewVerticalText): WrittenText | null {
-  const { origin, angle = 0, region = "jp" } = request;
+  const { origin, text, style, height } = request;
   if (!Number.isFinite(origin.x) || !Number.isFinite(origin.y)) return null;
-  const set = setVerticalText(document, request.text, request.style, request.height);
-  if (!set) return null;
-  const style = { ...defaultTextStyle, ...request.style };
-  const { size, height, layout, use } = set;
-  const text = withoutLineBreaks(request.text);
-  const pitch = pitchOf(size, style);
+  const set = setVerticalText(document, text, style, height);
+  return set && writeColumns(document, index, set, request);
+}
+
+export function writeColumns(
+  document: PDFDocument,
+  index: PageIndex,
+  set: SetVerticalText,
+  { origin, angle = 0, region = "jp", look }: ColumnsPlace,
+): WrittenText {
+  const { text, style, size, height, layout, use } = set;
+  const pitch = pitchOf(set);
   const record: VerticalRecord = { size, pitch, region, origin, angle, height, text };
   const page = pageByIndex(document, index);
   drawWithFonts(document, page, (fonts) => {
@@ -104,9 +117,9 @@ export function addVerticalText(document: PDFDocument, index: PageIndex, request
     const writer = new ColumnWriter(fonts, use, uprightFont, record, layout.columns);
     const pieces = layout.pieces.map((piece) => writer.write(piece));
     const copied = `/Span <</ActualText <FEFF${utf16Hex(text)}>>> BDC`;
-    const colour = request.look?.ink ?? colourOperator(style.colour);
+    const colour = look?.ink ?? colourOperator(style.colour);
     const written = [recordStart(record), copied, `q ${colour}`, ...pieces, "Q", "EMC", "EMC\n"].join("\n");
-    return inLayers(written, request.look);
+    return inLayers(written, look);
   });
   const bounds = columnBounds(record, layout);
   if (style.link !== null) replaceLinks(document, page, bounds, style.link);

@@ -1,5 +1,7 @@
 import { degToRad } from "@quorvel/core/geometry/numbers";
 import { expect, test } from "vitest";
+import type { ScanPixels } from "../../scan/scanPixels";
+import { withFootMark } from "./footMarks";
 import { OcrEngine, ocrEngineParams } from "./ocrEngine";
 import { lineInkShare, ocrModeFor, pageKindFromLines } from "./pageKind";
 import { ocrRenderScale } from "./readPage";
@@ -56,4 +58,34 @@ test("who reads when the engine ends hears of it, and its worker is asked nothin
   await expect(reading).rejects.toThrow("the OCR engine was stopped");
   await new Promise((resolve) => setTimeout(resolve));
   expect(asked).toEqual([]);
+});
+
+const SIGNS: Readonly<Record<string, readonly [width: number, top: number, bottom: number]>> = {
+  ...{ d: [10, 0, 20], "'": [3, 0, 7], "°": [7, 0, 7], "-": [6, 10, 12], ".": [3, 17, 20] },
+};
+
+/** A word of plain blocks: digits, marks at the top and a hyphen. */
+function wordOf(signs: string): ScanPixels {
+  const width = 14 * signs.length;
+  const levels = new Uint8Array(width * 20).fill(250);
+  for (const [index, sign] of [...signs].entries()) {
+    const [wide, top, bottom] = SIGNS[sign]!;
+    for (let y = top; y < bottom; y++) levels.fill(20, y * width + 14 * index, y * width + 14 * index + wide);
+  }
+  return { width, height: 20, data: rgba(levels) };
+}
+
+test.each([
+  ['3-0"', "d'-d''", "3'-0\""],
+  ['127-6"', "dd'-d''", "12'-6\""],
+  ['10°-11"', "dd'-dd''", "10'-11\""],
+  ['6-01/2"', "d'-dddd''", "6'-01/2\""],
+  ["6-0", "d'-d", "6'-0"],
+  ['169"', "dd'd''", "16'9\""],
+  ['12-6"', "dd-d''", '12-6"'], // up to six inches
+  ["45°30'", "dd°dd'", "45°30'"],
+  ["45°-10'", "dd°-dd'", "45°-10'"],
+  ["2.50", "d.dd", "2.50"],
+])("a length that was read as %s gets its marks from the picture alone", (text, signs, marked) => {
+  expect(withFootMark(text, wordOf(signs))).toBe(marked);
 });

@@ -24,7 +24,7 @@ export function ocrEngineParams(scale: number, mode: OcrMode | "word" = "documen
 }
 
 /** The engine with its data comes from the application itself. */
-export function ocrFolderUrl(): string {
+function ocrFolderUrl(): string {
   return new URL("ocr/", document.baseURI).href;
 }
 

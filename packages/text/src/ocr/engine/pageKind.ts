@@ -28,17 +28,17 @@ const LEAST_CONTRAST = 60;
 const LINE_SHARE = 0.04;
 
 /** From 0 to 1: how much of the ink in an RGBA picture lies on long level or upright lines. */
-export function lineInkShare(rgba: ArrayLike<number>, width: number, height: number, cell = CELL): number {
-  if (width < LEAST_CELLS * cell || height < LEAST_CELLS * cell || rgba.length < width * height * 4) return 0;
+export function lineInkShare(rgba: ArrayLike<number>, width: number, height: number): number {
+  if (width < LEAST_CELLS * CELL || height < LEAST_CELLS * CELL || rgba.length < width * height * 4) return 0;
   const inkLevel = inkLevelOf(rgba, width, height);
   if (inkLevel === null) return 0;
-  const columns = Math.floor(width / cell);
-  const rows = Math.floor(height / cell);
+  const columns = Math.floor(width / CELL);
+  const rows = Math.floor(height / CELL);
   const ink = new Uint8Array(columns * rows);
-  for (let y = 0; y < rows * cell; y++) {
-    const first = Math.floor(y / cell) * columns;
-    for (let x = 0; x < columns * cell; x++) {
-      if (greyAt(rgba, y * width + x) <= inkLevel) ink[first + Math.floor(x / cell)] = 1;
+  for (let y = 0; y < rows * CELL; y++) {
+    const first = Math.floor(y / CELL) * columns;
+    for (let x = 0; x < columns * CELL; x++) {
+      if (greyAt(rgba, y * width + x) <= inkLevel) ink[first + Math.floor(x / CELL)] = 1;
     }
   }
   const inked = ink.reduce((sum, value) => sum + value, 0);

@@ -8,6 +8,7 @@ import {
 } from "@quorvel/viewer/document/renderer/rendererLibrary";
 import type { RecognisedBlock } from "../recognisedText";
 import { type OcrWord, ocrWordsFromBlocks, surestWords } from "../textLayer";
+import { withFootMarks } from "./footMarks";
 import { type OcrEngine, ocrEngineParams } from "./ocrEngine";
 import {
   lineInkShare,
@@ -27,17 +28,13 @@ const POINTS_PER_INCH = 72;
 const LEAST_AREA = 6;
 const LEAST_PIXELS = 2;
 
+const OCR_DPI = 300;
+
 /** Pixels for a point, for a page of that size in points. */
-export function ocrRenderScale(
-  width: number,
-  height: number,
-  dpi = 300,
-  maxPixels = MOST_PIXELS,
-  maxSide = LONGEST_SIDE,
-): number {
-  const wanted = dpi / POINTS_PER_INCH;
+export function ocrRenderScale(width: number, height: number): number {
+  const wanted = OCR_DPI / POINTS_PER_INCH;
   if (!(width > 0 && height > 0)) return wanted;
-  return Math.min(wanted, Math.sqrt(maxPixels / (width * height)), maxSide / Math.max(width, height));
+  return Math.min(wanted, Math.sqrt(MOST_PIXELS / (width * height)), LONGEST_SIDE / Math.max(width, height));
 }
 
 export interface ReadPageOptions {
@@ -69,7 +66,8 @@ export async function ocrReadPage(
       const { x, y } = before(pixel);
       return transformPoint(toPage, { x: x + cut.x, y: y + cut.y });
     };
-    const read = (picture: OffscreenCanvas, mode: OcrMode) => engine.recognise(picture, ocrEngineParams(scale, mode));
+    const read = async (picture: OffscreenCanvas, mode: OcrMode) =>
+      withFootMarks(await engine.recognise(picture, ocrEngineParams(scale, mode)), picture);
 
     const { blocks, mode } = await readAs(kind, (mode) => read(canvas, mode));
     const words = ocrWordsFromBlocks(blocks, place, ocrMinConfidence(mode));

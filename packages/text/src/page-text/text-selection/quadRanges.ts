@@ -15,16 +15,12 @@ export type RangeEnd = "start" | "end";
 export type TextDirection = "ltr" | "rtl";
 
 const MAX_QUADS = 2048;
-const DEFAULT_TOLERANCE = 0.5;
+const TOLERANCE = 0.5;
 
 /** The text that boxes on the page cover, such as those of a highlight; null when they cover none. */
-export function rangeFromQuads(
-  pageText: PageText,
-  quads: readonly Quad[],
-  tolerance = DEFAULT_TOLERANCE,
-): TextRange | null {
+export function rangeFromQuads(pageText: PageText, quads: readonly Quad[]): TextRange | null {
   if (quads.length > MAX_QUADS) return null;
-  const boxes = quads.filter(isUsable).map((quad) => ({ quad, bounds: inflateRect(rectFromQuad(quad), tolerance) }));
+  const boxes = quads.filter(isUsable).map((quad) => ({ quad, bounds: inflateRect(rectFromQuad(quad), TOLERANCE) }));
   let start = Number.POSITIVE_INFINITY;
   let end = -1;
   for (const line of pageText.lines) {
@@ -34,7 +30,7 @@ export function rangeFromQuads(
     for (const { index, quad: box } of charactersOf(pageText, line)) {
       const centre = quadCentre(box);
       const isCovered = near.some(
-        ({ quad, bounds }) => rectContainsPoint(bounds, centre) && distanceToQuad(quad, centre) <= tolerance,
+        ({ quad, bounds }) => rectContainsPoint(bounds, centre) && distanceToQuad(quad, centre) <= TOLERANCE,
       );
       if (!isCovered) continue;
       start = Math.min(start, index);

@@ -1,7 +1,7 @@
 /** The shape of a scan's lettering, and the typefaces that come nearest to it. */
 import { clamp, roundTo } from "@quorvel/core/geometry/numbers";
 import { inkMapOf, inkPerRow, inkWidth } from "../inkMap";
-import type { PixelMap } from "../paper/pixelMaps";
+import type { PixelMap } from "../pixelMaps";
 import { clipBox, type InkLevels, type ScanPixels, type ScanWord, upperMedian } from "../scanPixels";
 
 /** The shape of lettering, by which typefaces are held against a scan. */

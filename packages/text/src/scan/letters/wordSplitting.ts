@@ -4,7 +4,7 @@ import type { Size } from "@quorvel/core/geometry/geometry";
 import { clamp } from "@quorvel/core/geometry/numbers";
 import { moveRect, rectArea } from "@quorvel/core/geometry/rect";
 import { inkComponents, inkMapOf, inkPerColumn, inkWidth } from "../inkMap";
-import { extentOf, type PixelMap } from "../paper/pixelMaps";
+import { extentOf, type PixelMap } from "../pixelMaps";
 import { clipBox, isEmptyBox, type PixelBox, type ScanPixels } from "../scanPixels";
 
 const MOST_LETTERS = 64;

@@ -3,9 +3,9 @@ import { clamp } from "@quorvel/core/geometry/numbers";
 import { inflateRect, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { inkMapOf } from "../inkMap";
 import type { ScanLook } from "../letters/typedLetters";
+import { grownBySquare, type PixelMap, pixelMap } from "../pixelMaps";
 import { clipBox, luminanceAt, meanAndDeviation, type PixelBox, type ScanPixels } from "../scanPixels";
 import type { ScanPatch } from "./patches";
-import { grownBySquare, type PixelMap, pixelMap } from "./pixelMaps";
 import { SummedArea } from "./summedArea";
 
 /** What is darker than `ink` is ink, what is at least as light as `paper` is paper; what lies between is neither. */

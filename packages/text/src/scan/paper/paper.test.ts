@@ -2,10 +2,10 @@ import { seededNoise } from "@quorvel/annotations/geometry/paths/randomSource";
 import { quadFromRect } from "@quorvel/core/geometry/quad";
 import { inflateRect, rectContainsPoint } from "@quorvel/core/geometry/rect";
 import { expect, test } from "vitest";
+import { extentOf, pixelMap, withoutLines } from "../pixelMaps";
 import type { PixelBox, ScanPicture } from "../scanPixels";
 import { refillPatches } from "./paperRefill";
 import { scanPatch } from "./patches";
-import { extentOf, pixelMap, withoutLines } from "./pixelMaps";
 import { borderSteps, paperThirds } from "./wordChecks";
 import { eraseScannedWord, growInkBox, wordPictureAlpha } from "./wordErasing";
 

@@ -10,6 +10,7 @@ import {
   rectIntersection,
   rectWidth,
 } from "@quorvel/core/geometry/rect";
+import { grownBySquare, pixelMap, takeShape } from "../pixelMaps";
 import {
   clipBox,
   luminanceAt,
@@ -20,7 +21,6 @@ import {
   upperMedian,
 } from "../scanPixels";
 import type { ScanPatch } from "./patches";
-import { grownBySquare, pixelMap, takeShape } from "./pixelMaps";
 
 export interface PaperThirds {
   /** How light the paper is in each third of the patch, from the left. */

@@ -5,11 +5,11 @@ import { clamp } from "@quorvel/core/geometry/numbers";
 import { moveRect, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { inkMapOf } from "../inkMap";
 import type { ScanLook } from "../letters/typedLetters";
+import { dilateByDisc, extentOf, grownBySquare, type PixelMap, shapesInside, withoutLines } from "../pixelMaps";
 import { clipBox, isEmptyBox, type PixelBox, type ScanPixels } from "../scanPixels";
 import { LocalPaper, type PaperLevels } from "./localPaper";
 import { evenColumns, matchPaperRound } from "./patchEvening";
 import { type ScanPatch, scanPatch } from "./patches";
-import { dilateByDisc, extentOf, grownBySquare, type PixelMap, shapesInside, withoutLines } from "./pixelMaps";
 
 const LARGEST_AREA = 4_000_000;
 const LARGEST_PATCH = 2_000_000;

@@ -1,6 +1,6 @@
 /** The look of one word's letters, from its ink alone. */
 import { inkMapOf, inkPerRow, openPaper, runLengths } from "../inkMap";
-import type { PixelMap } from "../paper/pixelMaps";
+import type { PixelMap } from "../pixelMaps";
 import { type PixelBox, type ScanPixels, trueMedian } from "../scanPixels";
 import { MOST_WORD_PIXELS } from "./paperAndInk";
 

@@ -3,7 +3,7 @@ import type { Colour, Rect } from "@quorvel/core/geometry/geometry";
 import { inflateRect, rectContainsPoint, rectHeight, rectsIntersect, rectWidth } from "@quorvel/core/geometry/rect";
 import { inkMapOf } from "../inkMap";
 import { roomToRight } from "../letters/word-pictures/paperPatches";
-import { withoutLines } from "../paper/pixelMaps";
+import { withoutLines } from "../pixelMaps";
 import {
   clipBox,
   hasPixels,

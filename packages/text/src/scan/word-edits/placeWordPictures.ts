@@ -18,7 +18,7 @@ import {
 import { appendPageDrawing } from "@quorvel/editing/content/pictures/pagePictures";
 import { type ContentOp, stringOperand } from "@quorvel/editing/content/stream/operations/contentOp";
 import { parseContentStream } from "@quorvel/editing/content/stream/operations/parseContentStream";
-import { checkContentIsWhole, editablePageResources } from "@quorvel/editing/content/stream/streamData";
+import { checkContentIsWhole, editablePageResources } from "@quorvel/editing/content/stream/pageContents";
 import { contentBytes } from "@quorvel/editing/pages/content/streams/streamTokens";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { TextBlock } from "../../editing/text-blocks/textBlock";

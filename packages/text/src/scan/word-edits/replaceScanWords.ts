@@ -9,7 +9,7 @@ import { appendPageDrawing } from "@quorvel/editing/content/pictures/pagePicture
 import { stringOperand } from "@quorvel/editing/content/stream/operations/contentOp";
 import { parseContentStream } from "@quorvel/editing/content/stream/operations/parseContentStream";
 import { formatPdfNumber, formatPdfString } from "@quorvel/editing/content/stream/operations/serializeContent";
-import { editablePageResources, pageByIndex } from "@quorvel/editing/content/stream/streamData";
+import { editablePageResources, pageByIndex } from "@quorvel/editing/content/stream/pageContents";
 import { contentBytes } from "@quorvel/editing/pages/content/streams/streamTokens";
 import { pageInfoOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";

@@ -1,7 +1,7 @@
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { formatPdfNumber } from "@quorvel/editing/content/stream/operations/serializeContent";
-import { freeResourceName, ownSubDictionary } from "@quorvel/editing/content/stream/streamData";
+import { freeResourceName, ownSubDictionary } from "@quorvel/editing/content/stream/pageContents";
 import { type PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import type { RgbPicture } from "../scanPixels";
 

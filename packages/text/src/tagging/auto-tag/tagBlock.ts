@@ -34,7 +34,7 @@ export interface TagBlock {
   readonly alt?: string;
 }
 
-export const TAG_TEXT_LIMIT = 2000;
+const TAG_TEXT_LIMIT = 2000;
 /** More than any page has; a table of owners is as long as the highest id. */
 const MAX_CONTENT_ID = 49_999;
 

@@ -45,17 +45,18 @@ export interface PieceInfoRecord {
 
 const MAX_QUERY = 200;
 
+const MOST_FOUND = 200;
+
 /** The objects that hold the text anywhere, or the first ones without a text. */
 export function filterInspectedObjects(
   { objects }: Pick<InspectionResult, "objects">,
   query: string,
-  limit = 200,
 ): readonly InspectedObject[] {
   const wanted = query.trim().toLowerCase().slice(0, MAX_QUERY);
-  if (!wanted) return objects.slice(0, limit);
+  if (!wanted) return objects.slice(0, MOST_FOUND);
   const found: InspectedObject[] = [];
   for (const object of objects) {
-    if (found.length >= limit) break;
+    if (found.length >= MOST_FOUND) break;
     if (textsOf(object).some((text) => text?.toLowerCase().includes(wanted))) found.push(object);
   }
   return found;

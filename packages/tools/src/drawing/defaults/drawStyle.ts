@@ -93,7 +93,7 @@ export type EngineToolName = keyof typeof TOOL_STYLES;
 const styleOfTool = new Map<string, DrawStylePatch>(Object.entries(TOOL_STYLES));
 
 /** Tools that are registered several times carry a number: "distance-2" is a "distance". */
-export function baseToolName(name: string): string {
+function baseToolName(name: string): string {
   return name.replace(/-\d+$/, "");
 }
 
@@ -120,7 +120,7 @@ export function styleOnPage(style: DrawStyle, page: Pick<PageGeometry, "userUnit
   });
 }
 
-export function freezeDrawStyle({ colour, fillColour, border, font, hatch, ...rest }: DrawStyle): DrawStyle {
+function freezeDrawStyle({ colour, fillColour, border, font, hatch, ...rest }: DrawStyle): DrawStyle {
   return Object.freeze({
     ...rest,
     colour: Object.freeze({ ...colour }),

@@ -35,8 +35,8 @@ const STRAIGHT_WITHIN = 30;
 export class InkTool extends DrawingTool {
   readonly #isHighlighter: boolean;
   readonly #joinWithinMs: number;
+  readonly #simplifyPen: boolean;
   readonly #simplifyTolerance: number;
-  #simplifyPen: boolean;
   #drawing: InkDrawing | null = null;
   #joinTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -47,14 +47,6 @@ export class InkTool extends DrawingTool {
     this.#joinWithinMs = Math.max(0, joinWithinMs);
     this.#simplifyPen = simplifyPen;
     this.#simplifyTolerance = Math.max(0, simplifyTolerance);
-  }
-
-  get simplifyPen(): boolean {
-    return this.#simplifyPen;
-  }
-
-  setSimplifyPen(value: boolean): void {
-    this.#simplifyPen = value;
   }
 
   /** Stores the strokes that wait for another one, unless that is being drawn. */

@@ -16,7 +16,7 @@ export interface IconToolOptions extends DrawingToolOptions {
 type NoteFields = Pick<NoteMarkup, "count"> & Partial<Pick<NoteMarkup, "data">>;
 
 /** The base of the tools that place a note where the pointer is let go. */
-export abstract class IconTool extends DrawingTool {
+abstract class IconTool extends DrawingTool {
   readonly #icon: string;
   #press: { readonly page: number; readonly point: Point } | null = null;
 
@@ -85,7 +85,7 @@ export interface CountToolOptions extends IconToolOptions {
 }
 
 export class CountTool extends IconTool {
-  #group: string;
+  readonly #group: string;
 
   constructor({ group, ...options }: CountToolOptions = {}) {
     super({ name: "count", icon: "Check" }, options);
@@ -94,10 +94,6 @@ export class CountTool extends IconTool {
 
   get group(): string {
     return this.#group;
-  }
-
-  setGroup(group: string): void {
-    this.#group = group;
   }
 
   protected override noteFields(): NoteFields {

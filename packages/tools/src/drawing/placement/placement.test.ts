@@ -82,9 +82,8 @@ describe("stamps", () => {
     expect(sizeAfterDrag(new StampTool({ stampName: "Seal", image }), end, turn)).toEqual(placed);
   });
 
-  test("another stamp has a size of its own", () => {
-    const { tool, store } = activated(new StampTool({ stampName: "Seal", image }));
-    tool.setStamp("Approved");
+  test("a stamp without a picture has the usual size", () => {
+    const { tool, store } = activated(new StampTool({ stampName: "Approved" }));
     clickAt(tool, 200, 150);
     expect(store.all()).toMatchObject([{ name: "Approved", image: null, box: rectFromCoords(125, 125, 275, 175) }]);
   });
@@ -225,8 +224,9 @@ describe("redaction", () => {
   const textAt = (_page: number, { y }: Point) => Promise.resolve(y === 150);
 
   test("a press on text marks text, elsewhere an area", async () => {
-    const { tool, store } = activated(new RedactTool({ text, textAt, overlay: { text: "SECRET", align: "centre" } }));
-    for (const y of [150, 50]) {
+    const marks = [150, 50].map(async (y) => {
+      const overlay = y === 150 ? ({ text: "SECRET", align: "centre" } as const) : { repeat: true };
+      const { tool, store } = activated(new RedactTool({ text, textAt, overlay }));
       tool.pointerDown(pointerAt("down", 120, y));
       tool.pointerMove(pointerAt("move", 160, y + 4));
       expect(tool.draft).toMatchObject({ data: { "redact.kind": "area" } });
@@ -235,14 +235,15 @@ describe("redaction", () => {
       await Promise.resolve();
       tool.pointerUp(pointerAt("up", 170, y + 4));
       await tool.whenIdle;
-      tool.setOverlay({ text: "", align: "left", repeat: true });
-    }
+      return store.all();
+    });
+    const [onText, elsewhere] = await Promise.all(marks);
     const colour = { "redact.textColour": "#FF0000", "redact.fontSize": 12 };
-    expect(store.all().map(({ data }) => data)).toEqual([
+    expect([...onText, ...elsewhere].map(({ data }) => data)).toEqual([
       { ...colour, "redact.kind": "text", "redact.overlayText": "SECRET", "redact.align": "centre" },
       { ...colour, "redact.kind": "area", "redact.repeat": true },
     ]);
-    expect(store.all()).toMatchObject([
+    expect([...onText, ...elsewhere]).toMatchObject([
       { quads: quadsBetween(0, at(120, 150), at(170, 0)) },
       { quads: [quadFromRect(rectFromCoords(120, 50, 170, 54))] },
     ]);

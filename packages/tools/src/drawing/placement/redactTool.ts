@@ -29,21 +29,13 @@ const MIN_SIDE = 2;
 /** Marks areas or text for redaction. */
 export class RedactTool extends TextRangeTool {
   readonly #textAt: RedactToolOptions["textAt"];
-  #overlay: RedactOverlay;
+  readonly #overlay: RedactOverlay;
   #marksText = false;
 
   constructor({ text = null, textAt = null, overlay, ...options }: RedactToolOptions = {}) {
     super({ name: "redact" }, text, options);
     this.#textAt = text && textAt;
     this.#overlay = { ...PLAIN_OVERLAY, ...overlay };
-  }
-
-  get overlayOptions(): RedactOverlay {
-    return this.#overlay;
-  }
-
-  setOverlay(patch: Partial<RedactOverlay>): void {
-    this.#overlay = { ...this.#overlay, ...patch };
   }
 
   protected override startPress(pointer: ViewerPointer): void {

@@ -21,20 +21,13 @@ const LONGER_SIDE = 200;
 
 /** Places a stamp: a click in its own size, a drag as large as fits. */
 export class StampTool extends TwoPointTool {
-  #name: string;
-  #image: MarkupPicture | null;
-  #size: Size;
+  readonly #name: string;
+  readonly #image: MarkupPicture | null;
+  readonly #size: Size;
 
   constructor({ stampName, image = null, size = null, ...options }: StampToolOptions) {
     super({ name: "stamp", snap: false }, options);
     this.#name = stampName;
-    this.#image = image;
-    this.#size = size ?? sizeOfPicture(image);
-  }
-
-  setStamp(name: string, image: MarkupPicture | null = null, size: Size | null = null): void {
-    this.cancel();
-    this.#name = name;
     this.#image = image;
     this.#size = size ?? sizeOfPicture(image);
   }

@@ -12,7 +12,7 @@ import { PathTool } from "./pathTool";
 import { withTakeoffData } from "./takeoffData";
 
 /** Draws a circle about the first point through the second, and measures it. */
-export abstract class CircleMeasureTool extends PathTool {
+abstract class CircleMeasureTool extends PathTool {
   protected override readonly labelsDraft = true;
 
   constructor(

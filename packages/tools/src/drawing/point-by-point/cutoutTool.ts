@@ -2,7 +2,7 @@ import { annotationOutline } from "@quorvel/annotations/geometry/bounds/outline"
 import { bulgesOf } from "@quorvel/annotations/geometry/paths/bulges";
 import { TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, PolygonMarkup } from "@quorvel/annotations/model/markupRecord";
-import { type CutoutFault, checkCutout } from "@quorvel/annotations/model/operations/cutouts";
+import { type CutoutFault, checkCutout, withoutOverhang } from "@quorvel/annotations/model/operations/cutouts";
 import { cutoutRings, ringsToNumbers } from "@quorvel/annotations/model/operations/takeoff";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { inflateRect, rectCorners, rectFromPoints } from "@quorvel/core/geometry/rect";
@@ -47,12 +47,14 @@ export class CutoutTool extends PolygonTool {
     this.#onResult?.(result);
   }
 
-  #cut({ page, points: ring }: PolygonMarkup): CutoutResult {
+  #cut({ page, points }: PolygonMarkup): CutoutResult {
     const { store, history } = this.requireContext();
     const areas = this.#areasOn(page);
     for (const area of areas) {
       const cutouts = cutoutRings(area);
-      const problem = checkCutout(ring, outlineOf(area), cutouts);
+      const outline = outlineOf(area);
+      const ring = withoutOverhang(points, outline);
+      const problem = checkCutout(ring, outline, cutouts);
       if (problem === "outside") continue;
       if (problem) return { ok: false, targetId: area.id, problem };
       const cut = withTakeoffData(area, { [TAKEOFF_KEYS.cutouts]: ringsToNumbers([...cutouts, ring]) });
@@ -60,7 +62,7 @@ export class CutoutTool extends PolygonTool {
       history?.flush();
       return { ok: true, targetId: area.id, problem: null };
     }
-    const crossed = areas.find((area) => overlaps(ring, outlineOf(area)));
+    const crossed = areas.find((area) => overlaps(points, outlineOf(area)));
     if (crossed) return { ok: false, targetId: crossed.id, problem: "outside" };
     return { ok: false, targetId: null, problem: "no-area" };
   }

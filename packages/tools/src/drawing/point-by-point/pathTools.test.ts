@@ -244,6 +244,15 @@ describe("cutouts", () => {
     expect(cutoutRings(store.all()[0])).toHaveLength(1);
   });
 
+  test("a chimney that was drawn into the wall is cut off at the room's outline", () => {
+    const { tool, store } = start(new CutoutTool(), storeOf(large));
+    tool.setCreateOverAnnotations(true);
+    clicks(tool, [at(7, 80), at(30, 80), at(30, 120), at(7, 120)]);
+    tool.keyDown(keyPress("Enter"));
+    expect(cutoutRings(store.all()[0])).toEqual([[at(10, 80), at(30, 80), at(30, 120), at(10, 120)]]);
+    expect(store.get("large")?.measure?.label).toBe("39,200 sq m");
+  });
+
   test("a second cutout keeps clear of the first, and the label tells the rest", () => {
     const results: (string | null)[] = [];
     const onResult = ({ problem }: CutoutResult) => results.push(problem);

@@ -1,9 +1,9 @@
 import { refreshDerivedLabel } from "@quorvel/annotations/drawing/captions/labelText";
-import type { Annotation, MarkupData } from "@quorvel/annotations/model/markupRecord";
+import { type Annotation, isShownMarkup, type MarkupData } from "@quorvel/annotations/model/markupRecord";
 import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { type TakeoffKind, takeoffKindOf } from "@quorvel/annotations/model/operations/takeoff";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
-import { canEditMarkup, isShownMarkup } from "../../selection/markupSelection";
+import { canEditMarkup } from "../../selection/markupSelection";
 
 /** The markup with these take-off values in its data, and with the label that follows from them. */
 export function withTakeoffData(markup: Annotation, values: MarkupData): Annotation {

@@ -39,7 +39,7 @@ const CLEAR_DRAG = 20;
 
 /** The base of the tools that draw from a start point to an end point; subclasses say what the two points make. */
 export abstract class TwoPointTool extends MeasuringTool {
-  drawMode: DrawMode;
+  readonly #drawMode: DrawMode;
   shiftConstraint: ShiftConstraint = "none";
   #drawing: TwoPointDrawing | null = null;
   /** The measured shape that was drawn last, until the next press. A tool that takes this one's place goes on with it. */
@@ -47,25 +47,7 @@ export abstract class TwoPointTool extends MeasuringTool {
 
   constructor(defaults: TwoPointToolDefaults, options: TwoPointToolOptions = {}) {
     super(defaults, options);
-    this.drawMode = options.drawMode ?? defaults.drawMode ?? "drag";
-  }
-
-  getDrawMode(): DrawMode {
-    return this.drawMode;
-  }
-
-  setDrawMode(mode: DrawMode): void {
-    this.cancel();
-    this.drawMode = mode;
-  }
-
-  get startPoint(): Point | null {
-    return this.#drawing?.start ?? null;
-  }
-
-  /** The page that is drawn on; null between drawings. */
-  get shapePage(): number | null {
-    return this.#drawing?.page ?? null;
+    this.#drawMode = options.drawMode ?? defaults.drawMode ?? "drag";
   }
 
   /** Ends the drawing at a point that no pointer gave, such as a typed length; false when nothing is being drawn. */
@@ -114,7 +96,7 @@ export abstract class TwoPointTool extends MeasuringTool {
     const { page, pdf } = pointer;
     if (page === null || !pdf || !this.beforeStart(pointer, page)) return;
     const start = this.placePoint(pointer, page);
-    this.#drawing = { page, start, end: start, press: pointer, pointer, mode: this.drawMode, isFirstPress: true };
+    this.#drawing = { page, start, end: start, press: pointer, pointer, mode: this.#drawMode, isFirstPress: true };
     this.setDraft(this.buildShape(page, start, start, pointer));
   }
 

@@ -167,7 +167,7 @@ describe("draw modes", () => {
     const { tool, store } = activated(new LineTool());
     expect(tool.finishAt(at(1, 1))).toBe(false);
     tool.pointerDown(pointerAt("down", 50, 50));
-    expect([tool.finishAt(at(950, 50)), tool.shapePage]).toEqual([true, null]);
+    expect([tool.finishAt(at(950, 50)), tool.inProgress]).toEqual([true, false]);
     tool.pointerDown(pointerAt("down", 50, 80));
     tool.finishAt(at(51, 80));
     expect(store.all()).toMatchObject([{ end: at(950, 50) }, { end: at(51, 80) }]);

@@ -22,7 +22,7 @@ import { loadAnnotationFaces, loadCjkFaces } from "./cjkFaces";
 import type { DrawnDocument, RenderProgressOptions } from "./drawnDocument";
 import { EarlyPictures } from "./earlyPictures";
 import { heavyPage, mayBlock } from "./heavyPages";
-import { drawingListBytes, givenListBytes } from "./operatorLists";
+import { drawingListBytes, givenListBytes, lacksPicture } from "./operatorLists";
 import { boxKind, reachingPictures } from "./recordedBoxes";
 import { CanvasSurface, FrameSurface, hasBrowserCanvases, type Surface } from "./surfaces";
 
@@ -164,7 +164,7 @@ async function drawOn(surface: Surface, scene: Scene, options: DrawOptions): Pro
 
 async function renderOn(surface: Surface, scene: Scene, { signal, progress, turn }: DrawOptions): Promise<void> {
   const { document, rendererPage, request, wholeSize } = scene;
-  const { stats, imageAreas, givenLists } = document.renderState;
+  const { stats, imageAreas, givenLists, isDamaged } = document.renderState;
   const isPagePicture = !request.region && request.role !== "backdrop";
   const boxes = planBoxes(scene, progress?.isPageIdle);
   const everyMs = (hasBrowserCanvases() && progress?.everyMs) || 0;
@@ -202,6 +202,7 @@ async function renderOn(surface: Surface, scene: Scene, { signal, progress, turn
     stats.finish(statsId, task.isWorkerRendering);
     boxes.finish(task);
     isPageDrawn = isPagePicture;
+    if (isPagePicture && lacksPicture(rendererPage)) isDamaged.set(rendererPage, Promise.resolve(true));
   } catch (error) {
     isCancelled = signal?.aborted === true || (error as Error | null)?.name === CANCELLED_ERROR_NAME;
     if (!isCancelled) throw error;

@@ -24,6 +24,25 @@ export function paintsPictures(page: RendererPage): boolean {
 
 /** The pictures that a page's drawing lists paint, once each, as far as they are at hand. */
 export function decodedImageSizes(page: RendererPage | null): DecodedImageSize[] {
+  return paintedPictures(page).flatMap(({ id, picture }) => {
+    const { width, height } = picture?.bitmap ?? picture ?? {};
+    return typeof width === "number" && typeof height === "number" ? [{ id, width, height }] : [];
+  });
+}
+
+/** Whether a page that was drawn lacks a picture: the renderer has nothing in place of one that can't be decoded. */
+export function lacksPicture(page: RendererPage): boolean {
+  return paintedPictures(page).some(({ picture }) => picture === null);
+}
+
+interface PaintedPicture {
+  /** The renderer's. */
+  readonly id: string;
+  readonly picture: RendererPicture | null;
+}
+
+/** Those that are at hand, once each. */
+function paintedPictures(page: RendererPage | null): PaintedPicture[] {
   const ids = new Set<string>();
   for (const { fnArray, argsArray } of page ? builtOperatorLists(page) : []) {
     for (const [index, code] of fnArray.entries()) {
@@ -33,9 +52,7 @@ export function decodedImageSizes(page: RendererPage | null): DecodedImageSize[]
   }
   return [...ids].flatMap((id) => {
     const objects = id.startsWith(COMMON_OBJECT_PREFIX) ? page!.commonObjs : page!.objs;
-    const picture = objects.has(id) ? (objects.get(id) as RendererPicture | null) : null;
-    const { width, height } = picture?.bitmap ?? picture ?? {};
-    return typeof width === "number" && typeof height === "number" ? [{ id, width, height }] : [];
+    return objects.has(id) ? { id, picture: objects.get(id) as RendererPicture | null } : [];
   });
 }
 

@@ -404,6 +404,40 @@ describe("replacing the renderer worker", () => {
   });
 });
 
+test("it is known of which pages the file has more than can be read", async () => {
+  const lines = Array.from({ length: 2000 }, (_, at) => `${(at * 37) % 199} 0 m ${(at * 61) % 197} 99 l S`).join("\n");
+  const whole = zlibSync(new TextEncoder().encode(lines));
+  const broken = whole.slice().fill(0x55, 0, 60);
+  const otherChecksum = whole.slice().fill(0, -4);
+  const unended = Uint8Array.of(
+    ...whole.subarray(0, 2),
+    0,
+    5,
+    0,
+    250,
+    255,
+    ...new TextEncoder().encode("0 g\nf"),
+    0,
+    0,
+    0,
+    255,
+    255,
+  );
+  const contents = [whole, broken, whole.subarray(0, 5000), otherChecksum, unended];
+  const bytes = testDrawing([...contents.map(() => ""), "q 200 0 0 100 0 0 cm /X Do Q"], {
+    pageEntries: "/Resources << /XObject << /X 100 0 R >> >>",
+    more(file) {
+      for (const [index, data] of contents.entries()) file.stream(5 + index * 2, "/Filter /FlateDecode", data);
+      const picture = "/Subtype /Image /Width 90 /Height 90 /ColorSpace /DeviceRGB /BitsPerComponent 8";
+      file.stream(100, `/Type /XObject ${picture} /Filter /DCTDecode`, broken);
+    },
+  });
+  const document = await open(bytes);
+  await document.render(request({ page: contents.length }));
+  const isDamaged = await Promise.all([0, 1, 2, 3, 4, 5].map((page) => document.isDamaged(page)));
+  expect(isDamaged).toEqual([false, true, true, false, false, true]);
+});
+
 test("the parsing worker is told how large decoded pictures need to be", async () => {
   setImageAreaBudgeting();
   try {

@@ -21,6 +21,8 @@ export class RenderState {
   /** By page, when the picture is drawn that the user wants to see sharp. */
   readonly pagePictures = new Map<number, Promise<unknown>>();
   readonly triedCoarsely = new WeakSet<RendererPage>();
+  /** Whether the file has more for the page than can be read. */
+  readonly isDamaged = new WeakMap<RendererPage, Promise<boolean>>();
   /** Whether the page is drawn with faces that stand in for its CJK fonts. */
   readonly usesCjkFaces = new WeakMap<RendererPage, Promise<boolean>>();
   readonly annotationsUseCjkFaces = new WeakMap<RendererPage, Promise<boolean>>();

@@ -16,6 +16,7 @@ import { adoptBytes } from "../opening/adoptBytes";
 import { cMapLoader } from "../opening/dataFolders";
 import { DocumentFile } from "../opening/documentFile";
 import { readWholeBytes } from "../opening/wholeBytes";
+import { hasBrokenContent } from "../page-render/brokenContent";
 import { loadAnnotationFaces } from "../page-render/cjkFaces";
 import { walkContent } from "../page-render/contentWalk";
 import type { RenderProgressOptions } from "../page-render/drawnDocument";
@@ -190,6 +191,18 @@ export class PdfDocument {
     const { pages, file } = this.#state;
     const rendererPage = pages.known[page];
     return !!rendererPage && heavyPage(file.objects, rendererPage) !== null;
+  }
+
+  /** Whether the file has more for a page than can be read. Of damaged pictures is only known once the page was drawn. */
+  async isDamaged(page: number): Promise<boolean> {
+    const { file, renderState } = this.#state;
+    const rendererPage = await this.readPage(page);
+    if (!rendererPage) return false;
+    const known = renderState.isDamaged.get(rendererPage);
+    if (known || !file.objects) return known ?? false;
+    const found = hasBrokenContent(file.objects, rendererPage);
+    renderState.isDamaged.set(rendererPage, found);
+    return found;
   }
 
   /** Has the renderer worker replaced between renders, so that the memory of huge files is given back. */

@@ -1,36 +1,23 @@
-import type { DrawingItem, TextItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
-import {
-  type DrawingListOptions,
-  markupDrawingList,
-} from "@quorvel/annotations/drawing/drawing-lists/markupDrawingList";
-import { FREE_TEXT_LINE_HEIGHT } from "@quorvel/annotations/drawing/free-text-layout/size";
-import { noteIconPlace } from "@quorvel/annotations/drawing/text-and-legends/textNote";
-import { cloudArcCount } from "@quorvel/annotations/geometry/paths/clouds";
-import type { Annotation, InkMarkup } from "@quorvel/annotations/model/markupRecord";
-import type { Matrix, PageView, Point, Rect } from "@quorvel/core/geometry/geometry";
-import { IDENTITY_MATRIX, invertMatrix, matrixScale, multiplyMatrices } from "@quorvel/core/geometry/matrix";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
+import { markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists/markupDrawingList";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { Matrix, PageView, Point } from "@quorvel/core/geometry/geometry";
 import { viewSize } from "@quorvel/core/geometry/page";
 import { ORIGIN } from "@quorvel/core/geometry/point";
-import {
-  inflateRect,
-  rectContainsRect,
-  rectHeight,
-  rectsIntersect,
-  rectWidth,
-  transformRect,
-} from "@quorvel/core/geometry/rect";
 import { isSameList } from "@quorvel/core/isSameList";
 import type { BackdropPainter, CanvasContext } from "../../painting/canvas";
 import { paintDrawingList } from "../../painting/paintDrawingList";
-import { DataImageCache, drawPagePicture, type PictureSource } from "../../painting/paintImage";
+import { DataImageCache, type PictureSource } from "../../painting/paintImage";
 import { askedFontsSettled } from "../../painting/textMeasurer";
 import { freeCanvas } from "../../rendering/picture-cache/freeCanvas";
 import { remapPageMap } from "../../rendering/remapPageMap";
 import type { PageImage } from "../../viewer/page-pictures/pictureSlot";
-import { type OverlaySettings, PageOverlays, type PaintCull } from "../pageOverlays";
+import { type OverlaySettings, PageOverlays } from "../pageOverlays";
 import { DrawingLists } from "./drawingLists";
 import { GradualPicture, LargeEdit, type MovedPicture, pixelShift } from "./largeEdit";
+import { MarkupPainter, type Paint, pageArea, wholeCanvas } from "./markupPainter";
 import type { LivePreview, MarkupPictures, MarkupSource } from "./markupSource";
+import { isLongInk, paintingWork, piecesOf } from "./paintingWork";
 
 export interface MarkupLayerSettings extends OverlaySettings {
   readonly draw?: typeof markupDrawingList;
@@ -46,17 +33,6 @@ interface KeptCanvases {
   readonly height: number;
   readonly below: HTMLCanvasElement | null;
   readonly above: HTMLCanvasElement | null;
-}
-
-interface Paint {
-  readonly context: CanvasContext;
-  readonly matrix: Matrix;
-  readonly canvas: HTMLCanvasElement;
-  readonly shown: Required<DrawingListOptions>;
-  readonly backdrop: BackdropPainter | null;
-  readonly cull: PaintCull | null;
-  /** What is being painted, in page space. */
-  readonly area: Rect;
 }
 
 /** The markups of a page with thousands of them, without what the tools show over them. */
@@ -78,16 +54,8 @@ interface ComingPicture {
 
 /** More are painted over several frames. */
 const MARKUPS_A_STEP = 1000;
-/** A line of more points counts as that many markups: where it crosses itself again and again, it takes as long. */
-const MOST_POINTS = 5000;
-/** Dashed ones take a few times as long. */
-const ARCS_A_MARKUP = 4;
-
 /** How long one frame goes on painting thousands. */
 const SLICE_MS = 8;
-
-/** In the canvas's pixels: strokes, line endings and symbols of a fixed size reach beyond a markup's rectangle. */
-const REACH = 48;
 
 /** Paints the markups of each page, what is being edited, and what the tools show over all of it. */
 export class MarkupCanvasLayer extends PageOverlays {
@@ -95,14 +63,11 @@ export class MarkupCanvasLayer extends PageOverlays {
   readonly zIndex = 30;
   override readonly holdsOnZoom = true;
 
-  /** How many markups were skipped because they lie off their canvas. */
-  culled = 0;
-
   #source: MarkupSource;
   #backdropOf: ((page: number) => readonly PageImage[]) | null = null;
-  #pictures: MarkupPictures | null = null;
   readonly #images: PictureSource;
   readonly #lists: DrawingLists;
+  readonly #painter: MarkupPainter;
   readonly #kept = new Map<number, KeptCanvases>();
   /** The markups of pages with thousands of them, until they change. */
   readonly #painted = new Map<number, { readonly unitsPerPixel: number; readonly markups: readonly Annotation[] }>();
@@ -121,6 +86,12 @@ export class MarkupCanvasLayer extends PageOverlays {
     this.#source = source;
     this.#lists = new DrawingLists(settings.draw ?? markupDrawingList, () => this.#repaintWithFonts());
     this.#images = settings.images ?? new DataImageCache(() => this.invalidate());
+    this.#painter = new MarkupPainter(this.#lists, this.#images, (error) => this.reportError(error));
+  }
+
+  /** How many markups were skipped because they lie off their canvas. */
+  get culled(): number {
+    return this.#painter.culled;
   }
 
   get blendedPages(): number[] {
@@ -155,7 +126,7 @@ export class MarkupCanvasLayer extends PageOverlays {
 
   /** Has markups painted with their own looks. */
   setPictures(pictures: MarkupPictures | null): void {
-    this.#pictures = pictures;
+    this.#painter.pictures = pictures;
     this.invalidate();
   }
 
@@ -306,7 +277,7 @@ export class MarkupCanvasLayer extends PageOverlays {
     } else if (live) {
       const { below, above } = this.#keptCanvases(page, paint, markups, live, wasBlended);
       if (below) context.drawImage(below, 0, 0);
-      this.#paintMarkups(paint, live.annotations);
+      this.#painter.paint(paint, live.annotations);
       if (above) context.drawImage(above, 0, 0);
     } else {
       this.#dropKept(page);
@@ -315,7 +286,7 @@ export class MarkupCanvasLayer extends PageOverlays {
         context.drawImage(resting, 0, 0);
         if (wasBlended) this.#blended.add(page);
       } else {
-        this.#paintMarkups(paint, markups);
+        this.#painter.paint(paint, markups);
         if (paintingWork(markups) > MARKUPS_A_STEP) this.#keepResting(page, paint);
       }
     }
@@ -332,11 +303,9 @@ export class MarkupCanvasLayer extends PageOverlays {
     });
   }
 
-  #paintOverlay({ context, matrix, shown, backdrop, area }: Paint, page: number): void {
+  #paintOverlay(paint: Paint, page: number): void {
     try {
-      const overlay = this.#source.overlayOn?.(page, shown.unitsPerPixel) ?? [];
-      const near = overlay.filter((item) => item.kind !== "text" || mayReach(item, area));
-      paintDrawingList(context, near, matrix, this.#images, backdrop);
+      this.#painter.paintOverlay(paint, this.#source.overlayOn?.(page, paint.shown.unitsPerPixel) ?? []);
     } catch (error) {
       this.reportError(error);
     }
@@ -392,7 +361,7 @@ export class MarkupCanvasLayer extends PageOverlays {
     const context = canvas.getContext("2d");
     if (!context) return null;
     const area = pageArea(paint.matrix, wholeCanvas(canvas));
-    this.#paintMarkups({ ...paint, context, canvas, cull: null, area }, markups);
+    this.#painter.paint({ ...paint, context, canvas, cull: null, area }, markups);
     return canvas;
   }
 
@@ -449,7 +418,7 @@ export class MarkupCanvasLayer extends PageOverlays {
     const isShown = edit.rest?.isDone !== false && (!shift || edit.moved !== null);
     if (isShown) {
       if (edit.rest) context.drawImage(edit.rest.canvas, 0, 0);
-      if (!shift) this.#paintMarkups(paint, live.annotations);
+      if (!shift) this.#painter.paint(paint, live.annotations);
       else if (edit.moved) {
         const { picture, at } = edit.moved;
         context.drawImage(picture.canvas, shift.x - at.x, shift.y - at.y);
@@ -503,7 +472,7 @@ export class MarkupCanvasLayer extends PageOverlays {
     const matrix: Matrix = [a, b, c, d, e + at.x, f + at.y];
     const apart: Paint = { ...paint, context, canvas, matrix, cull: null, area: pageArea(matrix, wholeCanvas(canvas)) };
     return new GradualPicture(canvas, markups.length + overlay.length, (index) => {
-      if (index < markups.length) this.#paintMarkups(apart, [markups[index]]);
+      if (index < markups.length) this.#painter.paint(apart, [markups[index]]);
       else paintDrawingList(context, [overlay[index - markups.length]], matrix, this.#images);
     });
   }
@@ -520,37 +489,6 @@ export class MarkupCanvasLayer extends PageOverlays {
     if (kept?.above) freeCanvas(kept.above);
     this.#kept.delete(page);
   }
-
-  #paintMarkups(paint: Paint, markups: readonly Annotation[]): void {
-    for (const markup of markups) {
-      const beyond = textBeyondBox(markup);
-      if (isOffCanvas(beyond > 0 ? inflateRect(markup.rect, beyond) : markup.rect, paint)) {
-        this.culled++;
-        continue;
-      }
-      try {
-        this.#paintMarkup(paint, markup);
-      } catch (error) {
-        this.reportError(error); // one broken markup must not hide the others
-      }
-    }
-  }
-
-  #paintMarkup({ context, matrix, shown, backdrop }: Paint, markup: Annotation): void {
-    const look = this.#pictures?.(markup, matrixScale(matrix));
-    if (look === null) return;
-    if (look) {
-      const blending = markup.type === "highlight" ? { backdrop } : undefined;
-      const move =
-        markup.type === "text"
-          ? noteIconPlace(markup, look.rect, shown.unitsPerPixel, shown.viewRotation)
-          : (look.move ?? IDENTITY_MATRIX);
-      drawPagePicture(context, look.image, look.rect, multiplyMatrices(move, matrix), blending);
-      return;
-    }
-    const items: readonly DrawingItem[] = this.#lists.of(markup, shown);
-    paintDrawingList(context, items, matrix, this.#images, backdrop);
-  }
 }
 
 interface MovedContent {
@@ -559,60 +497,4 @@ interface MovedContent {
   readonly overlay?: readonly DrawingItem[];
   /** What is painted of them already. */
   readonly from?: HTMLCanvasElement | null;
-}
-
-/** How long it takes to paint them, in markups of the usual kind. */
-function paintingWork(markups: readonly Annotation[]): number {
-  const inkPoints = markups.reduce((sum, markup) => sum + (isLongInk(markup) ? pointCount(markup) : 0), 0);
-  return piecesOf(markups) + inkPoints;
-}
-
-/** As `paintingWork`, of what can be painted bit by bit. */
-function piecesOf(markups: readonly Annotation[]): number {
-  return markups.reduce((sum, markup) => sum + Math.max(1, cloudArcCount(markup) / ARCS_A_MARKUP), 0);
-}
-
-function isLongInk(markup: Annotation): markup is InkMarkup {
-  return markup.type === "ink" && pointCount(markup) > MOST_POINTS;
-}
-
-function pointCount({ strokes }: InkMarkup): number {
-  return strokes.reduce((sum, stroke) => sum + stroke.length, 0);
-}
-
-/** Roughly how far a free text may run out of a box that has too little room for it; its letters are half as wide as high. */
-function textBeyondBox(markup: Annotation): number {
-  if (markup.type !== "freetext") return 0;
-  const { contents, rect, font } = markup;
-  const lineLength = Math.max(1, (2 * Math.min(rectWidth(rect), rectHeight(rect))) / font.size);
-  const lines = contents.length / lineLength + contents.split("\n").length;
-  return Math.max(0, lines * FREE_TEXT_LINE_HEIGHT * font.size - rectHeight(rect));
-}
-
-/** No letter is wider than twice its size. */
-function mayReach({ box, text, font }: TextItem, area: Rect): boolean {
-  const reach = rectWidth(box) + rectHeight(box) + 2 * text.length * font.size;
-  return rectsIntersect(inflateRect(box, reach), area);
-}
-
-function wholeCanvas({ width, height }: HTMLCanvasElement): Rect {
-  return { x1: 0, y1: 0, x2: width, y2: height };
-}
-
-/** Everywhere when the matrix leads nowhere. */
-function pageArea(matrix: Matrix, pixels: Rect): Rect {
-  const scale = matrixScale(matrix);
-  if (scale > 0 && Number.isFinite(scale))
-    return inflateRect(transformRect(invertMatrix(matrix), pixels), REACH / scale);
-  const { POSITIVE_INFINITY: end } = Number;
-  return { x1: -end, y1: -end, x2: end, y2: end };
-}
-
-/** Whether a markup paints nothing on the canvas, or on the part of it that is being painted. */
-function isOffCanvas({ x1, y1, x2, y2 }: Rect, { matrix, area, cull }: Paint): boolean {
-  const reach = Math.max(x2 - x1, y2 - y1) / 2;
-  if (x1 - reach > area.x2 || x2 + reach < area.x1 || y1 - reach > area.y2 || y2 + reach < area.y1) return true;
-  if (!cull?.isOutside) return false;
-  const drawn = inflateRect(transformRect(matrix, { x1, y1, x2, y2 }), reach * matrixScale(matrix) + REACH);
-  return rectContainsRect(cull.rect, drawn);
 }

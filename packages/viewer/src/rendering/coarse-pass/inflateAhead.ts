@@ -41,14 +41,15 @@ export async function inflateAhead(
   return decoded;
 }
 
-function isPlainFlate(objects: ContentObjects, { entries }: PdfDict): boolean {
+/** Whether a stream is stored as the browser itself can inflate it. */
+export function isPlainFlate(objects: ContentObjects, { entries }: PdfDict): boolean {
   if (entries.has("DecodeParms") || entries.has("DP")) return false;
   const filters = objects.array(entries.get("Filter")) ?? [entries.get("Filter")];
   return filters.length === 1 && ["FlateDecode", "Fl"].includes(objects.name(filters[0]) ?? "");
 }
 
 /** Stops soon after the limit: the answer then is longer than it, and incomplete. Null for broken data. */
-async function inflated(data: Uint8Array, limit: number, stopped: () => boolean): Promise<Uint8Array | null> {
+export async function inflated(data: Uint8Array, limit: number, stopped: () => boolean): Promise<Uint8Array | null> {
   if (typeof DecompressionStream === "undefined") return null;
   const stream = new DecompressionStream("deflate");
   const output = collect(stream.readable, limit, Math.min(data.length * USUAL_RATIO, limit)).catch(() => null);

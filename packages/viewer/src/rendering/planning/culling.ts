@@ -15,15 +15,18 @@ export interface CullCounter {
   skipped: number;
 }
 
-/** The part of the page that a region's render needs, with so many pixels round it. */
-export function regionCullBox(region: PixelRect, wholeSize: Size, pad = 2): CullBox | null {
+/** Pixels. */
+const PAD = 2;
+
+/** The part of the page that a region's render needs, with a little room round it. */
+export function regionCullBox(region: PixelRect, wholeSize: Size): CullBox | null {
   const { width, height } = wholeSize;
   if (!(width > 0 && height > 0)) return null;
   return {
-    minX: (region.x - pad) / width,
-    minY: (region.y - pad) / height,
-    maxX: (region.x + region.width + pad) / width,
-    maxY: (region.y + region.height + pad) / height,
+    minX: (region.x - PAD) / width,
+    minY: (region.y - PAD) / height,
+    maxX: (region.x + region.width + PAD) / width,
+    maxY: (region.y + region.height + PAD) / height,
   };
 }
 

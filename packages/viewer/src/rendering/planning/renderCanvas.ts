@@ -94,12 +94,12 @@ function createdOrNull<Target>(create: () => Target | null | undefined): Target 
 }
 
 /** A canvas of this size may be one that the browser made but doesn't draw on. */
-export function isLargeCanvas(width: number, height: number): boolean {
+function isLargeCanvas(width: number, height: number): boolean {
   return width * height > 4_000_000 || Math.max(width, height) > 16_384;
 }
 
 /** Whether a pixel in the far corner takes colour. */
-export function canvasDraws(context: RenderContext | null | undefined, width: number, height: number): boolean {
+function canvasDraws(context: RenderContext | null | undefined, width: number, height: number): boolean {
   if (!context || !(width >= 1 && height >= 1)) return false;
   const x = Math.floor(width) - 1;
   const y = Math.floor(height) - 1;

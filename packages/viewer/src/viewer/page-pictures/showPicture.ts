@@ -95,6 +95,7 @@ function putOnPage(
   if (!isMain || partial) return;
   for (const layer of state.layers) layer.bitmapShown?.(page.index);
   state.firstPaint.shown();
+  state.events.emit("page-shown", { page: page.index });
 }
 
 /** Intermediate pictures are for pages that show nothing better. The renderer asks before it makes one. */

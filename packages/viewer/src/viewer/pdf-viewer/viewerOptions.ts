@@ -44,6 +44,8 @@ export interface ViewerEvents {
   "page-changed": { readonly page: number; readonly previous: number };
   /** The pages on the screen, in order. */
   "visible-pages-changed": { readonly pages: readonly number[] };
+  /** The finished picture of a page has come onto the screen. */
+  "page-shown": { readonly page: number };
   /** The page looked at can't be drawn. It is tried again whenever the view changes. */
   "page-failed": { readonly page: number; readonly error: unknown };
   "pages-remapped": { readonly newToOld: readonly (number | null)[]; readonly pageCount: number };

@@ -11,11 +11,11 @@ import { type SymbolGlyph, symbolCaptionGlyphs } from "./symbolGlyphs";
 export const ICON_RESOURCE = "/QvIcon";
 export const CAPTION_RESOURCE = "/QvCap";
 
-export function fillColourOp(colour: readonly number[]): string {
+function fillColourOp(colour: readonly number[]): string {
   return operator(colour.length === 1 ? "g" : colour.length === 3 ? "rg" : "k", ...colour);
 }
 
-export function strokeColourOp(colour: readonly number[]): string {
+function strokeColourOp(colour: readonly number[]): string {
   return operator(colour.length === 1 ? "G" : colour.length === 3 ? "RG" : "K", ...colour);
 }
 

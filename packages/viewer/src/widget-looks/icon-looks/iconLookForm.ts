@@ -10,7 +10,7 @@ import type { IconLook } from "../widgetLook";
 import { CAPTION_RESOURCE, ICON_RESOURCE, iconLookContent } from "./iconLookContent";
 
 /** Turns a form of a widget's size, drawn upright, into the widget's rotation. */
-export function rotationFormMatrix(rotation: number, width: number, height: number): Matrix {
+function rotationFormMatrix(rotation: number, width: number, height: number): Matrix {
   switch (rotation) {
     case 90:
       return [0, 1, -1, 0, width, 0];

@@ -14,7 +14,7 @@ export const SWAP_FILE_LIMITS = Object.freeze({
 export type SwapFileLimits = Readonly<Record<keyof typeof SWAP_FILE_LIMITS, number>>;
 
 /** These lead away from what an appearance needs, to other widgets, pages and actions. */
-export const SWAP_SKIP_KEYS: ReadonlySet<string> = new Set(["Parent", ...NEIGHBOUR_KEYS]);
+const SWAP_SKIP_KEYS: ReadonlySet<string> = new Set(["Parent", ...NEIGHBOUR_KEYS]);
 
 const MAX_DEPTH = 32;
 const MAX_GENERATION = 65_535;

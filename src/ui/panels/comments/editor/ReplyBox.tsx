@@ -1,9 +1,9 @@
 import { replyToMarkup } from "@app/commands/markup-and-view/markups";
 import { draftRuns } from "@app/markuplist/comments/commentPanelStore";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { announceLive } from "@app/widgets/view-aids/announceLive";
 import { hasRunStyle, type RichTextRun, runsText } from "@quorvel/annotations/rich-text/runs/richTextRun";
 import { type ReactNode, useEffect, useRef, useState } from "react";
-import { announceLive } from "../../../shell/accessibility/liveRegion";
 import { type EditorHandle, RichReplyEditor } from "./RichReplyEditor";
 import { offerTextOfGone } from "./storedComments";
 

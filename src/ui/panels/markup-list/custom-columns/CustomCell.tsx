@@ -103,7 +103,7 @@ function moveOnEnter(event: KeyboardEvent<HTMLTableCellElement>): void {
 }
 
 /** The editor of the same column in the nearest row that has one. */
-export function nextCellEditor(editor: HTMLElement, direction: 1 | -1): HTMLInputElement | null {
+function nextCellEditor(editor: HTMLElement, direction: 1 | -1): HTMLInputElement | null {
   const column = editor.closest<HTMLElement>("[data-column]")?.dataset.column ?? "";
   let row: Element | null = editor.closest("tr");
   while (row) {

@@ -100,7 +100,7 @@ function Objects({ data, selected }: ObjectsProps) {
   );
 }
 
-export function ObjectDetails({ object }: { readonly object: InspectedObject }) {
+function ObjectDetails({ object }: { readonly object: InspectedObject }) {
   const { name, type, role, layer, page, alt, actualText, properties, attributes } = object;
   const rows: (readonly [string, string])[] = [
     ["Name", name ?? "-"],
@@ -166,7 +166,7 @@ function Position({ reading }: { readonly reading: GeoPosition | null }) {
   );
 }
 
-export function GeoPositionRows({ reading }: { readonly reading: GeoPosition }) {
+function GeoPositionRows({ reading }: { readonly reading: GeoPosition }) {
   const dms = useStore(geoStore, (state) => state.dms);
   const rows = [
     ["Position", formatPosition(reading, dms)],

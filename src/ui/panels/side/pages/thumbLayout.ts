@@ -1,6 +1,7 @@
 import { thumbBox, thumbCellWidth, thumbColumns, thumbPictureWidth } from "@app/state/panel-stores/thumbnailSizes";
 import type { Size } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { firstIndexInSorted } from "@quorvel/core/sortedList";
 
 // All sizes are pixels of the panel.
 export const EDGE = 8;
@@ -54,25 +55,14 @@ export function layOutThumbs(pages: readonly Size[], panelWidth: number, thumbWi
 
 /** The cells that reach into this part of the list, as a range without its end. */
 export function cellsWithin({ cells }: ThumbLayout, top: number, bottom: number): { start: PageIndex; end: PageIndex } {
-  const start = firstCell(cells, (cell) => cell.top + cell.height >= top);
+  const start = firstIndexInSorted(cells, (cell) => cell.top + cell.height >= top);
   return {
     start,
     end: Math.max(
       start,
-      firstCell(cells, (cell) => cell.top > bottom),
+      firstIndexInSorted(cells, (cell) => cell.top > bottom),
     ),
   };
-}
-
-/** Rows go down the list, so whatever holds for a cell holds for all after it. */
-function firstCell(cells: readonly ThumbCell[], holds: (cell: ThumbCell) => boolean): PageIndex {
-  let [low, high] = [0, cells.length];
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (holds(cells[middle]!)) high = middle;
-    else low = middle + 1;
-  }
-  return low;
 }
 
 /** How to scroll so that the cell is wholly in view; null when it is. */

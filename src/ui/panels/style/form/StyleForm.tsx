@@ -9,12 +9,12 @@ import { textStyleToToolStyle } from "@app/adapter/tools/drawing-tools/textLook"
 import type { ToolStyle } from "@app/model/saved-tools/toolStyle";
 import { type LineStyle, lineEndingNames, lineEndings } from "@app/model/tool-registry/styleChoices";
 import { lineStyleShown } from "@app/model/tool-registry/styleProperties";
-import { TextStyleRow } from "@app/ui/page-content/bars/TextStyleRow";
 import { fontFamilyList } from "@app/ui/sheet/text-editor/model/textLook";
 import { Choice } from "@app/widgets/field/choices";
 import { FieldRow } from "@app/widgets/field/FieldRow";
 import { TypedField } from "@app/widgets/field/TypedField";
 import { clamp } from "@quorvel/core/geometry/numbers";
+import { TextStyleRow } from "../TextStyleRow";
 import { HatchFields, type HatchFieldsProps, OpacityField, WidthField } from "./fields";
 import { LineStyleSelect } from "./LineStyleSelect";
 import { PaletteGrid } from "./PaletteGrid";

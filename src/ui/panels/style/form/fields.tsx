@@ -16,7 +16,7 @@ interface NumberBoxProps {
   readonly onChange: (value: number) => void;
 }
 
-export function NumberBox({ label, value, unit, parse, onChange }: NumberBoxProps) {
+function NumberBox({ label, value, unit, parse, onChange }: NumberBoxProps) {
   return (
     <TypedField
       label={label}
@@ -40,7 +40,7 @@ interface SliderProps {
 }
 
 /** In whole steps. It takes hold when it is let go. */
-export function RangeSlider({ label, value, onChange, min, max, text }: SliderProps) {
+function RangeSlider({ label, value, onChange, min, max, text }: SliderProps) {
   const input = useRef<HTMLInputElement>(null);
   const [moving, setMoving] = useState<number | null>(null);
   const shown = moving ?? value;

@@ -172,7 +172,7 @@ const snapNames = {
 } as const;
 
 /** What the pointer is drawn to while people measure. */
-export function SnapSet() {
+function SnapSet() {
   const snap = useAppStore((state) => state.snap);
   const modes = Object.keys(snapNames) as (keyof typeof snapNames)[];
   return (

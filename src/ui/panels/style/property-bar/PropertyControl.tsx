@@ -15,7 +15,6 @@ import { type StyleProperty, type StyleValue, stylePropertyLabels } from "@app/m
 import { appStore } from "@app/state/app-store/appStore";
 import type { StyleEdit } from "@app/state/engine-access/operations/styles";
 import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
-import { TextStyleRow } from "@app/ui/page-content/bars/TextStyleRow";
 import { cssFamily } from "@app/ui/sheet/text-editor/model/surfaceContent";
 import { applyBarStyle } from "@app/widgets/bar-controls/applyBarStyle";
 import { BarButton, type BarButtonProps } from "@app/widgets/bar-controls/BarButton";
@@ -38,6 +37,7 @@ import {
 import type { LineEnding } from "@quorvel/annotations/geometry/paths/pathOp";
 import type { CountShape } from "@quorvel/annotations/model/data-records/countStyle";
 import { type ReactNode, type RefObject, useEffect, useRef } from "react";
+import { TextStyleRow } from "../TextStyleRow";
 import { SwatchPicker } from "./SwatchPicker";
 
 /** What "Cloud" does among the line styles: a cloud only loses its dashes, other shapes get a cloudy border. */

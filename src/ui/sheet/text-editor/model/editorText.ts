@@ -1,7 +1,6 @@
 import type { TextStyleFlag } from "@app/widgets/bar-controls/textChoices";
 import { normaliseLineBreaks } from "@quorvel/annotations/rich-text/lineBreaks";
-import { baseDirectionOf } from "@quorvel/annotations/rich-text/styled/wordOrder";
-import { hasRtlText } from "@quorvel/core/bidi/text-order/textDirection";
+import { baseDirectionOf, hasRtlText } from "@quorvel/core/bidi/text-order/textDirection";
 import { keepFittingCompounds, restoreDashes } from "@quorvel/fonts/measuring/lineBreaking";
 import type { FontSpec } from "@quorvel/fonts/measuring/text-width/fontSpec";
 

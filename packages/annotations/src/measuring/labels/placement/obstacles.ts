@@ -8,25 +8,20 @@ import { lineLeaderGeometry } from "../../../geometry/bounds/leaders";
 import { quadRects } from "../../../geometry/bounds/markupBounds";
 import { boxCorners } from "../../../geometry/paths/clouds";
 import { countStyleOf, isCountMarker, notePosition } from "../../../model/data-records/countStyle";
-import type { Annotation } from "../../../model/markupRecord";
+import { type Annotation, isShownMarkup } from "../../../model/markupRecord";
 import type { LineWorkItem } from "./labelRequest";
 import { pixelUnits } from "./sizes";
 
 /** More segments than this would slow every redraw. */
-export const LINE_WORK_LIMIT = 20_000;
+const LINE_WORK_LIMIT = 20_000;
 /** Longer runs of points are thinned. */
 const MAX_RUN_POINTS = 256;
 const ELLIPSE_POINTS = 24;
 
-/** Hidden markups are in nobody's way. */
-export function isShown({ flags }: Annotation): boolean {
-  return !flags.hidden && !flags.noView;
-}
-
 /** The rectangles of markups that labels keep clear of; measured markups are line work instead. */
 export function labelObstacleBoxes(markups: readonly Annotation[], unitsPerPixel: number): Rect[] {
   const unit = pixelUnits({ unitsPerPixel });
-  return markups.filter(isShown).flatMap((markup) => obstacleBoxes(markup, unit));
+  return markups.filter(isShownMarkup).flatMap((markup) => obstacleBoxes(markup, unit));
 }
 
 function obstacleBoxes(markup: Annotation, unit: number): readonly Rect[] {
@@ -57,7 +52,7 @@ export function labelLineWork(markups: readonly Annotation[]): LineWorkItem[] {
   const items: LineWorkItem[] = [];
   let total = 0;
   for (const markup of markups) {
-    if (!isShown(markup) || isCountMarker(markup)) continue;
+    if (!isShownMarkup(markup) || isCountMarker(markup)) continue;
     const runs = drawnRuns(markup).map((run) => thinned(run, MAX_RUN_POINTS));
     const segments = runs.flatMap((run) => run.slice(1).map((point, index) => [run[index], point] as const));
     if (segments.length === 0) continue;

@@ -2,7 +2,7 @@ import { BLACK } from "@quorvel/core/geometry/colour";
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import { addPoints, pointDistance } from "@quorvel/core/geometry/point";
 import { nearestOnSegment } from "@quorvel/core/geometry/polygon";
-import { clampPointToRect, rectCentre, rectsIntersect } from "@quorvel/core/geometry/rect";
+import { clampPointToRect, rectCentre, rectContainsRect, rectsIntersect } from "@quorvel/core/geometry/rect";
 import type { CaptionAnchoring } from "../../../drawing/captions/captionAnchoring";
 import type { LabelGeometry } from "../../../drawing/captions/labelGeometry";
 import { labelBoxSize } from "../../../drawing/captions/labelSizes";
@@ -53,7 +53,7 @@ function anchoredCentre(at: CaptionAnchoring, { text, angle }: PreparedLabel["sh
 }
 
 /** Moved into the bounds; in a direction in which it doesn't fit, to their middle. */
-function broughtInside(box: Rect, bounds: Rect): Rect {
+export function broughtInside(box: Rect, bounds: Rect): Rect {
   const [x1, x2] = spanInside(box.x1, box.x2, bounds.x1, bounds.x2);
   const [y1, y2] = spanInside(box.y1, box.y2, bounds.y1, bounds.y2);
   return { x1, y1, x2, y2 };
@@ -95,12 +95,18 @@ function cheapestPlace(
   { bounds }: PlacementView,
 ): { readonly candidate: LabelCandidate; readonly box: LabelBox } {
   const context = { id, geometry, ownSegments: geometrySegments(geometry), fitted, bounds, near };
+  /** A figure that the sheet's edge cuts off reads as another one: beside its line, a label moves along. */
+  const boxOf = ({ centre, onLine, pastEnd }: LabelCandidate) => {
+    const box = labelBoxAt(centre, shape.text, shape.angle);
+    if (onLine || pastEnd || !bounds || rectContainsRect(bounds, box.bounds)) return box;
+    return labelBoxAt(rectCentre(broughtInside(box.bounds, bounds)), shape.text, shape.angle);
+  };
   let [candidate] = candidates;
-  let box = labelBoxAt(candidate.centre, shape.text, shape.angle);
+  let box = boxOf(candidate);
   let least = candidateCost(candidate, box, context, Number.POSITIVE_INFINITY);
   for (const other of candidates) {
     if (leastCost(other) >= least) continue;
-    const otherBox = labelBoxAt(other.centre, shape.text, shape.angle);
+    const otherBox = boxOf(other);
     const cost = candidateCost(other, otherBox, context, least);
     if (cost >= least) continue;
     least = cost;

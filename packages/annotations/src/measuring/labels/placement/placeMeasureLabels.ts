@@ -1,10 +1,10 @@
 import type { Rect } from "@quorvel/core/geometry/geometry";
-import { rectArea } from "@quorvel/core/geometry/rect";
+import { rectArea, rectUnion } from "@quorvel/core/geometry/rect";
 import { PlacementHash } from "../placementGrid";
 import { type CachedLabel, LABEL_CACHE_LIMIT } from "./cache";
 import type { LabelPlacementOptions } from "./labelPlacementOptions";
 import type { LabelRequest, PlacedLabel } from "./labelRequest";
-import { collapsedLabel, placeFreeLabel, placeInCrowd, placeMovedLabel } from "./placeLabel";
+import { broughtInside, collapsedLabel, placeFreeLabel, placeInCrowd, placeMovedLabel } from "./placeLabel";
 import { isMoved, type PlacementView, type PreparedLabel, placementView, prepareLabel } from "./prepare";
 import { Surroundings } from "./surroundings";
 
@@ -72,11 +72,16 @@ function placeLabel(
   if (!prepared) return { ...alone, result: null };
   if ("collapsedAt" in prepared) return { ...alone, result: collapsedLabel(request, prepared.collapsedAt, view) };
   if (isMoved(request)) return { ...alone, result: placeMovedLabel(request, prepared, view) };
-  const { extent } = prepared;
+  const extent = extentOnSheet(prepared, view);
   const crowd = crowdOf(prepared);
   const near = surroundings.near(extent, crowd);
   const result = near ? placeFreeLabel(request, prepared, near, view) : placeInCrowd(request, prepared, view);
   return { key, extent, crowd, neighbourhoodKey: near?.key ?? null, result };
+}
+
+/** Labels that would reach beyond the sheet are moved onto it. */
+function extentOnSheet({ extent }: PreparedLabel, { bounds }: PlacementView): Rect {
+  return bounds ? rectUnion(extent, broughtInside(extent, bounds)) : extent;
 }
 
 function keyNear(extent: Rect, crowd: number, surroundings: Surroundings): string | null {

@@ -74,6 +74,13 @@ describe("labels of lines", () => {
     expect(place([request("a", lineTo(40))])[0].box.x2).toBeCloseTo(-25);
   });
 
+  test("beside a wall at the edge stay on the sheet whole", () => {
+    const wall = request("a", { kind: "path", points: [at(10, 50), at(30, 50)] }, { text: "338.3 sq ft net" });
+    const [{ box }] = place([wall], { bounds: rect(0, 0, 400, 300) });
+    expect(box.x1).toBeCloseTo(0);
+    expect([box.y1 > 50, rectWidth(box) > 60]).toEqual([true, true]);
+  });
+
   test("turn with their line, and keep clear of others by their turned text only", () => {
     const diagonal = request("a", lineTo(150, 150), { fontSize: 12 });
     const [label] = place([diagonal]);

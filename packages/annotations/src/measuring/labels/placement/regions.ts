@@ -38,13 +38,13 @@ function insideSpans(ring: Ring, point: Point, axis: "x" | "y"): (readonly [numb
 }
 
 /** How wide (x) or high (y) the ring is at a point inside it; 0 outside. */
-export function spanThrough(ring: Ring, point: Point, axis: "x" | "y"): number {
+function spanThrough(ring: Ring, point: Point, axis: "x" | "y"): number {
   const span = insideSpans(ring, point, axis).find(([from, to]) => point[axis] >= from && point[axis] <= to);
   return span ? span[1] - span[0] : 0;
 }
 
 /** The centroid, or the middle of the widest stretch beside it when the ring bends round it. */
-export function widestSpanPoint(ring: Ring): Point {
+function widestSpanPoint(ring: Ring): Point {
   const centroid = polygonCentroid(ring);
   if (ring.length < 3 || pointInPolygon(centroid, ring)) return centroid;
   const spans = insideSpans(ring, centroid, "x");

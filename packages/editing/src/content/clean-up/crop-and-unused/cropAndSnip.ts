@@ -5,7 +5,7 @@ import { type PDFDocument, PDFName, PDFNumber } from "@quorvel/pdf/library/pdfLi
 import { pageForm } from "../../../pages/output/imposition";
 import { contentNumbers } from "../../../pages/output/pageDrawing";
 import { pageInfoOf } from "../../../pages/sequence/pageGeometry";
-import { checkContentIsWhole, pageByIndex } from "../../stream/streamData";
+import { checkContentIsWhole, pageByIndex } from "../../stream/pageContents";
 import { removeHiddenContent } from "../hiddenContent";
 
 const LEAST_SIDE = 1;

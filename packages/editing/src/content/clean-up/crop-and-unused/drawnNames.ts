@@ -6,17 +6,11 @@ import {
   type PDFPageLeaf,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
+import { readStreamBytes } from "../../../pages/content/streams/streamBytes";
+import { lookupEntry, resolvedItems, resourceKey } from "../../../pages/frame/resolvedValues";
 import { type ContentOp, isNameOperand } from "../../stream/operations/contentOp";
 import { parseContentStream } from "../../stream/operations/parseContentStream";
-import {
-  editablePageResources,
-  lookupEntry,
-  pageContentBytes,
-  pageResources,
-  readStreamBytes,
-  resolvedItems,
-  resourceKey,
-} from "../../stream/streamData";
+import { editablePageResources, pageContentBytes, pageResources } from "../../stream/pageContents";
 import { CLEANUP_LIMITS } from "./cleanUpLimits";
 
 /** The names of pictures and forms that content draws. */

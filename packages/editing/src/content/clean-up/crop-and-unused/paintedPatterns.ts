@@ -1,7 +1,8 @@
 import { nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFDict, type PDFDocument, PDFName, type PDFPageLeaf, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { lookupEntry, resourceKey } from "../../../pages/frame/resolvedValues";
 import { type ContentOp, isNameOperand } from "../../stream/operations/contentOp";
-import { editablePageResources, lookupEntry, pageResources, resourceKey } from "../../stream/streamData";
+import { editablePageResources, pageResources } from "../../stream/pageContents";
 import { annotationsShareResources } from "./drawnNames";
 
 /** Operations that only build paths and change the state; whatever else stands in content may paint. */

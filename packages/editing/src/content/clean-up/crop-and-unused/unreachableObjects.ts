@@ -9,8 +9,9 @@ import {
   PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
+import { lookupEntry } from "../../../pages/frame/resolvedValues";
 import { contentEntries } from "../../../pages/output/pageDrawing";
-import { lookupEntry, pageResources } from "../../stream/streamData";
+import { pageResources } from "../../stream/pageContents";
 import { CLEANUP_LIMITS } from "./cleanUpLimits";
 
 const RESOURCE_CATEGORIES = ["Font", "ExtGState", "Pattern", "Shading", "ColorSpace", "Properties"];

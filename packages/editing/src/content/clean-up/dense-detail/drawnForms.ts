@@ -4,9 +4,10 @@ import { IDENTITY_MATRIX, isMatrix, multiplyMatrices } from "@quorvel/core/geome
 import { rectFromArray } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { PDFDict, type PDFDocument, PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { readStreamBytes } from "../../../pages/content/streams/streamBytes";
+import { lookupEntry, resourceKey } from "../../../pages/frame/resolvedValues";
 import { type ContentOp, isNameOperand } from "../../stream/operations/contentOp";
 import { parseContentStream } from "../../stream/operations/parseContentStream";
-import { lookupEntry, readStreamBytes, resourceKey } from "../../stream/streamData";
 import { DetailStateFollower, type DetailView } from "./splitSmallDetail";
 
 export interface DrawnForm {

@@ -5,6 +5,7 @@ import { PDFDict, PDFDocument, PDFName, type PDFObject, type PDFRef } from "@quo
 import { withContent } from "../../../pages/content/rewriting/rewriteContent";
 import { loadPdf, savePdf } from "../../../pages/frame/loadAndSavePdf";
 import { ObjectCopier } from "../../../pages/frame/objectCopier";
+import { lookupEntry, resolvedItems, resolvedNumbers, resourceKey } from "../../../pages/frame/resolvedValues";
 import { embedPicture } from "../../../pages/output/pageDrawing";
 import { type PageInfo, pageInfoOf } from "../../../pages/sequence/pageGeometry";
 import { matrixOperation } from "../../stream/exactOperations";
@@ -15,15 +16,11 @@ import {
   editablePageResources,
   freeResourceName,
   isContentWhole,
-  lookupEntry,
   ownSubDictionary,
   pageContentBytes,
   pageResources,
-  resolvedItems,
-  resolvedNumbers,
-  resourceKey,
   setPageContents,
-} from "../../stream/streamData";
+} from "../../stream/pageContents";
 import { contentRefs, deleteUnreachableObjects } from "../crop-and-unused/unreachableObjects";
 import { dropSignatures } from "../dropSignatures";
 import { DrawnForms, type FormLimits } from "./drawnForms";

@@ -1,8 +1,9 @@
 import { nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFDict, type PDFDocument, type PDFObject, PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { readStreamBytes } from "../../../pages/content/streams/streamBytes";
+import { lookupEntry, resourceKey } from "../../../pages/frame/resolvedValues";
 import { type ContentOp, isNameOperand } from "../../stream/operations/contentOp";
 import { parseContentStream } from "../../stream/operations/parseContentStream";
-import { lookupEntry, readStreamBytes, resourceKey } from "../../stream/streamData";
 
 export interface WalkedForm {
   readonly ref: PDFRef;

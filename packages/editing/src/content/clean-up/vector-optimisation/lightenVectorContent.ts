@@ -1,15 +1,10 @@
 import { PDFDict, PDFName, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { withContent } from "../../../pages/content/rewriting/rewriteContent";
 import { loadPdf, savePdf } from "../../../pages/frame/loadAndSavePdf";
+import { resolvedItems } from "../../../pages/frame/resolvedValues";
 import { parseContentStream } from "../../stream/operations/parseContentStream";
 import { serializeContent } from "../../stream/operations/serializeContent";
-import {
-  isContentWhole,
-  pageContentBytes,
-  pageResources,
-  resolvedItems,
-  setPageContents,
-} from "../../stream/streamData";
+import { isContentWhole, pageContentBytes, pageResources, setPageContents } from "../../stream/pageContents";
 import { contentRefs, deleteUnreachableObjects } from "../crop-and-unused/unreachableObjects";
 import { dropSignatures } from "../dropSignatures";
 import { removeHiddenContentOnPages } from "../hiddenContent";

@@ -6,7 +6,7 @@ import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { pageInfoAt } from "../../../pages/sequence/pageGeometry";
 import type { PlacedImage, PlacedText } from "../../stream/interpreter";
 import type { ContentOp } from "../../stream/operations/contentOp";
-import { checkContentIsWhole } from "../../stream/streamData";
+import { checkContentIsWhole } from "../../stream/pageContents";
 import { findTextOrPicture, itemAt, type PageState, takePageState, writePageState } from "../page-objects/pageState";
 import { dropMarkTexts, editPageContent } from "./editPageContent";
 import {

@@ -1,12 +1,14 @@
 import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { PDFDict, PDFName, type PDFRef, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { streamBytesOrEmpty } from "../../../pages/content/streams/streamBytes";
+import { lookupEntry, resourceKey } from "../../../pages/frame/resolvedValues";
 import { OwnResources } from "../../redaction/ownResources";
 import { marksAround, withoutTexts } from "../../redaction/page-redaction/markedTexts";
 import type { PlacedPath } from "../../stream/interpreter";
 import { nameOperand } from "../../stream/operations/contentOp";
 import { parseContentStream } from "../../stream/operations/parseContentStream";
-import { editablePageResources, lookupEntry, resourceKey, streamBytesOrEmpty } from "../../stream/streamData";
+import { editablePageResources } from "../../stream/pageContents";
 import { type ContentLayer, itemAt, type PageState, refuseStale } from "../page-objects/pageState";
 import { annotationAppearances, appearanceLayer } from "../path-listing/annotationAppearances";
 import { openFormLayer } from "../path-listing/formLayers";
@@ -28,8 +30,12 @@ export function editPageContent(state: PageState, ids: readonly string[], edit: 
 }
 
 /** What marks say in words would still tell of what is deleted. */
-export function dropMarkTexts({ ops, scope }: ContentLayer, edits: Replacements): void {
-  for (const mark of marksAround(ops, (index) => edits.has(index))) {
+export function dropMarkTexts(
+  { ops, scope }: ContentLayer,
+  edits: Replacements,
+  isChanged = (index: number) => edits.has(index),
+): void {
+  for (const mark of marksAround(ops, isChanged)) {
     edits.set(mark, [withoutTexts(ops[mark], scope).operation]);
   }
 }

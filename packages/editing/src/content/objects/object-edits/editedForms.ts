@@ -1,9 +1,10 @@
 import { PDFDict, type PDFDocument, PDFName, type PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { readStreamBytes } from "../../../pages/content/streams/streamBytes";
+import { lookupEntry, resourceKey } from "../../../pages/frame/resolvedValues";
 import type { PlacedForm } from "../../stream/interpreter";
 import { type ContentOp, isNameOperand } from "../../stream/operations/contentOp";
 import { parseContentStream } from "../../stream/operations/parseContentStream";
 import { serializeContent } from "../../stream/operations/serializeContent";
-import { lookupEntry, readStreamBytes, resourceKey } from "../../stream/streamData";
 import type { ContentLayer } from "../page-objects/pageState";
 import { MAX_STREAM_BYTES } from "../path-listing/formLayers";
 import type { EditTree } from "./editTree";

@@ -1,7 +1,7 @@
 import { PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
 import { testStream } from "../../../pages/testPdfs";
-import { pageByIndex } from "../../stream/streamData";
+import { pageByIndex } from "../../stream/pageContents";
 import { contentOf, shownOn, testDrawing, testForm } from "../testDrawings";
 import { deletePageObjects, movePageObjects, recolourPageObjects } from "./changeObjects";
 

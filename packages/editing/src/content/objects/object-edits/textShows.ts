@@ -53,7 +53,7 @@ export function refuseClippingText({ state }: PlacedText): void {
   if (state.render >= FIRST_CLIPPING_MODE) throw new Error("text that also clips can only be deleted");
 }
 
-export function fontOperation(name: string, size: number): ContentOp {
+function fontOperation(name: string, size: number): ContentOp {
   return exactOperation("Tf", nameOperand(name), size);
 }
 

@@ -2,7 +2,7 @@ import { PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
 import { loadPdf } from "../../../pages/frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../../../pages/testPdfs";
-import { editablePageResources, pageByIndex } from "../../stream/streamData";
+import { editablePageResources, pageByIndex } from "../../stream/pageContents";
 import { testDrawing } from "../testDrawings";
 import { listPageObjects, openPageObjects } from "./listPageObjects";
 import { findObject, takePageState } from "./pageState";

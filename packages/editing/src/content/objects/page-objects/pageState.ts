@@ -2,13 +2,13 @@ import { joinBytes } from "@quorvel/core/bytes";
 import { isSameList } from "@quorvel/core/isSameList";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { PDFArray, PDFDict, type PDFDocument, PDFName, type PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
+import { ResourceScope } from "../../../pages/content/font-metrics/resourceScope";
 import { PagesError } from "../../../pages/frame/pagesError";
-import { ResourceScope } from "../../fonts/font-metrics/resourceScope";
 import { type ContentItem, interpretContent } from "../../stream/interpreter";
 import type { ContentOp } from "../../stream/operations/contentOp";
 import { parseContentStream } from "../../stream/operations/parseContentStream";
 import { serializeContent } from "../../stream/operations/serializeContent";
-import { pageByIndex, pageContentBytes, pageResources, setPageContents } from "../../stream/streamData";
+import { pageByIndex, pageContentBytes, pageResources, setPageContents } from "../../stream/pageContents";
 
 /** What content says, and what it draws. */
 export interface ContentLayer {

@@ -3,11 +3,11 @@ import { nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/r
 import type { Matrix } from "@quorvel/core/geometry/geometry";
 import { multiplyMatrices } from "@quorvel/core/geometry/matrix";
 import { PDFArray, PDFDict, PDFName, type PDFPageLeaf, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import type { ResourceScope } from "../../../pages/content/font-metrics/resourceScope";
 import { appearancePlacement, boxEntry, matrixEntry } from "../../../pages/content/pictures/appearancePlacement";
-import type { ResourceScope } from "../../fonts/font-metrics/resourceScope";
+import { lookupEntry } from "../../../pages/frame/resolvedValues";
 import { interpretContent } from "../../stream/interpreter";
 import type { ContentOp } from "../../stream/operations/contentOp";
-import { lookupEntry } from "../../stream/streamData";
 import type { ContentLayer } from "../page-objects/pageState";
 
 /** What another program's annotation draws on the page. */

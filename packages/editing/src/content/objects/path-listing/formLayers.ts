@@ -1,9 +1,9 @@
 import type { PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { streamBytesOrEmpty } from "../../../pages/content/streams/streamBytes";
 import { scanContentChunks } from "../../stream/boundedScan";
 import { interpretContent, type PlacedForm } from "../../stream/interpreter";
 import type { ContentOp } from "../../stream/operations/contentOp";
 import { parseContentStream } from "../../stream/operations/parseContentStream";
-import { streamBytesOrEmpty } from "../../stream/streamData";
 import type { ContentLayer } from "../page-objects/pageState";
 import type { WalkBudget } from "./walkBudget";
 

@@ -5,7 +5,8 @@ import { PDFArray, PDFDict, type PDFDocument, PDFRawStream, PDFStream } from "@q
 import { decodeJpegStrips } from "../../../pages/content/pictures/jpegStrips";
 import { jpegTransform } from "../../../pages/content/pictures/pictureFacts";
 import { filtersOf } from "../../../pages/content/streams/storedStreams";
-import { lookupEntry, readStreamBytes, resolvedNumbers } from "../../stream/streamData";
+import { readStreamBytes } from "../../../pages/content/streams/streamBytes";
+import { lookupEntry, resolvedNumbers } from "../../../pages/frame/resolvedValues";
 import { type SampleColourSpace, sampleColourSpaceOf } from "./sampleColourSpaces";
 
 /** What a JPEG holds, as it is stored: not turned by its EXIF data, nor converted by a colour profile. */

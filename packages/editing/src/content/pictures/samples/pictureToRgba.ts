@@ -1,5 +1,5 @@
 import type { PDFDocument, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { lookupEntry, resolvedNumbers } from "../../stream/streamData";
+import { lookupEntry, resolvedNumbers } from "../../../pages/frame/resolvedValues";
 import { type DecodedPicture, isStencilMask } from "./decodedPicture";
 import { isTintSpace, type PaletteColours, pictureColourOf, type SampleConverter, toRgb } from "./sampleColourSpaces";
 

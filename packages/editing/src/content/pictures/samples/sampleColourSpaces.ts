@@ -1,10 +1,10 @@
 import { numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { colourFromPdf } from "@quorvel/core/geometry/colour";
 import { PDFArray, type PDFDocument, PDFName, type PDFObject, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { type PdfFunction, readPdfFunction } from "../../../pages/content/functions/pdfFunctions";
 import { pictureBytes } from "../../../pages/content/pictures/pictureFacts";
 import { type PlainColours, plainColoursOf } from "../../../pages/content/pictures/plainColours";
-import { resolvedItems, resolveNumber, resolveObject } from "../../stream/streamData";
-import { type PdfFunction, readPdfFunction } from "./pdfFunctions";
+import { resolvedItems, resolveNumber, resolveObject } from "../../../pages/frame/resolvedValues";
 
 export type PlainConverter =
   | { readonly n: 1; readonly kind: "gray" }

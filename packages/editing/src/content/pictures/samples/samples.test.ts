@@ -1,9 +1,9 @@
 import { PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
+import { readPdfFunction } from "../../../pages/content/functions/pdfFunctions";
 import { loadPdf } from "../../../pages/frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../../../pages/testPdfs";
 import { decodePicture, jpegFrameOf } from "./decodedPicture";
-import { readPdfFunction } from "./pdfFunctions";
 import { pictureToRgba } from "./pictureToRgba";
 
 async function objectOf(source: string) {

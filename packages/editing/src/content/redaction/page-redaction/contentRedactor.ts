@@ -11,11 +11,13 @@ import {
   type PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
+import type { ResourceScope } from "../../../pages/content/font-metrics/resourceScope";
 import { boxEntry, matrixEntry } from "../../../pages/content/pictures/appearancePlacement";
 import { withContent } from "../../../pages/content/rewriting/rewriteContent";
+import { readStreamBytes } from "../../../pages/content/streams/streamBytes";
 import { PagesError } from "../../../pages/frame/pagesError";
+import { lookupEntry } from "../../../pages/frame/resolvedValues";
 import { patternPaints } from "../../clean-up/crop-and-unused/paintedPatterns";
-import type { ResourceScope } from "../../fonts/font-metrics/resourceScope";
 import {
   type ContentItem,
   FIRST_CLIPPING_MODE,
@@ -34,7 +36,6 @@ import {
 } from "../../stream/operations/contentOp";
 import { parseContentStream } from "../../stream/operations/parseContentStream";
 import { serializeContent } from "../../stream/operations/serializeContent";
-import { lookupEntry, readStreamBytes } from "../../stream/streamData";
 import { OwnResources } from "../ownResources";
 import { type PictureRedaction, type PictureTally, redactPicture } from "../pictureClearing";
 import type { DrawnGlyphs } from "./drawnGlyphs";

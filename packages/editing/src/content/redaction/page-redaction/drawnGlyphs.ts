@@ -4,11 +4,12 @@ import { isMatrix, multiplyMatrices } from "@quorvel/core/geometry/matrix";
 import { quadFromRect } from "@quorvel/core/geometry/quad";
 import { rectHeight, rectsOverlap, rectUnionAll, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import { PDFDict, PDFName, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { glyphNamesOf } from "../../fonts/font-metrics/glyphNames";
-import { ResourceScope } from "../../fonts/font-metrics/resourceScope";
+import { glyphNamesOf } from "../../../pages/content/font-metrics/glyphNames";
+import { ResourceScope } from "../../../pages/content/font-metrics/resourceScope";
+import { readStreamBytes } from "../../../pages/content/streams/streamBytes";
+import { lookupEntry } from "../../../pages/frame/resolvedValues";
 import { interpretContent, type PlacedGlyph, type PlacedText } from "../../stream/interpreter";
 import { parseContentStream } from "../../stream/operations/parseContentStream";
-import { lookupEntry, readStreamBytes } from "../../stream/streamData";
 import { glyphUnderAreas } from "./glyphsUnderAreas";
 import { boundsOfItem } from "./itemBounds";
 

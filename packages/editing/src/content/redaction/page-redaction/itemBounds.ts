@@ -1,10 +1,10 @@
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { rectFromPoints, rectUnionAll, transformRect } from "@quorvel/core/geometry/rect";
 import type { PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import type { ResourceScope } from "../../fonts/font-metrics/resourceScope";
+import type { ResourceScope } from "../../../pages/content/font-metrics/resourceScope";
+import { readStreamBytes } from "../../../pages/content/streams/streamBytes";
 import { type ContentItem, interpretContent } from "../../stream/interpreter";
 import { parseContentStream } from "../../stream/operations/parseContentStream";
-import { readStreamBytes } from "../../stream/streamData";
 
 const MAX_DEPTH = 12;
 

@@ -8,7 +8,9 @@ import {
   PDFRef,
   PDFString,
 } from "@quorvel/pdf/library/pdfLibrary";
-import type { ResourceScope } from "../../fonts/font-metrics/resourceScope";
+import type { ResourceScope } from "../../../pages/content/font-metrics/resourceScope";
+import { closedMarks } from "../../../pages/content/streams/closedMarks";
+import { lookupEntry, resourceKey } from "../../../pages/frame/resolvedValues";
 import {
   type ContentOp,
   isArrayOperand,
@@ -17,7 +19,6 @@ import {
   isStringOperand,
   type Operand,
 } from "../../stream/operations/contentOp";
-import { lookupEntry, resourceKey } from "../../stream/streamData";
 
 const MAX_DEPTH = 8;
 
@@ -37,17 +38,12 @@ export function marksAround(ops: readonly ContentOp[], isChanged: (index: number
 
 /** Marked points, and marks without anything drawn: their texts may stand for what was drawn nearby. */
 export function marksOfNothing(ops: readonly ContentOp[], drawn: ReadonlySet<number>): number[] {
-  const found: number[] = [];
-  const open: { readonly index: number; isEmpty: boolean }[] = [];
-  for (const [index, { op }] of ops.entries()) {
-    if (op === "DP") found.push(index);
-    else if (op === "BDC" || op === "BMC") open.push({ index, isEmpty: true });
-    else if (op === "EMC") {
-      const mark = open.pop();
-      if (mark?.isEmpty && ops[mark.index].op === "BDC") found.push(mark.index);
-    } else if (drawn.has(index)) for (let at = open.length - 1; open[at]?.isEmpty; at--) open[at].isEmpty = false;
-  }
-  return found;
+  const operations = ops.map(({ op }, index) => ({ op, index }));
+  const points = operations.filter(({ op }) => op === "DP");
+  const marks = Array.from(closedMarks(operations, ({ index }) => drawn.has(index)))
+    .filter(({ operation, isEmpty }) => isEmpty && operation.op === "BDC")
+    .map(({ operation }) => operation);
+  return [...points, ...marks].map(({ index }) => index);
 }
 
 export interface MarkWithoutTexts {

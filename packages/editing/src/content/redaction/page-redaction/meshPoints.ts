@@ -1,7 +1,7 @@
 import { numberEntry, numbersEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { PDFName, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { readStreamBytes } from "../../stream/streamData";
+import { readStreamBytes } from "../../../pages/content/streams/streamBytes";
 
 const MAX_COLOURS = 32;
 const [FREE_TRIANGLES, LATTICE, TENSOR_PATCHES] = [4, 5, 7];

@@ -6,23 +6,23 @@ import { type ReaderSpace, readerSpace } from "@quorvel/core/geometry/readerSpac
 import { inflateRect, rectHeight, rectUnionAll, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { listNeededCMaps } from "../../../pages/content/font-metrics/cmaps";
+import { ResourceScope } from "../../../pages/content/font-metrics/resourceScope";
 import { contentBytes } from "../../../pages/content/streams/streamTokens";
 import { PagesError } from "../../../pages/frame/pagesError";
 import { pageInfoAt } from "../../../pages/sequence/pageGeometry";
-import { listNeededCMaps } from "../../fonts/cmaps";
-import { ResourceScope } from "../../fonts/font-metrics/resourceScope";
 import { filledBoxOps, standardFaceResource, standardFaceTextWidth, textBlockOps } from "../../fonts/standardFaces";
 import type { ContentOp } from "../../stream/operations/contentOp";
 import { parseContentStream } from "../../stream/operations/parseContentStream";
 import { formatPdfNumber, serializeContent } from "../../stream/operations/serializeContent";
-import { withBalancedStates } from "../../stream/savedStates";
 import {
   checkContentIsWhole,
   editablePageResources,
   pageByIndex,
   pageContentBytes,
   setPageContents,
-} from "../../stream/streamData";
+} from "../../stream/pageContents";
+import { withBalancedStates } from "../../stream/savedStates";
 import { removeAnnotationsUnderAreas } from "../annotationsUnderAreas";
 import { OwnResources } from "../ownResources";
 import { MOST_FORMS, type RedactionContext, redactContent } from "./contentRedactor";

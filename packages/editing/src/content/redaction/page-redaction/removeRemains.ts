@@ -11,18 +11,19 @@ import {
   PDFRef,
   type PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
+import { glyphNamesOf } from "../../../pages/content/font-metrics/glyphNames";
+import { FontCache, ResourceScope } from "../../../pages/content/font-metrics/resourceScope";
 import type { ContentPart } from "../../../pages/content/rewriting/contentParts";
 import { rewriteContent } from "../../../pages/content/rewriting/rewriteContent";
 import { forEachDictionary } from "../../../pages/content/streams/dictionaryWalk";
 import { contentBytes } from "../../../pages/content/streams/streamTokens";
 import { collectGarbage, severReferences } from "../../../pages/frame/collectGarbage";
 import { annotationsOf } from "../../../pages/frame/pageTree";
+import { lookupEntry } from "../../../pages/frame/resolvedValues";
 import { undrawnObjects } from "../../../pages/hidden-information/drawnObjects";
-import { glyphNamesOf } from "../../fonts/font-metrics/glyphNames";
-import { FontCache, ResourceScope } from "../../fonts/font-metrics/resourceScope";
 import { interpretContent } from "../../stream/interpreter";
 import { parseContentStream } from "../../stream/operations/parseContentStream";
-import { lookupEntry, pageResources } from "../../stream/streamData";
+import { pageResources } from "../../stream/pageContents";
 import type { RedactionTraces } from "./redactionTraces";
 
 /** Small pictures of a page, and what other programs keep of it for themselves. */

@@ -12,11 +12,11 @@ import {
 } from "@quorvel/core/geometry/rect";
 import { PDFArray, PDFDict, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { boxEntry, matrixEntry } from "../../../pages/content/pictures/appearancePlacement";
+import { lookupEntry } from "../../../pages/frame/resolvedValues";
 import { invertIfRegular } from "../../geometry/pathCutting";
 import { exactOperation } from "../../stream/exactOperations";
 import type { ContentItem } from "../../stream/interpreter";
 import type { ContentOp } from "../../stream/operations/contentOp";
-import { lookupEntry } from "../../stream/streamData";
 import { meshPoints } from "./meshPoints";
 
 type Shading = PDFDict | PDFStream;

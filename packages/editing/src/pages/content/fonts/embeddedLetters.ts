@@ -5,8 +5,8 @@ import type { GlyphProgram } from "@quorvel/fonts/programs/glyph-programs/glyphP
 import type { TrueTypeGlyphs } from "@quorvel/fonts/programs/glyph-programs/trueType";
 import { isStrictType1 } from "@quorvel/fonts/programs/glyph-programs/type1";
 import { PDFDict, PDFName, PDFNumber, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { glyphNameText } from "../../../content/fonts/font-metrics/glyphNames";
 import { arrayEntry } from "../../frame/dictionaryEntries";
+import { glyphNameText } from "../font-metrics/glyphNames";
 import { horizontalWidths, simpleWidths } from "../rewriting/fontAdvances";
 import { decodedStreamBytes } from "../streams/storedStreams";
 import { fontDescriptor } from "./fontPrograms";

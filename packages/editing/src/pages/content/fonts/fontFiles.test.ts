@@ -8,7 +8,7 @@ import { testPage, testPdf, testStream } from "../../testPdfs";
 import { decodedStreamBytes } from "../streams/storedStreams";
 import { embedStandardFonts } from "./standardFonts";
 import { subsetFonts, subsetTag } from "./subsetFonts";
-import { subsetFontFile, trueTypeMetrics } from "./trueTypeFiles";
+import { MetricsReader, subsetFontFile } from "./trueTypeFiles";
 
 const FILE = new Uint8Array(readFileSync("node_modules/pdfjs-dist/standard_fonts/LiberationSans-Bold.ttf"));
 const FONT = readTrueType(FILE);
@@ -118,8 +118,8 @@ test("an Arial that plans leave to the reader keeps its letters at their places"
 });
 
 test("the figures of a font file", () => {
-  const { widths, capHeight, unitsPerEm } = trueTypeMetrics(FILE);
+  const { widths, capHeight, unitsPerEm } = new MetricsReader(FILE).metrics();
   expect([widths.length, widths[0], widths["A".charCodeAt(0) - 32], unitsPerEm]).toEqual([224, 278, 722, 2048]);
   expect(capHeight).toBeGreaterThan(650);
-  expect(() => trueTypeMetrics(new Uint8Array(99))).toThrow("no cmap table");
+  expect(() => new MetricsReader(new Uint8Array(99))).toThrow("no cmap table");
 });

@@ -3,8 +3,8 @@ import type { ContentPart } from "../rewriting/contentParts";
 import { MAX_REWRITTEN_BYTES } from "../rewriting/rewriteContent";
 import { TextFollower } from "../rewriting/textFollower";
 import { contentOps, MAX_CONTENT_OPS } from "../streams/contentOps";
-import { decodedStreamBytes, pageContentStreams } from "../streams/storedStreams";
-import { contentText, stringTokens, tokenBytes } from "../streams/streamTokens";
+import { joinedContent, pageContentStreams } from "../streams/storedStreams";
+import { stringTokens, tokenBytes } from "../streams/streamTokens";
 
 /** A font, a string that is shown in it, and whether it can be seen. */
 export type ShowText = (font: PDFDict, bytes: Uint8Array, isVisible: boolean) => void;
@@ -14,17 +14,10 @@ export const SHOWING: ReadonlySet<string> = new Set(["Tj", "TJ", "'", '"']);
 
 /** Gives what a part shows as text. False for one that couldn't be read to its end. */
 export function readShownTexts(document: PDFDocument, part: ContentPart, show: ShowText): boolean {
-  let left = MAX_REWRITTEN_BYTES;
-  const texts: string[] = [];
   const streams =
     part.kind === "page" ? pageContentStreams(document, part.page.get(PDFName.of("Contents"))) : [part.stream];
-  for (const stream of streams) {
-    const bytes = decodedStreamBytes(stream, left);
-    if (!bytes) return false;
-    left -= bytes.length;
-    texts.push(contentText(bytes));
-  }
-  return readOperations(texts.join("\n"), part.resources, show);
+  const text = joinedContent(streams, MAX_REWRITTEN_BYTES);
+  return text !== null && readOperations(text, part.resources, show);
 }
 
 function readOperations(text: string, resources: PDFDict | null, show: ShowText): boolean {

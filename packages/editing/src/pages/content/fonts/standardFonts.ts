@@ -2,8 +2,8 @@ import { entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readE
 import type { NamedGlyph } from "@quorvel/fonts/programs/cff/glyphNames";
 import { type BaseEncoding, namesOfCode, standardGlyphName } from "@quorvel/fonts/programs/glyph-programs/encodings";
 import { PDFDict, type PDFDocument, PDFName, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { glyphNameText } from "../../../content/fonts/font-metrics/glyphNames";
 import { arrayEntry, nameObject } from "../../frame/dictionaryEntries";
+import { glyphNameText } from "../font-metrics/glyphNames";
 import { forEachDictionary } from "../streams/dictionaryWalk";
 import { encodingOf } from "./embeddedLetters";
 import { isFontEmbedded } from "./fontPrograms";

@@ -111,10 +111,6 @@ export interface TrueTypeMetrics {
 export const FIRST_CODE = 32;
 export const LAST_CODE = 255;
 
-export function trueTypeMetrics(bytes: Uint8Array): TrueTypeMetrics {
-  return new MetricsReader(bytes).metrics();
-}
-
 export class MetricsReader {
   readonly #reader: SfntReader;
   readonly #tables: TableDirectory;

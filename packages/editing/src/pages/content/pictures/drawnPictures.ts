@@ -14,7 +14,7 @@ import { type PageInfo, pageInfoOf } from "../../sequence/pageGeometry";
 import { type PagePart, pageParts, resourceOf } from "../rewriting/contentParts";
 import { MAX_REWRITTEN_BYTES } from "../rewriting/rewriteContent";
 import { contentOps, type RawContentOp } from "../streams/contentOps";
-import { decodedStreamBytes, pageContentStreams } from "../streams/storedStreams";
+import { decodedStreamBytes, joinedContent, pageContentStreams } from "../streams/storedStreams";
 import { contentText } from "../streams/streamTokens";
 import { appearancePlacement, boxEntry, matrixEntry } from "./appearancePlacement";
 
@@ -127,23 +127,12 @@ class PageFollower {
 
   run({ page, resources }: PagePart): void {
     if (resources && (resources.has(PDFName.of("XObject")) || resources.has(PDFName.of("Pattern")))) {
-      const text = this.#pageText(page.get(PDFName.of("Contents")));
+      const streams = pageContentStreams(this.document, page.get(PDFName.of("Contents")));
+      const text = joinedContent(streams, MAX_REWRITTEN_BYTES);
       if (text === null) this.pictures.giveUp(resources);
       else this.#draw(drawnObjects(text, resources), IDENTITY_MATRIX, [], resources);
     }
     for (const annotation of dictsEntry(page, "Annots")) this.#drawAnnotation(annotation);
-  }
-
-  #pageText(contents: PDFObject | undefined): string | null {
-    const texts: string[] = [];
-    let left = MAX_REWRITTEN_BYTES;
-    for (const stream of pageContentStreams(this.document, contents)) {
-      const bytes = decodedStreamBytes(stream, left);
-      if (!bytes) return null;
-      left -= bytes.length;
-      texts.push(contentText(bytes));
-    }
-    return texts.join("\n");
   }
 
   #draw(objects: readonly DrawnObject[], base: Matrix, chain: readonly PDFRef[], resources: PDFDict): void {

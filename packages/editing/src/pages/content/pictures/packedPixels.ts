@@ -7,7 +7,7 @@ const MAX_PICTURE_BYTES = 128 * 1024 * 1024;
 const HIGHEST_PNG_FILTER = 4;
 
 /** Undoes zlib compression. Null for bad data, and for more than `cap` bytes. */
-export function inflateCapped(bytes: Uint8Array, cap: number): Uint8Array | null {
+function inflateCapped(bytes: Uint8Array, cap: number): Uint8Array | null {
   try {
     return inflate(bytes, cap);
   } catch {

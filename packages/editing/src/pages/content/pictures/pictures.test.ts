@@ -4,7 +4,7 @@ import { faultsOf } from "@quorvel/pdf/testFaults";
 import { describe, expect, test } from "vitest";
 import { loadPdf, savePdf } from "../../frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../../testPdfs";
-import { lexContentOps } from "../streams/contentOps";
+import { contentOps } from "../streams/contentOps";
 import { decodedStreamBytes, pageContentStreams } from "../streams/storedStreams";
 import { contentText } from "../streams/streamTokens";
 import { countJpegScans, decodeJpeg, encodeJpeg } from "./jpeg";
@@ -156,7 +156,7 @@ describe("pictures within the content", () => {
     expect(detail).toMatchObject({ id: "inline", status: "changed", newWidth: 50, at: { width: 24, top: 76 } });
     const contents = document.getPages()[0].node.get(PDFName.of("Contents"));
     const [stream] = pageContentStreams(document, contents);
-    const operations = lexContentOps(contentText(decodedStreamBytes(stream, 99_999)!));
+    const operations = [...contentOps(contentText(decodedStreamBytes(stream, 99_999)!))];
     expect(operations.map(({ op }) => op)).toEqual(["q", "cm", "BI", "Q", "w"]);
   });
 

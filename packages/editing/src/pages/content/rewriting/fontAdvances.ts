@@ -2,15 +2,16 @@ import {
   dictEntry,
   dictsEntry,
   entryOf,
+  finiteNumber,
   nameEntry,
   numberEntry,
 } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { standardTextWidth } from "@quorvel/fonts/measuring/text-width/standardWidth";
 import { parseTextCMap } from "@quorvel/fonts/pdf-fonts/cmaps/textCMap";
 import { standardFaceOf } from "@quorvel/fonts/pdf-fonts/document-fonts/standardFace";
-import { type PDFArray, type PDFDict, PDFName, PDFNumber, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
-import { cidWidths } from "../../../content/fonts/font-metrics/cidWidths";
+import { type PDFArray, type PDFDict, PDFName, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { arrayEntry } from "../../frame/dictionaryEntries";
+import { cidWidths } from "../font-metrics/cidWidths";
 import { decodedStreamBytes } from "../streams/storedStreams";
 
 /** What a string moves the text position by, in thousandths of the font size, and how many characters it shows. */
@@ -119,6 +120,5 @@ function verticalWidths(font: PDFDict): ((cid: number) => number) | null {
 }
 
 function numberAt(list: PDFArray | null, index: number): number | null {
-  const value = list && index >= 0 && index < list.size() ? list.lookup(index) : undefined;
-  return value instanceof PDFNumber ? value.asNumber() : null;
+  return finiteNumber(list && index >= 0 && index < list.size() ? list.lookup(index) : undefined);
 }

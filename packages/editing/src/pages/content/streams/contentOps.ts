@@ -29,19 +29,14 @@ const MAX_OPERANDS = 1024;
 const EXAMINED_CHARACTERS = 15;
 const LONGEST_OPERATOR = 4;
 
-export const CONTENT_OPERATORS: ReadonlySet<string> = new Set(
+const CONTENT_OPERATORS: ReadonlySet<string> = new Set(
   (
     "b B b* B* BDC BI BMC BT BX c cm CS cs d d0 d1 Do DP EMC ET EX f F f* G g gs h i ID j J K k l m M MP n q Q re RG " +
     "rg ri s S SC sc SCN scn sh T* Tc Td TD Tf Tj TJ TL Tm Tr Ts Tw Tz v w W W* y ' \""
   ).split(" "),
 );
 
-/** The operations of a content stream as a list. `contentOps` gives them one by one, for a fraction of the memory. */
-export function lexContentOps(text: string, maxOps = MAX_CONTENT_OPS): RawContentOp[] {
-  return [...contentOps(text, maxOps)];
-}
-
-/** Whatever can't be an operation is passed over; operands at the end without an operator are dropped. */
+/** The operations of a content stream, one by one. Whatever can't be an operation is passed over; operands at the end without an operator are dropped. */
 export function* contentOps(text: string, maxOps = MAX_CONTENT_OPS): Generator<RawContentOp, void> {
   const imageEnd = inlineImageReader(text);
   let operands: string[] = [];

@@ -12,6 +12,7 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { inflate } from "@quorvel/pdf/objects/stream-decoding/inflate";
 import { undoPredictor } from "@quorvel/pdf/objects/stream-decoding/predictor";
+import { contentText } from "./streamTokens";
 
 /** The streams of a page's Contents: one, or those of a list. Whatever else stands there is passed over. */
 export function pageContentStreams({ context }: PDFDocument, contents: PDFObject | undefined): PDFStream[] {
@@ -56,6 +57,19 @@ function withoutPredictor(data: Uint8Array, parameters: PDFDict): Uint8Array {
     numberEntry(parameters, "Columns") ?? 1,
   ];
   return undoPredictor(data, predictor, colours, bits, columns);
+}
+
+/** The text of content that comes in several streams. Null when one can't be read, or when they are too large together. */
+export function joinedContent(streams: readonly PDFStream[], maxBytes: number): string | null {
+  const texts: string[] = [];
+  let left = maxBytes;
+  for (const stream of streams) {
+    const bytes = decodedStreamBytes(stream, left);
+    if (!bytes) return null;
+    left -= bytes.length;
+    texts.push(contentText(bytes));
+  }
+  return texts.join("\n");
 }
 
 /** The names of a stream's filters in the order in which they are undone; "?" for one that is no name. */

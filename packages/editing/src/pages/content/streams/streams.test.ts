@@ -3,13 +3,13 @@ import { PDFDocument, PDFName, type PDFRef } from "@quorvel/pdf/library/pdfLibra
 import { expect, test } from "vitest";
 import { loadPdf } from "../../frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../../testPdfs";
-import { lexContentOps } from "./contentOps";
+import { contentOps } from "./contentOps";
 import { forEachDictionary } from "./dictionaryWalk";
 import { decodedStreamBytes, pageContentStreams } from "./storedStreams";
 import { contentText, stringTokens, tokenBytes } from "./streamTokens";
 
 /** Each operation as its operands and its operator, separated by "|". */
-const ops = (text: string) => lexContentOps(text).map(({ op, operands }) => [...operands, op].join("|"));
+const ops = (text: string) => [...contentOps(text)].map(({ op, operands }) => [...operands, op].join("|"));
 
 test.each([
   ["1 0 0 1 10 -.5 cm Q", ["1|0|0|1|10|-.5|cm", "Q"]],
@@ -27,13 +27,13 @@ test.each([
   ["BI ID ab EI \x90", "BI ID ab EI"],
   ["BI ID ab", "BI ID ab"],
 ])("an inline image takes its data with it: %j", (text, image) => {
-  const [{ op, start, end }] = lexContentOps(text);
+  const [{ op, start, end }] = [...contentOps(text)];
   expect([op, text.slice(start, end)]).toEqual(["BI", image]);
 });
 
 test("many broken inline images take no longer than one", () => {
-  expect(lexContentOps("BI ID EI \x01 ".repeat(100_000))).toHaveLength(200_000);
-  expect(lexContentOps("BI ".repeat(300_000))).toHaveLength(300_000);
+  expect([...contentOps("BI ID EI \x01 ".repeat(100_000))]).toHaveLength(200_000);
+  expect([...contentOps("BI ".repeat(300_000))]).toHaveLength(300_000);
 });
 
 test("strings are told by their bytes", () => {

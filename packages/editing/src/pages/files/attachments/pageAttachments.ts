@@ -33,7 +33,7 @@ export const PAGE_ATTACH_LIMITS = {
 } as const;
 
 /** The side of a paperclip's square, in points. */
-export const PAGE_ATTACH_SIZE = { min: 10, max: 120 } as const;
+const PAGE_ATTACH_SIZE = { min: 10, max: 120 } as const;
 
 const ICON_SIZE = 20;
 /** How far apart the paperclips of several files stand. */

@@ -9,7 +9,7 @@ import { loadPdf } from "../../frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../../testPdfs";
 import { layerRefOf } from "../layerIds";
 import { importLayerIntoFile, type LayerImport } from "./importAsLayer";
-import { readLayerFacts } from "./layerFacts";
+import { layerFactsOf } from "./layerFacts";
 
 const group = (name: string) => `<< /Type /OCG /Name (${name}) >>`;
 
@@ -54,7 +54,7 @@ test("a page becomes a new layer, without what its own file hides", async () => 
   expect(content).toEqual(["q", "1 w", "Q", "/OC /Qvoc2 BDC q 1 0 0 1 50 0 cm /Import0 Do Q EMC"]);
   expect(form).toContain("1 1 m 2 2 l S");
   expect(form).not.toContain("7 7 m");
-  expect((await readLayerFacts(bytes)).order).toEqual(["5R", id]);
+  expect(layerFactsOf(await loadPdf(bytes)).order).toEqual(["5R", id]);
 });
 
 test("a page can go into a layer that is there", async () => {
@@ -70,7 +70,7 @@ test("the layers of the file come along as they are, under names of their own", 
   expect(faultsOf(bytes)).toBe("");
   const { form, nameOf } = await readImported(bytes);
   expect(form).toContain("7 7 m");
-  const { order, locked, rbGroups } = await readLayerFacts(bytes);
+  const { order, locked, rbGroups } = layerFactsOf(await loadPdf(bytes));
   const [own, { name, order: carried }] = order as [string, { name: string; order: string[] }];
   expect([own, name, carried.map(nameOf)]).toEqual(["5R", "Level 2", ["Walls (2)", "Notes"]]);
   expect(locked).toEqual([carried[1]]);

@@ -10,7 +10,6 @@ import {
   PDFRef,
   PDFString,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { loadPdf } from "../../frame/loadAndSavePdf";
 
 /** What the default configuration of a PDF says of its layers, by their ids. */
 export interface LayerFacts {
@@ -35,10 +34,6 @@ export const LAYER_LIMITS = {
   sourcePages: 5000,
   sourceObjects: 2_000_000,
 } as const;
-
-export async function readLayerFacts(bytes: Uint8Array): Promise<LayerFacts> {
-  return layerFactsOf(await loadPdf(bytes));
-}
 
 export function layerFactsOf({ catalog, context }: PDFDocument): LayerFacts {
   const properties = catalog.lookup(PDFName.of("OCProperties"));

@@ -1,5 +1,5 @@
 import type { DestinationKind } from "@quorvel/annotations/pdf/links/gotoAction";
-import { entryOf } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { entryOf, finiteNumber } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import {
   PDFArray,
   PDFDict,
@@ -82,8 +82,7 @@ export function resolveDest(lookup: DestinationLookup, value: PDFObject | undefi
 }
 
 function numberIn(list: PDFArray, index: number | undefined): number | null {
-  const number = index !== undefined && index < list.size() ? list.lookup(index) : undefined;
-  return number instanceof PDFNumber && Number.isFinite(number.asNumber()) ? number.asNumber() : null;
+  return finiteNumber(index !== undefined && index < list.size() ? list.lookup(index) : undefined);
 }
 
 /** The name that a destination is given by, and whether as a name or as a string. */

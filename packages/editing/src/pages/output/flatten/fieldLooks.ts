@@ -1,10 +1,16 @@
 /** A simple look for form fields that a file gives none, so that what was filled in shows. */
 
-import { dictEntry, entryOf, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import {
+  dictEntry,
+  entryOf,
+  finiteNumber,
+  nameEntry,
+  numberEntry,
+} from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
 import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { hardLines } from "@quorvel/fonts/measuring/lineBreaking";
-import { PDFArray, type PDFDict, PDFNumber, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
+import { PDFArray, type PDFDict, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
 import { arrayEntry, inheritedEntry, nameOrText, textEntry } from "../../frame/dictionaryEntries";
 import { placedNumbers } from "./placementMatrix";
 
@@ -101,11 +107,7 @@ function uprightPlace(widget: PDFDict, rect: Rect): { readonly turn: Matrix | nu
 }
 
 function flagsOf(widget: PDFDict): number {
-  return numberOf(inheritedEntry(widget, "Ff")) ?? 0;
-}
-
-function numberOf(value: PDFObject | undefined): number | null {
-  return value instanceof PDFNumber && Number.isFinite(value.asNumber()) ? value.asNumber() : null;
+  return finiteNumber(inheritedEntry(widget, "Ff")) ?? 0;
 }
 
 /** What the texts of a field have in common. A size of 0 stands for one that fits. */
@@ -119,7 +121,7 @@ function textStyle(widget: PDFDict, rect: Rect, form: PDFDict | null) {
     border: borderWidth(widget) ?? (looks && coloursOf(looks, "BC") ? 1 : 0),
     font,
     size: Number(size) > 0 ? Math.min(Number(size), MAX_SIZE) : null,
-    align: ({ 1: "centre", 2: "right" } as const)[numberOf(shared("Q")) ?? 0] ?? ("left" as const),
+    align: ({ 1: "centre", 2: "right" } as const)[finiteNumber(shared("Q")) ?? 0] ?? ("left" as const),
     colour: daColour(appearance),
     kind: "line" as const,
     chosen: new Set<number>(),
@@ -133,18 +135,14 @@ type TextStyle = ReturnType<typeof textStyle>;
 function borderWidth(widget: PDFDict): number | null {
   const style = dictEntry(widget, "BS");
   const list = arrayEntry(widget, "Border");
-  const width = style ? numberEntry(style, "W") : list && list.size() > 2 ? numberOf(list.lookup(2)) : null;
+  const width = style ? numberEntry(style, "W") : list && list.size() > 2 ? finiteNumber(list.lookup(2)) : null;
   return width === null ? null : Math.max(width, 0);
-}
-
-/** The colour that a default appearance fills letters with. */
-export function daFill(appearance: string): string {
-  return fillOperator(daColour(appearance));
 }
 
 const FILL_OPERATORS: Readonly<Record<string, number>> = { g: 1, rg: 3, k: 4 };
 
-function daColour(appearance: string): readonly number[] {
+/** The colour that a default appearance fills letters with. */
+export function daColour(appearance: string): readonly number[] {
   const words = appearance.slice(0, MAX_APPEARANCE_CHARACTERS).split(/\s+/);
   for (let index = words.length - 1; index > 0; index--) {
     const count = FILL_OPERATORS[words[index]] ?? 0;
@@ -180,14 +178,16 @@ function boxOperators(widget: PDFDict, rect: Rect): string {
 }
 
 function dashOperator(style: PDFDict): string {
-  const lengths = (arrayEntry(style, "D")?.asArray() ?? []).map((value) => numberOf(style.context.lookup(value)) ?? 0);
+  const lengths = (arrayEntry(style, "D")?.asArray() ?? []).map(
+    (value) => finiteNumber(style.context.lookup(value)) ?? 0,
+  );
   const isPattern = lengths.some((length) => length > 0) && lengths.every((length) => length >= 0);
   return `[${placedNumbers(isPattern ? lengths : [3])}] 0 d`;
 }
 
 function coloursOf(looks: PDFDict, key: string): readonly number[] | null {
   const list = arrayEntry(looks, key);
-  const numbers = (list?.asArray() ?? []).map((value) => numberOf(looks.context.lookup(value)));
+  const numbers = (list?.asArray() ?? []).map((value) => finiteNumber(looks.context.lookup(value)));
   const isColour = [1, 3, 4].includes(numbers.length) && numbers.every((number) => number !== null);
   return isColour ? numbers : null;
 }
@@ -197,7 +197,7 @@ function valueText(widget: PDFDict, style: TextStyle): FieldText | null {
   const text = (nameOrText(firstOf(inheritedEntry(widget, "V"))) ?? "").slice(0, MAX_TEXT_CHARACTERS);
   if (!text.trim() || (flags & PASSWORD) !== 0) return null;
   if ((flags & MULTILINE) !== 0) return { ...style, kind: "text", lines: hardLines(text.replaceAll("\t", " ")) };
-  const cells = (flags & COMB) !== 0 ? (numberOf(inheritedEntry(widget, "MaxLen")) ?? 0) : 0;
+  const cells = (flags & COMB) !== 0 ? (finiteNumber(inheritedEntry(widget, "MaxLen")) ?? 0) : 0;
   return { ...style, lines: [onOneLine(text)], cells: Math.max(cells, 0) };
 }
 
@@ -221,7 +221,7 @@ function choiceText(widget: PDFDict, style: TextStyle): FieldText | null {
     const line = onOneLine(first.slice(0, MAX_TEXT_CHARACTERS));
     return line.trim() ? { ...style, lines: [line] } : null;
   }
-  const seen = options.slice(Math.max(numberOf(inheritedEntry(widget, "TI")) ?? 0, 0)).slice(0, MAX_OPTIONS);
+  const seen = options.slice(Math.max(finiteNumber(inheritedEntry(widget, "TI")) ?? 0, 0)).slice(0, MAX_OPTIONS);
   return {
     ...style,
     kind: "list",

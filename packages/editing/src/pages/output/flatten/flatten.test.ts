@@ -10,7 +10,7 @@ import { loadPdf } from "../../frame/loadAndSavePdf";
 import { annotationsOf } from "../../frame/pageTree";
 import { testPage, testPdf, testStream } from "../../testPdfs";
 import { drawnContents } from "../testContent";
-import { daFill } from "./fieldLooks";
+import { daColour } from "./fieldLooks";
 import { flattenPdf } from "./flatten";
 import { giveLooks } from "./givenLooks";
 import { noRotateMatrix, placementMatrix } from "./placementMatrix";
@@ -116,7 +116,7 @@ test("fields without a look show their values", async () => {
   const parts = [boxless, testStream("")];
   expect(await flattenPdf(drawingWith(parts, "", "/NeedAppearances true"))).toMatchObject({ drawn: 1, dropped: 0 });
   expect(await flattenPdf(drawingWith(parts))).toMatchObject({ drawn: 0, dropped: 1 });
-  expect(["", "1 0 0 rg 2 g", "x 0 0 1 0 k (", "1 rg"].map(daFill)).toEqual(["0 g", "1 g", "0 0 1 0 k", "0 g"]);
+  expect(["", "1 0 0 rg 2 g", "x 0 0 1 0 k (", "1 rg"].map(daColour)).toEqual([[0], [1], [0, 0, 1, 0], [0]]);
 });
 
 test("check boxes get a look for each of their states, as long as these are known", async () => {

@@ -54,7 +54,7 @@ export interface FlattenResult {
   readonly left: number;
 }
 
-export const MAX_FLATTEN_ANNOTS = 200_000;
+const MAX_FLATTEN_ANNOTS = 200_000;
 
 const [HIDDEN, PRINT, NO_ROTATE, NO_VIEW] = [2, 4, 16, 32];
 

@@ -1,7 +1,7 @@
 import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFDict, type PDFDocument, PDFName, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import type { FontInfo } from "../../../content/fonts/font-metrics/fontInfo";
-import { FontCache } from "../../../content/fonts/font-metrics/resourceScope";
+import type { FontInfo } from "../../content/font-metrics/fontInfo";
+import { FontCache } from "../../content/font-metrics/resourceScope";
 import { bytesString } from "../../frame/dictionaryEntries";
 import type { LetterFont } from "./fieldDrawing";
 

@@ -4,7 +4,7 @@ import { PagesError } from "../../frame/pagesError";
 import { contentNumbers } from "../pageDrawing";
 
 /** The largest size of any number that places a markup. */
-export const MAX_PLACEMENT = 1_000_000_000;
+const MAX_PLACEMENT = 1_000_000_000;
 
 const LEAST_SIDE = 1e-9;
 

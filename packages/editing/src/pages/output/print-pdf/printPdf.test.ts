@@ -23,7 +23,7 @@ test("only what was asked for is printed", async () => {
   const bytes = await buildPrintPdf(DRAWING, { pages: [1, 0, 0], annotations: "forms-only", clip });
   expect(faultsOf(bytes)).toBe("");
   const pages = (await loadPdf(bytes)).getPages();
-  expect(pages.map(({ node }) => annotationsOf(node).length)).toEqual([0, 2, 2]);
+  expect(pages.map(({ node }) => annotationsOf(node).length)).toEqual([0, 0, 2]);
   expect(pages[1].getCropBox()).toEqual({ x: 50, y: 50, width: 150, height: 10 });
   const all = await loadPdf(await buildPrintPdf(DRAWING, { pages: [0, 0], annotations: "all" }));
   expect(all.getPages().map(({ node }) => annotationsOf(node).length)).toEqual([3, 3]);

@@ -2,14 +2,18 @@
 
 import { nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { Rect } from "@quorvel/core/geometry/geometry";
-import { rectOverlap } from "@quorvel/core/geometry/rect";
+import { rectOverlap, rectsOverlap } from "@quorvel/core/geometry/rect";
 import { PDFDict, type PDFDocument, PDFName, type PDFPageLeaf, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
-import { collectGarbage } from "../../frame/collectGarbage";
+import { boxEntry } from "../../content/pictures/appearancePlacement";
+import { collectGarbage, severReferences } from "../../frame/collectGarbage";
 import { arrayEntry } from "../../frame/dictionaryEntries";
 import { loadPdf, savePdf } from "../../frame/loadAndSavePdf";
 import { PagesError } from "../../frame/pagesError";
 import { setPages } from "../../frame/pageTree";
+import { removeAnnotations } from "../../hidden-information/annotations";
+import { removeTextsOf } from "../../hidden-information/structureTexts";
 import { applyPlanToDoc } from "../../sequence/apply-plan/applyPlan";
+import { pruneEmptyFields } from "../../sequence/apply-plan/copiedFields";
 import { pageInfoOf } from "../../sequence/pageGeometry";
 import { planSubset } from "../../sequence/pagePlan";
 import { type CommentSummaryEntry, summaryPages } from "./commentSummary";
@@ -85,5 +89,27 @@ function clipPage(document: PDFDocument, { position, box }: NonNullable<PrintReq
   const visible = rectOverlap(box, info.mediaBox);
   if (!visible) return;
   const { x1, y1, x2, y2 } = visible;
-  document.getPages()[position].node.set(PDFName.of("CropBox"), document.context.obj([x1, y1, x2, y2]));
+  const { node } = document.getPages()[position];
+  node.set(PDFName.of("CropBox"), document.context.obj([x1, y1, x2, y2]));
+  removeAnnotationsBeside(document, node, visible);
+}
+
+/** Their texts would go out with the part, unseen. */
+function removeAnnotationsBeside(document: PDFDocument, page: PDFPageLeaf, part: Rect): void {
+  const { context } = document;
+  const ofPage = new Set(
+    arrayEntry(page, "Annots")
+      ?.asArray()
+      .map((entry) => context.lookup(entry)),
+  );
+  const isBeside = (annotation: PDFDict) => {
+    const box = boxEntry(annotation, "Rect");
+    return ofPage.has(annotation) && box !== null && !rectsOverlap(box, part);
+  };
+  const dead = new Set<PDFRef>();
+  removeAnnotations(document, isBeside, dead);
+  removeTextsOf(document, dead);
+  severReferences(document, dead);
+  pruneEmptyFields(document);
+  collectGarbage(document);
 }

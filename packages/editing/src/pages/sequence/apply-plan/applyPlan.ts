@@ -134,7 +134,7 @@ function pagesOf(
 }
 
 /** A page that shows the same. An annotation belongs to one page alone, and so do the tags of its content. */
-export function duplicatePage(document: PDFDocument, page: PDFRef): PDFRef {
+function duplicatePage(document: PDFDocument, page: PDFRef): PDFRef {
   const { context } = document;
   const copy = PDFPageLeaf.fromMapWithContext(pageNode(document, page).asMap(), context);
   for (const key of ["Annots", "StructParents"]) copy.delete(PDFName.of(key));

@@ -24,7 +24,7 @@ import { LayerStates } from "../../hidden-information/layerStates";
 import { layerGroups } from "../../layers/groupLists";
 
 /** What is taken of the layers of one file. */
-export const OC_CARRY_LIMITS = {
+const OC_CARRY_LIMITS = {
   /** Layers of any one list. */
   groups: 100_000,
   /** Levels of the tree that layers are shown in, and its entries. */

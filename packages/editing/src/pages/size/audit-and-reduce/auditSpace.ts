@@ -16,7 +16,7 @@ import { loadPdf, refuseLargeInput } from "../../frame/loadAndSavePdf";
 import { PagesError } from "../../frame/pagesError";
 
 /** What the bytes of a file are spent on, as people are told it. */
-export const AUDIT_LABELS = {
+const AUDIT_LABELS = {
   fonts: "Fonts",
   images: "Images",
   content: "Page content and drawing resources",

@@ -10,10 +10,10 @@ import {
   type PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { readPdfFunction } from "../../../content/pictures/samples/pdfFunctions";
+import { readPdfFunction } from "../../content/functions/pdfFunctions";
+import { canBeSampled, domainOf, sampledFunction } from "../../content/functions/sampledFunction";
 import { arrayEntry } from "../../frame/dictionaryEntries";
 import type { InkConverter } from "../colour-profiles/pressProfile";
-import { canBeSampled, domainOf, sampledFunction } from "../sampledFunction";
 import { roundedInk } from "./colourClasses";
 
 const MAX_DEPTH = 16;

@@ -7,13 +7,13 @@ import {
   PDFName,
   type PDFObject,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { readPdfFunction } from "../../../content/pictures/samples/pdfFunctions";
+import { readPdfFunction } from "../../content/functions/pdfFunctions";
+import { canBeSampled, domainOf, sampledFunction } from "../../content/functions/sampledFunction";
 import { colourFamily, plainColoursOf } from "../../content/pictures/plainColours";
 import { findSpotSpaces, SPOT_PLACES, spotNames } from "../../content/pictures/spotColours";
 import { arrayEntry } from "../../frame/dictionaryEntries";
 import type { InkConverter } from "../colour-profiles/pressProfile";
 import { screenValue } from "../colour-profiles/srgbProfile";
-import { canBeSampled, domainOf, sampledFunction } from "../sampledFunction";
 import type { RgbColours } from "./scanRgbColours";
 
 const INKS = PDFName.of("DeviceCMYK");

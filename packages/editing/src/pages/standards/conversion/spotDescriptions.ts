@@ -1,6 +1,7 @@
 import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { type PDFArray, PDFDict, type PDFDocument, PDFName, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
-import { readPdfFunction } from "../../../content/pictures/samples/pdfFunctions";
+import { readPdfFunction } from "../../content/functions/pdfFunctions";
+import { sampledFunction, UNIT } from "../../content/functions/sampledFunction";
 import { plainColoursOf } from "../../content/pictures/plainColours";
 import {
   findSpotSpaces,
@@ -9,7 +10,6 @@ import {
   spotNames,
   undescribedSpots,
 } from "../../content/pictures/spotColours";
-import { sampledFunction, UNIT } from "../sampledFunction";
 import type { Fixes } from "./fixes";
 
 /** Tells of every ink that is used together with others how it looks alone. One name means the same ink everywhere. */

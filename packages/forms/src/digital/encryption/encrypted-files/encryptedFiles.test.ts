@@ -1,3 +1,4 @@
+import { hexText } from "@quorvel/core/hexText";
 import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { dictValue, nameValue, type PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
 import { latin1Bytes } from "@quorvel/pdf/objects/syntax/text";
@@ -8,7 +9,6 @@ import { DEFAULT_PERMISSIONS } from "@quorvel/pdf/security/password-protection/p
 import { secureRandom } from "@quorvel/pdf/security/standard-handler/randomSource";
 import { StandardDecryptor } from "@quorvel/pdf/security/standard-handler/standardDecryptor";
 import { expect, test } from "vitest";
-import { hex } from "../../keys/provider/providerBytes";
 import { authorityFile, certificateOf } from "../../test-files/authority";
 import { contract, revise, stream } from "../../test-files/signedFiles";
 import { openRecipientEnvelopes } from "../envelopes/openEnvelopes";
@@ -76,7 +76,7 @@ test("a change in anybody's envelope locks everybody out", async () => {
   const place = Buffer.from(changed)
     .toString("latin1")
     .toLowerCase()
-    .indexOf(hex(other.slice(-12)));
+    .indexOf(hexText(other.slice(-12)));
   expect(place).toBeGreaterThan(0);
   changed[place]! ^= 1;
   expect(await decryptWithCertificate(changed, idOf("rsa"))).toEqual({ status: "not-recipient" });

@@ -1,8 +1,8 @@
 import { aesCbcDecrypt } from "@quorvel/pdf/security/ciphers/aes";
 import { type Algorithm, isUniversal, TAG } from "../../asn1/derReader";
-import { unpadBlock } from "../envelope-ciphers/cbc";
-import { desCbcDecrypt } from "../envelope-ciphers/des";
-import { rc2CbcDecrypt, rc2Params } from "../envelope-ciphers/rc2";
+import { unpadBlock } from "../../ciphers/cbc";
+import { desCbcDecrypt } from "../../ciphers/des";
+import { rc2CbcDecrypt, rc2Params } from "../../ciphers/rc2";
 import { PUBSEC_OID } from "../envelopeLimits";
 
 const DES_EDE3_CBC = "1.2.840.113549.3.7";

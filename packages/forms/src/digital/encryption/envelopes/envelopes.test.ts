@@ -1,15 +1,16 @@
+import { hexToBytes } from "@noble/hashes/utils.js";
+import { hexText } from "@quorvel/core/hexText";
 import { secureRandom } from "@quorvel/pdf/security/standard-handler/randomSource";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { parseCertificate } from "../../certificates/parseCertificate";
-import { fromHex, hex } from "../../keys/provider/providerBytes";
 import { authorityFile, certificateOf } from "../../test-files/authority";
 import { hasOpenssl, Openssl } from "../../test-files/openssl";
 import { aesKeyUnwrap, aesKeyWrap } from "../key-agreement/derivation";
 import { type EnvelopeStyle, makeEnvelope } from "../recipient-encryption/makeEnvelope";
 import { openRecipientEnvelopes } from "./openEnvelopes";
 
-const seed = fromHex("00112233445566778899aabbccddeeff00112233");
-const content = fromHex(`${hex(seed)}fffff0c4`);
+const seed = hexToBytes("00112233445566778899aabbccddeeff00112233");
+const content = hexToBytes(`${hexText(seed)}fffff0c4`);
 
 const idOf = (name: "rsa" | "p256" | "p384" | "p521" | "office") => ({
   certificate: certificateOf(name),
@@ -17,9 +18,9 @@ const idOf = (name: "rsa" | "p256" | "p384" | "p521" | "office") => ({
 });
 
 test("a key is wrapped as the published example tells", () => {
-  const wrapping = fromHex("000102030405060708090a0b0c0d0e0f");
-  const wrapped = aesKeyWrap(wrapping, fromHex("00112233445566778899aabbccddeeff"));
-  expect(hex(wrapped)).toBe("1fa68b0a8112b447aef34bd8fb5a7b829d3e862371d2cfe5");
+  const wrapping = hexToBytes("000102030405060708090a0b0c0d0e0f");
+  const wrapped = aesKeyWrap(wrapping, hexToBytes("00112233445566778899aabbccddeeff"));
+  expect(hexText(wrapped)).toBe("1fa68b0a8112b447aef34bd8fb5a7b829d3e862371d2cfe5");
   wrapped[9]! ^= 1;
   expect(aesKeyUnwrap(wrapping, wrapped)).toBeNull();
 });

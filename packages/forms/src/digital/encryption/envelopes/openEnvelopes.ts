@@ -13,11 +13,11 @@ import {
 } from "../../asn1/derReader";
 import type { ParsedCertificate } from "../../certificates/certificate";
 import { own } from "../../keys/provider/providerBytes";
-import { oaepHash, type RsaPrivateKey, rsaPkcs1Decrypt, rsaPrivateKey } from "../envelope-ciphers/rsa";
 import { PUBSEC_LIMITS, PUBSEC_OID } from "../envelopeLimits";
 import { identityOf, isSameRecipient, type RecipientIdentity, readRecipientId } from "../identities";
 import { type EcdhKey, ecPrivateKey } from "../key-agreement/ellipticCurves";
 import { unwrapKeyAgree } from "../key-agreement/unwrapKeyAgree";
+import { oaepHash, type RsaPrivateKey, rsaPkcs1Decrypt, rsaPrivateKey } from "../rsa";
 import { contentCipher } from "./contentCiphers";
 import { agreedRecipients, type Envelope, readEnvelope } from "./envelope";
 
@@ -95,7 +95,7 @@ function recipientKey(pkcs8: Uint8Array): RecipientKey | null {
 }
 
 /** "absent": this envelope doesn't name the person. */
-export async function openEnvelope(
+async function openEnvelope(
   bytes: Uint8Array,
   identity: RecipientIdentity,
   key: RecipientKey,

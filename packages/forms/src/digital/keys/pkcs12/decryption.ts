@@ -9,9 +9,9 @@ import {
   stringBytes,
   TAG,
 } from "../../asn1/derReader";
-import { cbcDecrypt, unpadBlock } from "../../encryption/envelope-ciphers/cbc";
-import { desDecryptor } from "../../encryption/envelope-ciphers/des";
-import { expandKey, rc2Decryptor } from "../../encryption/envelope-ciphers/rc2";
+import { cbcDecrypt, unpadBlock } from "../../ciphers/cbc";
+import { desDecryptor } from "../../ciphers/des";
+import { expandKey, rc2Decryptor } from "../../ciphers/rc2";
 import type { DigestName } from "../provider/algorithms";
 import { pbkdf2 } from "../provider/digests";
 import { P12 } from "./identifiers";

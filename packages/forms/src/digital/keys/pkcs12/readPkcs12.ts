@@ -1,4 +1,5 @@
 import { equalBytes } from "@quorvel/core/bytes";
+import { hexText } from "@quorvel/core/hexText";
 import {
   type Algorithm,
   child,
@@ -21,7 +22,6 @@ import { readableCertificates } from "../../certificates/parseCertificate";
 import { isSelfIssued } from "../../certificates/purposes";
 import { digestNameOf } from "../provider/algorithms";
 import { hmac } from "../provider/digests";
-import { hex } from "../provider/providerBytes";
 import { decryptKey, decryptStored, type PasswordForms } from "./decryption";
 import { P12 } from "./identifiers";
 import { bmpPassword, digestLength, KEY_PURPOSE, p12Kdf } from "./keyDerivation";
@@ -180,7 +180,7 @@ function attributesOf(set: DerNode | undefined): Attributes {
   };
   const keyId = attributeValue(P12.localKeyId);
   const name = attributeValue(P12.friendlyName);
-  return { keyId: keyId ? hex(stringBytes(keyId)) : null, name: name ? readString(name) : null };
+  return { keyId: keyId ? hexText(stringBytes(keyId)) : null, name: name ? readString(name) : null };
 }
 
 function contentsOf({ keys, certificates }: Bags): Pkcs12Contents {

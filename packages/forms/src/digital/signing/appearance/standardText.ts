@@ -1,7 +1,7 @@
 import { isStandard, standardCode } from "@quorvel/annotations/drawing/appearance-stream/drawnLetters";
-import { numbers } from "@quorvel/annotations/pdf/writing/writtenEntries";
+import { numbers } from "@quorvel/annotations/pdf/writtenEntries";
+import { hexText } from "@quorvel/core/hexText";
 import { standardTextWidth } from "@quorvel/fonts/measuring/text-width/standardWidth";
-import { hex } from "../../keys/provider/providerBytes";
 
 /** What a text needs that is drawn with the standard fonts. */
 export interface SignatureFont {
@@ -32,7 +32,7 @@ export function widthAtSizeOne(text: string, { family, bold }: SignatureFont): n
 /** The operators that draw a line of text. */
 export function standardTextOperators(text: string, font: SignatureFont, size: number, x: number, y: number): string {
   const codes = Uint8Array.from([...shown(text)], (char) => standardCode(char).charCodeAt(0));
-  return `BT /${font.name} ${numbers([size])} Tf 1 0 0 1 ${numbers([x, y]).join(" ")} Tm <${hex(codes)}> Tj ET`;
+  return `BT /${font.name} ${numbers([size])} Tf 1 0 0 1 ${numbers([x, y]).join(" ")} Tm <${hexText(codes)}> Tj ET`;
 }
 
 /** The operators of a drawing command with its figures before it. */

@@ -1,11 +1,11 @@
 import type { AuditRecord, AuditTime } from "@quorvel/core/bridge/signing";
+import { hexText } from "@quorvel/core/hexText";
 import type { ParsedCertificate } from "../../certificates/certificate";
 import { formatName, holderName } from "../../certificates/certificateNames";
 import { isSelfIssued } from "../../certificates/purposes";
 import { CMS } from "../../cms/identifiers";
 import { parseSignedData } from "../../cms/signedData";
 import { digest } from "../../keys/provider/digests";
-import { hex } from "../../keys/provider/providerBytes";
 import { isTestCertificate } from "../../keys/test-ids/isTestCertificate";
 import { checkTimestampToken } from "../../time-stamps/checkTimestampToken";
 
@@ -61,7 +61,7 @@ export async function auditRecord(facts: SigningFacts): Promise<AuditRecord> {
 const isoTime = (milliseconds: number) => new Date(milliseconds).toISOString();
 
 export async function sha256Text(bytes: Uint8Array): Promise<string> {
-  return hex(await digest("SHA-256", bytes));
+  return hexText(await digest("SHA-256", bytes));
 }
 
 /** The time that a token vouches for; null when it can't be read. */

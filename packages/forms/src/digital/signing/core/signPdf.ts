@@ -11,6 +11,7 @@ import { digest } from "../../keys/provider/digests";
 import { type CmsSigner, importSigningKey, keySigner } from "../../keys/provider/signingKeys";
 import { verifySignature } from "../../keys/provider/verifySignature";
 import { requestTimestamp, type TimestampFetch } from "../../time-stamps/requestTimestamp";
+import { appendObjects, reserveNumbers } from "../../update/objectsUpdate";
 import { addValidationData } from "../../validation-data/addValidationData";
 import type { ValidationLists } from "../../validation-data/readDss";
 import { looksSigned } from "../../verification/looksSigned";
@@ -20,7 +21,6 @@ import { scanPdfSignatures, scanSignatureObjects } from "../../verification/revi
 import type { SignatureEntry } from "../../verification/revisions/signaturesAndChanges";
 import { addAuditPage } from "../audit/auditPage";
 import { auditRecord, sha256Text, tokenTime } from "../audit/auditRecord";
-import { appendObjects, reserveNumbers } from "../update/objectsUpdate";
 import { UpdatedObjects } from "./documentChanges";
 import { askIssuers, type SignatureArchive } from "./revocationArchive";
 import { SignatureGap, signatureDictionary } from "./signatureDictionary";
@@ -230,7 +230,7 @@ class Signing {
   async #refuseToBreak(written: Uint8Array): Promise<void> {
     if (this.earlier.length === 0) return;
     const changes = await changesAfter(written, this.bytes.length).catch(() => null);
-    const { signatures } = await scanPdfSignatures(written, undefined, this.options.lockedBefore);
+    const { signatures } = await scanPdfSignatures(written, this.options.lockedBefore);
     const isKept = ({ sigObject, docMdp, lock, field }: SignatureEntry) =>
       signatures.some((signature) => signature.sigObject === sigObject) &&
       (!changes || ["unmodified", "allowed"].includes(ratePermission(changes, docMdp, lock, field).status));

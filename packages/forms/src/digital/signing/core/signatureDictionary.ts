@@ -1,8 +1,8 @@
 import { joinBytes } from "@quorvel/core/bytes";
+import { hexText } from "@quorvel/core/hexText";
 import { textString } from "@quorvel/pdf/library/pdfLibrary";
 import { holdsAt, indexOf } from "@quorvel/pdf/objects/syntax/byteSearch";
-import { hex } from "../../keys/provider/providerBytes";
-import { pdfDate } from "../update/pdfDate";
+import { pdfDate } from "../../update/pdfDate";
 import { SignError } from "./signError";
 
 /** What a signature dictionary says. */
@@ -72,6 +72,6 @@ export class SignatureGap {
     if (signature.length > this.reserved) {
       throw new SignError("The signature does not fit the space reserved for it", "space");
     }
-    this.file.set(new TextEncoder().encode(hex(signature)), this.#gap[0] + 1);
+    this.file.set(new TextEncoder().encode(hexText(signature)), this.#gap[0] + 1);
   }
 }

@@ -1,9 +1,9 @@
-import { numbers } from "@quorvel/annotations/pdf/writing/writtenEntries";
+import { numbers } from "@quorvel/annotations/pdf/writtenEntries";
 import type { SignatureAppearance } from "@quorvel/core/bridge/signing";
 import type { PageRotation } from "@quorvel/core/geometry/geometry";
 import { writtenRotation } from "@quorvel/core/geometry/page";
 import { parseContentStream } from "@quorvel/editing/content/stream/operations/parseContentStream";
-import { readStreamBytes } from "@quorvel/editing/content/stream/streamData";
+import { readStreamBytes } from "@quorvel/editing/pages/content/streams/streamBytes";
 import {
   PDFArray,
   PDFBool,
@@ -15,9 +15,9 @@ import {
   PDFStream,
   textString,
 } from "@quorvel/pdf/library/pdfLibrary";
+import { sheetHash } from "../../update/sheetHash";
 import { sealLines, signerLines } from "../appearance/signatureLines";
 import { emptyLook, type LookSize, legibleRoom, pictureLook, textLook } from "../appearance/signatureLook";
-import { sheetHash } from "../update/sheetHash";
 import type { DictionaryPlace, UpdatedObjects } from "./documentChanges";
 import { findSignatureField, formFields, widgetsOf } from "./formFields";
 import { SignError } from "./signError";

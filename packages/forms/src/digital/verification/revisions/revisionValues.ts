@@ -1,4 +1,5 @@
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
+import { hexText } from "@quorvel/core/hexText";
 import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import {
   hasSameKeyBytes,
@@ -7,7 +8,6 @@ import {
   type PdfDict,
   type PdfValue,
 } from "@quorvel/pdf/objects/syntax/pdfValue";
-import { hex } from "../../keys/provider/providerBytes";
 import type { RevisionObjects } from "./signaturesAndChanges";
 
 export function openRevision(bytes: Uint8Array): RevisionObjects {
@@ -92,8 +92,8 @@ export function serialiseValue(value: PdfValue | undefined): string {
   if (value === undefined) return "";
   if (value === null || typeof value !== "object") return String(value);
   if (Array.isArray(value)) return `[${value.map(serialiseValue).join(" ")}]`;
-  if (value.kind === "name") return value.raw ? `/#${hex(value.raw)}` : `/${JSON.stringify(value.name)}`;
-  if (value.kind === "string") return `<${hex(value.bytes)}>`;
+  if (value.kind === "name") return value.raw ? `/#${hexText(value.raw)}` : `/${JSON.stringify(value.name)}`;
+  if (value.kind === "string") return `<${hexText(value.bytes)}>`;
   if (value.kind === "ref") return `${value.num} ${value.gen} R`;
   const entries = Array.from(value.entries, ([key, entry]) => {
     return `/${value.utf8Keys?.has(key) ? "#" : ""}${JSON.stringify(key)} ${serialiseValue(entry)} `;

@@ -22,11 +22,7 @@ const LESS = 0x3c;
 const GREATER = 0x3e;
 
 /** Lists the signatures of a file. It trusts nothing that it reads and checks no signature. */
-export async function scanPdfSignatures(
-  bytes: Uint8Array,
-  _loaded?: unknown,
-  signedFile?: Uint8Array,
-): Promise<SignatureScan> {
+export async function scanPdfSignatures(bytes: Uint8Array, signedFile?: Uint8Array): Promise<SignatureScan> {
   return scanSignatureObjects(PdfObjects.open(bytes), bytes, signedFile);
 }
 

@@ -1,3 +1,4 @@
+import { hexText } from "@quorvel/core/hexText";
 import {
   loadPdfAsIs,
   PDFArray,
@@ -13,8 +14,7 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { digest } from "../../keys/provider/digests";
-import { hex } from "../../keys/provider/providerBytes";
-import { sheetHash } from "../../signing/update/sheetHash";
+import { sheetHash } from "../../update/sheetHash";
 import type { ObjectChange, SignatureRect } from "../revisions/signaturesAndChanges";
 import type { SignatureCheck } from "../signature-check/signatureCheck";
 
@@ -40,13 +40,9 @@ const MAX_PARENTS = 30;
 const MAX_FIELD_DICTIONARIES = 20_000;
 
 /** Lists the seals of a file, by page. Of an encrypted file it takes the plain copy. */
-export async function checkSeals(
-  bytes: Uint8Array,
-  checks: readonly SignatureCheck[],
-  now = Date.now(),
-): Promise<SealCheck[]> {
+export async function checkSeals(bytes: Uint8Array, checks: readonly SignatureCheck[]): Promise<SealCheck[]> {
   const document = await loadPdfAsIs(bytes);
-  const reader = new SealReader(document, checks, now);
+  const reader = new SealReader(document, checks, Date.now());
   const seals: SealCheck[] = [];
   for (const [page, { node }] of document.getPages().entries()) {
     const annotations = node.lookup(name("Annots"));
@@ -127,7 +123,7 @@ class SealReader {
     }
     const wanted = textOf(widget.lookup(name("QVSealCert"))).toLowerCase();
     const { certificate } = check;
-    if (wanted && wanted !== (certificate && hex(await digest("SHA-256", certificate.der)))) {
+    if (wanted && wanted !== (certificate && hexText(await digest("SHA-256", certificate.der)))) {
       const text = `Not valid: sealed by ${signer} with a different certificate from the one requested`;
       return { state: "different", text };
     }

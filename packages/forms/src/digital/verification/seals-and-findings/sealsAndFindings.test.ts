@@ -1,7 +1,7 @@
+import { hexText } from "@quorvel/core/hexText";
 import { expect, test } from "vitest";
 import { TrustStore } from "../../certificates/trustStore";
 import { digest } from "../../keys/provider/digests";
-import { hex } from "../../keys/provider/providerBytes";
 import { certificateOf } from "../../test-files/authority";
 import { checkAsDrawn } from "../../test-files/checkAsDrawn";
 import { CONTRACT, contract, type Objects, revise, signAs, signFile, stream } from "../../test-files/signedFiles";
@@ -23,7 +23,7 @@ async function sealsOf(file: ReturnType<typeof contract>, trusted = trust) {
 }
 
 const sealed = (objects: Objects = {}) => signFile(contract({ 7: SEAL, ...objects }), (bytes) => signAs("rsa", bytes));
-const contentHash = async () => hex(await digest("SHA-256", new TextEncoder().encode("0 0 9 9 re f")));
+const contentHash = async () => hexText(await digest("SHA-256", new TextEncoder().encode("0 0 9 9 re f")));
 const secondSeal = {
   3: PAGE.replace("7 0 R", "7 0 R 21 0 R"),
   5: CONTRACT[5]!.replace("7 0 R", "7 0 R 21 0 R"),

@@ -1,7 +1,7 @@
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import { loadPdfAsIs, type PDFDocument, PDFNull, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { isRefValue } from "@quorvel/pdf/objects/syntax/pdfValue";
-import { appendObjects, reserveNumbers } from "../../signing/update/objectsUpdate";
+import { appendObjects, reserveNumbers } from "../../update/objectsUpdate";
 import { changesAfter, compareRevisions } from "../revisions/compare";
 import { ratePermission } from "../revisions/rating";
 import { generationsOf, openRevision, reachableObjects, sameValue } from "../revisions/revisionValues";
@@ -137,7 +137,7 @@ async function rate(
   signed: RevisionObjects,
   { encrypted }: { readonly encrypted?: EncryptedRevisions },
 ): Promise<SignatureStatus[]> {
-  const { signatures } = await scanPdfSignatures(now.bytes, undefined, encrypted?.original);
+  const { signatures } = await scanPdfSignatures(now.bytes, encrypted?.original);
   const statuses: SignatureStatus[] = [];
   for (const [index, signature] of signatures.entries()) {
     const isTooMany = encrypted && index >= (encrypted.maxRevisions ?? MAX_ENCRYPTED_REVISIONS);

@@ -95,7 +95,7 @@ async function readTwoWays(
 }
 
 /** The entries of both readings, marked where only one of them sees a signature or where they differ about it. */
-export function agreeReadings(
+function agreeReadings(
   first: readonly SignatureEntry[],
   second: readonly SignatureEntry[],
   compareTexts: boolean,

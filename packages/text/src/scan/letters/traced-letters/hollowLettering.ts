@@ -1,7 +1,7 @@
 import { clamp } from "@quorvel/core/geometry/numbers";
 import { rectArea } from "@quorvel/core/geometry/rect";
 import { inkMapOf, openPaper } from "../../inkMap";
-import { dilateByDisc, type PixelMap } from "../../paper/pixelMaps";
+import { dilateByDisc, type PixelMap } from "../../pixelMaps";
 import { isFiniteBox, type ScanPixels, type ScanWord } from "../../scanPixels";
 import { inkedCharacters, inkOfGroup, letterGroups } from "./letterGroups";
 import { MOST_LETTERS } from "./traceLetters";

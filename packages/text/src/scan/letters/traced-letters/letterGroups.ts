@@ -1,7 +1,7 @@
 /** Pieces of ink that make up one letter. */
 import { rectUnion } from "@quorvel/core/geometry/rect";
 import { type InkComponent, inkComponents } from "../../inkMap";
-import type { PixelMap } from "../../paper/pixelMaps";
+import type { PixelMap } from "../../pixelMaps";
 import type { PixelBox } from "../../scanPixels";
 
 export interface LetterGroup {

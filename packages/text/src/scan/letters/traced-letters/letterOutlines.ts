@@ -3,7 +3,7 @@
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { midpoint } from "@quorvel/core/geometry/point";
 import { distanceToSegment } from "@quorvel/core/geometry/polygon";
-import type { PixelMap } from "../../paper/pixelMaps";
+import type { PixelMap } from "../../pixelMaps";
 import type { CoverageMask } from "../../scanPixels";
 
 /** A straight line, or a curve with one control point. */

@@ -1,6 +1,6 @@
 /** Traces the letters of scanned words whose text is known. */
 import { inkMapOf, inkWidth } from "../../inkMap";
-import type { PixelMap } from "../../paper/pixelMaps";
+import type { PixelMap } from "../../pixelMaps";
 import { luminanceAt, type PixelBox, type ScanPixels, type ScanWord, upperMedian } from "../../scanPixels";
 import { strokeWidth } from "../strokes";
 import { inkedCharacters, inkOfGroup, joinedGroups, type LetterGroup, letterGroups } from "./letterGroups";

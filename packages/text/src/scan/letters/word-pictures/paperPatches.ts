@@ -2,8 +2,8 @@
 import { clamp } from "@quorvel/core/geometry/numbers";
 import { inflateRect } from "@quorvel/core/geometry/rect";
 import { inkMapOf } from "../../inkMap";
-import { grownBySquare } from "../../paper/pixelMaps";
 import { SummedArea } from "../../paper/summedArea";
+import { grownBySquare } from "../../pixelMaps";
 import {
   clipBox,
   luminanceAt,

@@ -1,0 +1,33 @@
+/** A number that a spreadsheet can count with. */
+export interface WrittenNumber {
+  readonly value: string;
+  /** How the cell shows it, as the page does; null where it needs no format for that. */
+  readonly format: string | null;
+}
+
+/** A sum of money has its sign before or behind it. */
+const MONEY = /^(-?)(\p{Sc}\s?)?(-?)([\d,.]+)(\s?\p{Sc})?$/u;
+const NUMBER = /^(?:\d+|\d{1,3}(?:,\d{3})+)(?:\.(\d+))?$/;
+const LEADING_ZERO = /^0\d/;
+/** Where 2,50 is written, 1,135 and 1.135 are no thousand and no little more than one for sure. */
+const DECIMAL_COMMA = /^[\d.]*\d,(?:\d{1,2}|\d{4,})$/;
+/** What a spreadsheet keeps of a number. */
+const MAX_DIGITS = 15;
+
+/** Reads the numbers among the cells of one file, which tell together how it writes them. */
+export function numberReader(cells: readonly string[]): (text: string) => WrittenNumber | null {
+  const hasDecimalCommas = cells.some((text) => DECIMAL_COMMA.test(MONEY.exec(text)?.[4] ?? ""));
+  return (text) => (hasDecimalCommas && /[,.]/.test(text) ? null : writtenNumber(text));
+}
+
+/** A text as the number that it means; null for any other, and for codes that a number would shorten. */
+export function writtenNumber(text: string): WrittenNumber | null {
+  const [, minus, before = "", minusBehind, digits, behind = ""] = MONEY.exec(text) ?? [];
+  const number = NUMBER.exec(digits ?? "");
+  if (!number || (minus && minusBehind) || (before && behind)) return null;
+  if (LEADING_ZERO.test(digits) || digits.replace(/\D/g, "").length > MAX_DIGITS) return null;
+  const [, decimals = ""] = number;
+  const shown = `${digits.includes(",") ? "#,##0" : "0"}${decimals && "."}${"0".repeat(decimals.length)}`;
+  const format = `${before && `"${before}"`}${shown}${behind && `"${behind}"`}`;
+  return { value: `${minus || minusBehind}${digits.replaceAll(",", "")}`, format: format === "0" ? null : format };
+}

@@ -1,1 +1,0 @@
-export { listPagePaths, type PathList, type PathWalk, type PathWalkOptions, walkPagePaths } from "./pagePaths";

@@ -1,0 +1,43 @@
+import { foldPosition } from "@app/model/sheets/title-blocks/regions";
+import { TITLE_BLOCK_LIMITS } from "@app/model/sheets/title-blocks/sheetReferences";
+import { findTitleBlock, type SheetRead } from "@app/model/sheets/title-blocks/titleBlock";
+import type { PageLine } from "@app/model/sheets/title-blocks/titleFields";
+import { inPieces } from "@quorvel/core/atOnce";
+import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
+import type { PageGeometry } from "@quorvel/core/geometry/geometry";
+import { normaliseDegrees } from "@quorvel/core/geometry/numbers";
+import { quadCentre } from "@quorvel/core/geometry/quad";
+import { rectFromPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import { pageTextSteps } from "@quorvel/text/page-text/building/buildPageText";
+import type { PageText } from "@quorvel/text/page-text/building/pageText";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
+
+/** The page answers while the text of a busy sheet is put together. */
+const BUILDING_MS = 10;
+
+/** What a sheet's title block says; null where its text can't be read. */
+export async function readSheetTitleBlock(document: PdfDocument, page: PageIndex): Promise<SheetRead | null> {
+  const text = await sheetText(document, page);
+  return text && titleBlockInText(text, document.geometry(page));
+}
+
+/** The text that a sheet had before it was stamped; null where it can't be read. */
+export async function sheetText(document: PdfDocument, page: PageIndex): Promise<PageText | null> {
+  const runs = await document.textRuns(page, { withoutStamps: true }).catch(() => null);
+  return runs && inPieces(pageTextSteps(page, runs), pauseEvery(BUILDING_MS));
+}
+
+export function titleBlockInText({ text, lines }: PageText, { cropBox, rotation }: PageGeometry): SheetRead {
+  const [width, height] = [rectWidth(cropBox) || 1, rectHeight(cropBox) || 1];
+  const isSideways = normaliseDegrees(rotation) % 180 === 90;
+  const placed = lines.slice(0, TITLE_BLOCK_LIMITS.linesOfPage).map(({ start, end, quad }): PageLine => {
+    const { x, y } = quadCentre(quad);
+    const place = { x: (x - cropBox.x1) / width, y: (y - cropBox.y1) / height };
+    const box = rectFromPoints(quad);
+    const size = [rectWidth(box) / width, rectHeight(box) / height];
+    if (isSideways) size.reverse();
+    return { text: text.slice(start, end), ...foldPosition(place, rotation), width: size[0], height: size[1] };
+  });
+  return findTitleBlock(placed);
+}

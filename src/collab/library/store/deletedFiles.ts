@@ -1,0 +1,23 @@
+import { showRemark } from "@app/state/app-store/toasts";
+import { noteChange } from "@app/state/drawing/changes";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { libraryFileOf } from "./libraryFiles";
+import { PERSONAL } from "./libraryItems";
+import { library } from "./opened";
+import { originOf, recordOrigin } from "./origins";
+
+/**
+ * A drawing stays open when its file is deleted from My documents, here or in another window. Then nothing has its markups any
+ * more: it is unsaved, belongs nowhere, and can be saved as a new file.
+ */
+export async function letGoOfDeletedFiles(): Promise<void> {
+  for (const { drawing } of viewerStore.get().tabs.tabs) {
+    const file = libraryFileOf(drawing);
+    const origin = originOf(drawing);
+    if (!file || origin?.kind !== "library" || origin.space !== PERSONAL) continue;
+    if ((await library().find(file.id)) || libraryFileOf(drawing)?.id !== file.id) continue;
+    recordOrigin(drawing, null);
+    noteChange(drawing);
+    showRemark(`${drawing.name} is still open, but no longer in My documents. Save it to keep it.`);
+  }
+}

@@ -1,1 +1,0 @@
-export { wireDesktop } from "./wireDesktop";

@@ -1,0 +1,37 @@
+/** The same text twice is only spoken twice when the region was empty in between. */
+const PAUSE_MS = 30;
+
+let region: HTMLElement | null = null;
+let pending: ReturnType<typeof setTimeout> | undefined;
+/** What came within the pause is spoken together. */
+let waiting: string[] = [];
+
+/** Puts the place on the page from which screen readers speak. Gives the function that takes it away. */
+export function openLiveRegion(): () => void {
+  const element = document.createElement("div");
+  element.className = "unseen";
+  element.dataset.testid = "live-region";
+  element.ariaLive = "polite";
+  element.ariaAtomic = "true";
+  document.body.append(element);
+  region = element;
+  return () => {
+    clearTimeout(pending);
+    waiting = [];
+    element.remove();
+    if (region === element) region = null;
+  };
+}
+
+/** Has screen readers say something that others see. */
+export function announceLive(text: string): void {
+  const element = region;
+  if (!element || !text) return;
+  element.textContent = "";
+  clearTimeout(pending);
+  if (!waiting.includes(text)) waiting.push(text);
+  pending = setTimeout(() => {
+    element.textContent = waiting.join(" ");
+    waiting = [];
+  }, PAUSE_MS);
+}
