@@ -1,8 +1,8 @@
 import "./damaged/newerNode";
 import type { WallSegment } from "@app/adapter/measuring/dynamic-fill/rings";
 import { type SheetText, sheetTexts } from "@app/adapter/measuring/dynamic-fill/writtenAreas";
-import { ContentPaths } from "@app/adapter/viewer-support/contentPaths";
-import { walkOperatorList } from "@app/adapter/viewer-support/pagePaths";
+import { ContentPaths } from "@app/adapter/page-paths/contentPaths";
+import { walkOperatorList } from "@app/adapter/page-paths/pagePaths";
 import type { PageRotation } from "@quorvel/core/geometry/geometry";
 import type { ShownPage } from "@quorvel/core/geometry/readerSpace";
 import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";

@@ -1,7 +1,7 @@
-import { hubStore } from "@app/adapter/models/hubStore";
 import { setAuthorName } from "@app/commands/markup-and-view/markups";
 import { DEFAULT_SESSION_SERVER, type HubSettings, keptHubSettings } from "@app/model/hub/hubState";
 import { type HubProfile, keptProfile } from "@app/model/hub/person";
+import { hubStore } from "@app/state/hubStore";
 
 /** Who the person is, here and for the session server. A name is that of their markups, too. */
 export function setProfile(profile: HubProfile): void {

@@ -1,5 +1,5 @@
-import { hubStore } from "@app/adapter/models/hubStore";
 import { DEFAULT_SESSION_SERVER } from "@app/model/hub/hubState";
+import { hubStore } from "@app/state/hubStore";
 import { afterEach, expect, test, vi } from "vitest";
 import { setSessionServer, setTestServices } from "./hubSettings";
 import { adoptSiteServer, sessionServerOfSite } from "./siteServer";

@@ -1,5 +1,5 @@
-import { hubStore } from "@app/adapter/models/hubStore";
 import { DEFAULT_SESSION_SERVER } from "@app/model/hub/hubState";
+import { hubStore } from "@app/state/hubStore";
 import { reachesServers } from "@app/state/reachesServers";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";

@@ -21,10 +21,14 @@ test("drawings that the page before left unsaved are tabs again", async () => {
   installTabs();
   for (const name of ["kept.pdf", "clean.pdf", "later.pdf"]) await keepCopyOf(name, new TextEncoder().encode(name));
   await draftStorage().keep("gone.pdf|1|a", { name: "gone.pdf", xfdf: "", at: 1 });
+  const keys = draftStorage().keys.bind(draftStorage());
+  vi.spyOn(draftStorage(), "keys").mockImplementation((start) =>
+    start === "unread.pdf|" ? Promise.reject(new Error("torn")) : keys(start),
+  );
   const inLibrary = { name: "in library.pdf", libraryFile: "1" };
   sessionStorage.setItem(
     "quorvel-markup.unsaved",
-    JSON.stringify(["kept.pdf", "gone.pdf", "wiped.pdf", "later.pdf", inLibrary]),
+    JSON.stringify(["kept.pdf", "gone.pdf", "unread.pdf", "wiped.pdf", "later.pdf", inLibrary]),
   );
   let openBefore = 0;
   const openFromLibrary = vi.fn(async () => {
@@ -36,7 +40,7 @@ test("drawings that the page before left unsaved are tabs again", async () => {
   expect(openBefore).toBe(2); // it was in front, and is so again
   const { tabs } = viewerStore.get().tabs;
   expect(tabs.map(({ name }) => name)).toEqual(["kept.pdf", "later.pdf"]);
-  expect(askInDialog.mock.calls).toMatchObject([[{ text: expect.stringContaining(" gone.pdf again") }]]);
+  expect(askInDialog.mock.calls).toMatchObject([[{ text: expect.stringContaining(" gone.pdf and unread.pdf again") }]]);
   expect(appStore.get().toast?.text).toContain("has lost wiped.pdf and its unsaved markups");
 
   // It stays noted until its drafts can be laid over it, and is noted again as soon as it is unsaved.

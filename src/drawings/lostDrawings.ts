@@ -62,8 +62,16 @@ export async function bringBackLostDrawings(
 
 /** A browser may have thrown all of them away, as it does when the disk has become full. */
 async function draftedAmong(names: readonly string[]): Promise<readonly string[]> {
-  const keys = await Promise.all(names.map((name) => draftStorage().keys(`${nameForKey(name)}|`)));
-  return names.filter((_, index) => keys[index]!.size > 0);
+  const keysOf = (name: string) => draftStorage().keys(`${nameForKey(name)}|`);
+  // What can't be read now may be there.
+  const areGone = await Promise.all(
+    names.map((name) =>
+      keysOf(name)
+        .then(({ size }) => size === 0)
+        .catch(() => false),
+    ),
+  );
+  return names.filter((_, index) => !areGone[index]);
 }
 
 function lostForGood(names: readonly string[]): string {

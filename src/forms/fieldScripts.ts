@@ -1,4 +1,4 @@
-import { fieldCalculator, hidingFields } from "@app/adapter/checks-and-waits/fieldCalculators";
+import { fieldCalculator, hidingFields } from "@app/adapter/form-fields/fieldCalculators";
 import type { MediaScript } from "@app/state/viewer-store/viewerState";
 import { hasUnknownFormat } from "@quorvel/forms/fields/model/displayFormat";
 import type { FormField } from "@quorvel/forms/fields/model/formField";

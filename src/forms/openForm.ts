@@ -1,5 +1,5 @@
 import "./fields.css";
-import { installFieldCalculators } from "@app/adapter/checks-and-waits/fieldCalculators";
+import { installFieldCalculators } from "@app/adapter/form-fields/fieldCalculators";
 import { redoCommand, undoCommand } from "@app/commands/markup-and-view/undo";
 import { latestStep, recordCustomSteps } from "@app/drawings/undo-timeline/timeline";
 import { offerUndo } from "@app/drawings/undo-timeline/undoing";

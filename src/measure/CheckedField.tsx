@@ -48,7 +48,7 @@ export function CheckedField<Value>({
   const take = () => {
     if (!result || (problem && explains)) return;
     putBack();
-    if (problem) showToast(`${label} was not changed. ${problem}.`, "error");
+    if (problem && typed !== value) showToast(`${label} was not changed. ${problem}.`, "error");
     store();
   };
   useKeepWhenTypingEnds(typed !== null, store);

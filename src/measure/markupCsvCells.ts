@@ -10,13 +10,13 @@ import {
   statusText,
 } from "@quorvel/annotations/model/markupRecord";
 import type { MarkupRow } from "../model/markupRow";
-import { MARKUP_CSV_HEADINGS } from "../model/measuring/csvExport";
+import { groupTextsOf, MARKUP_CSV_HEADINGS } from "../model/measuring/csvExport";
 import { isRewritten, maySayTheSame, plainCellText, trimmedText, UNREADABLE } from "./cellTexts";
 
 export type CsvMarkup = FormulaRow &
   Pick<
     MarkupRow,
-    "subject" | "contents" | "status" | "customStatus" | "locked" | "notMine" | "layer" | "color" | "author"
+    "subject" | "contents" | "status" | "customStatus" | "locked" | "notMine" | "layer" | "color" | "author" | "props"
   >;
 
 export interface MarkupCsvPatch {
@@ -37,8 +37,8 @@ export interface MarkupChanges {
   readonly unread: readonly string[];
 }
 
-/** Headings of the list's own; of the last three people are told when they typed there in vain. */
-type BuiltIn = "Id" | "Page" | "Subject" | "Comment" | "Status" | "Layer" | "Colour" | "Author";
+/** Headings of the list's own; of the last four people are told when they typed there in vain. */
+type BuiltIn = "Id" | "Page" | "Subject" | "Comment" | "Status" | "Layer" | "Colour" | "Author" | "Group texts";
 
 /** The cells of one record that are looked at. */
 export interface MarkupCsvCells {
@@ -121,16 +121,19 @@ export function changesOf(markup: CsvMarkup, cells: MarkupCsvCells): MarkupChang
   });
   for (const [column, cell] of own) {
     const isForeignNumber = hasDecimalCommas && column.type === "number";
-    const isUnclear = isForeignNumber && /\d,\d{3}$/.test(cell.trim());
+    const isUnclear = isForeignNumber && THOUSANDS_OR_DECIMALS.test(cell.trim());
     const reading = readValue(column, isForeignNumber ? withDecimalPoint(cell) : cell, markup);
     take(isUnclear && reading !== "same" ? "unreadable" : reading, (value) => values.set(column.id, value));
   }
   return { patch, values, badCells, unread: unreadColumns(markup, cells) };
 }
 
-/** "1.234,50" as 1234.50. With three decimals it could be thousands, too. */
+/** As "1.234" and "1,234": in such a file either sign can stand before decimals. */
+const THOUSANDS_OR_DECIMALS = /^[-+]?[1-9]\d{0,2}[.,]\d{3}$/;
+
+/** "1.234,50" as 1234.50. */
 function withDecimalPoint(cell: string): string {
-  const [, whole, decimals] = /^\s*([-+]?(?:\d+|\d{1,3}(?:\.\d{3})+)),(\d{1,2}|\d{4,})\s*$/.exec(cell) ?? [];
+  const [, whole, decimals] = /^\s*([-+]?(?:\d+|\d{1,3}(?:\.\d{3})+)),(\d+)\s*$/.exec(cell) ?? [];
   return decimals ? `${whole.replaceAll(".", "")}.${decimals}` : cell;
 }
 
@@ -141,6 +144,7 @@ function unreadColumns(markup: CsvMarkup, { unread, builtIn }: MarkupCsvCells): 
     ["Layer", layer],
     ["Colour", color],
     ["Author", author],
+    ["Group texts", groupTextsOf(markup)],
   ] as const;
   return [
     ...ofList.flatMap(([heading, text]) => (readText(builtIn(heading), text, trimmedText) === "same" ? [] : heading)),

@@ -115,10 +115,7 @@ describe("edited files", () => {
       },
     ],
     [`Id,Rate,Due,Notes\nb,2.0010,${formatIsoDate("2026-03-05")},7`, { cells: [], badCells: 0 }],
-    [
-      "Id;Rate\na;1.234,50\nb;2,001", // thousands or decimals: nobody knows
-      { cells: [{ id: "a", columnId: "rate", value: 1234.5 }], badCells: 1 },
-    ],
+    ["Id;Rate\na;1.234,50\nb;2,001", { cells: [{ id: "a", columnId: "rate", value: 1234.5 }], badCells: 0 }],
     ["Id,Subject\nlocked,New\nlocked,Newer\nforeign,Wall\nforeign,New", { patches: [], skipped: 2 }],
     [
       "Id,Subject,Page\nz,New,1\nz,Again,1\n,  New  ,1\ni d,,2",
@@ -237,8 +234,12 @@ test.each([
 
 test("a number with a decimal comma never becomes a thousand times as much", () => {
   const rated: Markup[] = [{ ...markup, columns: { rate: 1.234 } }];
-  for (const cell of ["1,234", "1,567"]) {
-    expect(plan(`Id;Rate\n${markup.id};${cell}`, rated)).toMatchObject({ changed: 0, badCells: 1 });
+  for (const [cell, badCells] of [
+    ["1,234", 0],
+    ["1,567", 1],
+    ["1.567", 1],
+  ] as const) {
+    expect(plan(`Id;Rate\n${markup.id};${cell}`, rated)).toMatchObject({ changed: 0, badCells });
   }
   expect(plan(`Id,Rate\n${markup.id},"1,567"`, rated).cells).toMatchObject([{ value: 1567 }]);
 });
@@ -282,6 +283,9 @@ describe("an export that nobody edited changes nothing", () => {
     ...(place % 3 === 0 && { customStatus: [{ set: "s", setName: text, value: text }] }),
     locked: place % 5 === 0,
     ...(place % 7 === 0 && { notMine: true }),
+    ...(place % 2 && {
+      props: { members: [{ id: "m", kind: "text", subject: "", contents: text }] } as Markup["props"],
+    }),
     columns: {
       ...Object.fromEntries(own.map(({ id }) => [id, text])),
       ...(place % 2 && {

@@ -6,6 +6,7 @@ import { appStore } from "./app-store/appStore";
 import { showToast } from "./app-store/toasts";
 import { callEngine } from "./engine-access/adapterAccess";
 import { applyToolToEngine } from "./engine-access/engineCommands";
+import { lendUnits, measureAsDrawing } from "./labelUnits";
 import { showRightPanel } from "./sidePanels";
 import { Store } from "./store";
 import { typeAheadOn } from "./typeAhead";
@@ -95,6 +96,8 @@ export function openNoteForTyping(id: string): void {
   const { tool, toolStyles } = appStore.get();
   if (tool !== "select") {
     appStore.set({ tool: "select", style: toolStyleFor(toolStyles, "select"), activeSavedTool: null });
+    lendUnits(null);
+    measureAsDrawing();
     applyToolToEngine();
   }
   select(id);

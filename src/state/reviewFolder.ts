@@ -1,5 +1,6 @@
 import type { XmlElement } from "@quorvel/core/guardedXml";
 import type { Drawing } from "./drawing/drawing";
+import { frontDrawing } from "./drawing/front";
 
 /** The folder in which several people share the drawing in front. */
 export interface ReviewFolder {
@@ -20,6 +21,12 @@ export const reviewHooks: {
   /** What a save of the drawing is to hold beside its markups, from what it would hold without a review. */
   besideToSave?: (drawing: Drawing, beside: readonly XmlElement[]) => readonly XmlElement[];
 } = {};
+
+/** Whether the person works together with others on the drawing in front. */
+export function isFrontShared(): boolean {
+  const drawing = frontDrawing();
+  return drawing !== null && reviewHooks.isShared?.(drawing) === true;
+}
 
 export function sharedReviewFolder(): ReviewFolder | null {
   return reviewHooks.folder?.() ?? null;

@@ -1,127 +1,121 @@
 import { readFileSync } from "node:fs";
-import { mkdir, writeFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { startTestShell } from "../startup/testShell";
+import { startTestShell, type TestShell } from "../startup/testShell";
 import { writeJsonSync } from "../window/preferences/jsonFiles";
 import { openLostDrawings } from "./lostDrawings";
 
-test("drawings that were unsaved when the application died are opened again, and no others", async () => {
-  const { folder, host, shell, window, received } = await startTestShell();
-  const noted = () => JSON.parse(readFileSync(join(host.userData, "unsaved.json"), "utf8"));
-  const [a, b] = ["a.pdf", "b.pdf"].map((name) => join(folder, name));
-  const open = async (path: string) => {
-    await writeFile(path, "%PDF-1.7\nstartxref\n9\n%%EOF\n");
-    await shell.drawings.open(path);
+type Names = readonly string[];
+
+/** A shell whose page has these drawings open, and says which one is in front (*), unsaved (!) or not looked at yet (?). */
+async function shellWith(names: Names) {
+  const app = await startTestShell();
+  const pathOf = (name: string) => join(app.folder, `${name}.pdf`);
+  const report = (tabs: string) => {
+    const tokens = (mark: string) =>
+      tabs
+        .split(" ")
+        .filter((tab) => tab.includes(mark))
+        .map((tab) => app.shell.drawings.registry.register(pathOf(tab[0]!)));
+    const open = tokens("").map((token, place) => ({ token, page: place + 1 }));
+    const files = { open, active: tokens("*"), unsaved: tokens("!"), unread: tokens("?") };
+    app.host.send("desktop:state", [{ active: "", dirty: false, unsaved: files.unsaved, files }]);
   };
-  host.send("desktop:ready", []);
-  await open(a);
-  await open(b);
-  expect(received("desktop:open")).toMatchObject({ name: "b.pdf" });
-  host.send("desktop:state", [{ active: "b.pdf", dirty: false, unsaved: ["a.pdf"] }]);
-  expect(noted()).toEqual([a]);
+  for (const name of names) await writeFile(pathOf(name), "%PDF-1.7\nstartxref\n9\n%%EOF\n");
+  app.host.send("desktop:ready", []);
+  await app.shell.drawings.open(...names.map(pathOf));
+  return { ...app, pathOf, report };
+}
 
-  openLostDrawings(shell); // as the next start does
-  await expect.poll(() => received("desktop:open")).toMatchObject({ name: "a.pdf" });
-  // Another drawing came in front before the draft was back.
-  host.send("desktop:state", [{ active: "a.pdf", dirty: false, unsaved: [] }]);
-  host.send("desktop:state", [{ active: "b.pdf", dirty: false, unsaved: [], unread: ["a.pdf"] }]);
-  expect(noted()).toEqual([a]);
-  host.send("desktop:state", [{ active: "a.pdf", dirty: true, unsaved: ["a.pdf"] }]);
-  host.dialogs.answers.push(1); // Don't save
-  const closing = window.close();
-  await vi.waitFor(() => expect(received("desktop:discard-all")).toBe(1)); // or the drafts would be back, too
-  expect(window.isOpen).toBe(true);
-  host.send("desktop:save-all-done", [1, true]);
-  await closing;
-  expect(noted()).toEqual([]);
+/** What the next start opens: "a*! b" */
+function noted({ host, folder }: TestShell): string {
+  const drawings: { path: string; isInFront: boolean; isUnsaved: boolean }[] = JSON.parse(
+    readFileSync(join(host.userData, "open-drawings.json"), "utf8"),
+  );
+  const name = (path: string) => path.slice(folder.length + 1, -".pdf".length);
+  return drawings
+    .map(({ path, isInFront, isUnsaved }) => name(path) + (isInFront ? "*" : "") + (isUnsaved ? "!" : ""))
+    .join(" ");
+}
+
+const opened = ({ page }: TestShell) =>
+  page.received.flatMap(([channel, file]) => (channel === "desktop:open" ? [file as { name: string }] : []));
+
+test("all drawings that were open when the application died come back: first the one in front, the others behind it", async () => {
+  const app = await shellWith(["a", "b", "c"]);
+  app.report("a! b* c");
+  expect(noted(app)).toBe("a! b* c");
+
+  const before = opened(app).length;
+  openLostDrawings(app.shell); // as the next start does
+  await expect.poll(() => opened(app).length).toBe(before + 3);
+  const token = app.shell.drawings.registry.register(app.pathOf("b"));
+  expect(opened(app).slice(before)).toMatchObject([
+    { name: "b.pdf", comesBack: { page: 2, behind: null } },
+    { name: "a.pdf", comesBack: { page: 1, behind: { before: token } } },
+    { name: "c.pdf", comesBack: { page: 3, behind: { before: null } } },
+  ]);
 });
 
-test.each(["the window's browser died", "the person logged out", "an update was installed"])(
-  "the drawing is there again after %s",
-  async (end) => {
-    const { folder, host, shell, window, received } = await startTestShell();
-    const plan = join(folder, "plan.pdf");
-    await writeFile(plan, "%PDF-1.7\nstartxref\n9\n%%EOF\n");
-    host.send("desktop:ready", []);
-    await shell.drawings.open(plan);
-    host.send("desktop:state", [{ active: "plan.pdf", dirty: false, unsaved: [] }]);
-    if (end.includes("update")) {
-      vi.spyOn(shell.updates, "isRestarting", "get").mockReturnValue(true);
-      await window.close();
-    } else if (end.includes("logged out")) {
-      host.send("desktop:state", [{ active: "plan.pdf", dirty: true, unsaved: ["plan.pdf"] }]);
-      const parting = host.partingWork();
-      expect(received("desktop:keep-all")).toBe(1);
-      host.send("desktop:save-all-done", [1, true]);
-      await parting;
-      window.events.emit("closed");
-    } else window.events.emit("closed");
-    expect(JSON.parse(readFileSync(join(host.userData, "unsaved.json"), "utf8"))).toEqual([plan]);
-  },
-);
-
-test("a drawing whose draft nobody has looked at since the last crash is there again after the next", async () => {
-  const { folder, host, shell, window } = await startTestShell();
-  host.send("desktop:ready", []);
-  const paths = ["a.pdf", "b.pdf"].map((name) => join(folder, name));
-  for (const path of paths) {
-    await writeFile(path, "%PDF-1.7\nstartxref\n9\n%%EOF\n");
-    await shell.drawings.open(path);
-  }
-  host.send("desktop:state", [{ active: "b.pdf", dirty: true, unsaved: ["b.pdf"], unread: ["a.pdf"] }]);
-  window.events.emit("closed");
-  expect(JSON.parse(readFileSync(join(host.userData, "unsaved.json"), "utf8"))).toEqual(paths);
+test("a drawing that ends the application at once is opened again by itself only as long as it has unsaved markups", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  const app = await shellWith(["a", "b"]);
+  app.report("a! b*");
+  openLostDrawings(app.shell);
+  expect(noted(app)).toBe("a!");
+  vi.advanceTimersByTime(10_000);
+  expect(noted(app)).toBe("a! b*");
+  vi.useRealTimers();
 });
 
-test("the drawing in front is opened again last, and so is in front again", async () => {
-  const { folder, host, shell, window } = await startTestShell();
-  host.send("desktop:ready", []);
-  const paths = ["a.pdf", "b.pdf", "c.pdf"].map((name) => join(folder, name));
-  for (const path of paths) {
-    await writeFile(path, "%PDF-1.7\nstartxref\n9\n%%EOF\n");
-    await shell.drawings.open(path);
-  }
-  const noted = () => JSON.parse(readFileSync(join(host.userData, "unsaved.json"), "utf8"));
-  const [a, b, c] = paths;
-  host.send("desktop:state", [{ active: "a.pdf", dirty: true, unsaved: ["a.pdf", "b.pdf", "c.pdf"] }]);
-  expect(noted()).toEqual([b, c, a]);
-  host.send("desktop:state", [{ active: "b.pdf", dirty: true, unsaved: ["a.pdf", "b.pdf", "c.pdf"] }]);
-  window.events.emit("closed");
-  expect(noted()).toEqual([a, c, b]);
+test("whoever closes the window finds nothing open at the next start, but for drafts that they never saw", async () => {
+  const app = await shellWith(["a", "b"]);
+  app.report("a! b*");
+  await app.page.reload();
+  app.host.send("desktop:ready", []);
+  app.report("a? b*");
+  expect(noted(app)).toBe("a! b*");
+  await app.window.close();
+  expect(noted(app)).toBe("a!");
+  app.report("a b*"); // the page goes
+  expect(noted(app)).toBe("a!");
 });
 
-test("of two drawings with one name the unsaved one alone is opened again", async () => {
-  const { folder, host, shell } = await startTestShell();
-  host.send("desktop:ready", []);
-  const paths = ["north", "south"].map((place) => join(folder, place, "plan.pdf"));
-  for (const path of paths) {
-    await mkdir(dirname(path));
-    await writeFile(path, "%PDF-1.7\nstartxref\n9\n%%EOF\n");
-    await shell.drawings.open(path);
-  }
-  const [north, south] = paths.map((path) => shell.drawings.registry.register(path));
-  const files = { active: [north], unsaved: [south], unread: [] };
-  host.send("desktop:state", [{ active: "plan.pdf", dirty: false, unsaved: ["plan.pdf"], files }]);
-  expect(JSON.parse(readFileSync(join(host.userData, "unsaved.json"), "utf8"))).toEqual([paths[1]]);
-  expect(shell.drawings.shown).toEqual([paths[0]]);
+test("drawings are there again after an update, when the person logs out, and when the browser died", async () => {
+  const other = await shellWith(["a", "b"]);
+  other.report("a* b!");
+  other.window.events.emit("closed");
+  expect(noted(other)).toBe("a* b!");
+
+  const app = await shellWith(["a", "b"]);
+  app.report("a* b!");
+  const parting = app.host.partingWork();
+  expect(app.received("desktop:keep-all")).toBe(1);
+  app.host.send("desktop:save-all-done", [1, true]);
+  await parting;
+  expect(noted(app)).toBe("a* b!");
+  app.report("a* b");
+  vi.spyOn(app.shell.updates, "isRestarting", "get").mockReturnValue(true);
+  await app.window.close();
+  expect(noted(app)).toBe("a* b");
 });
 
 test("one that the person opens themselves comes once, and in front", async () => {
-  const { folder, host, shell, page } = await startTestShell();
-  const [a, b, c] = ["a.pdf", "b.pdf", "c.pdf"].map((name) => join(folder, name)) as [string, string, string];
+  const app = await startTestShell();
+  const [a, b, c] = ["a", "b", "c"].map((name) => join(app.folder, `${name}.pdf`)) as [string, string, string];
   for (const path of [a, b, c]) await writeFile(path, "%PDF-1.7\nstartxref\n9\n%%EOF\n");
-  writeJsonSync(join(host.userData, "unsaved.json"), [a, b]);
-  openLostDrawings(shell);
-  await shell.drawings.open(a, c);
-  host.send("desktop:ready", []);
-  const opened = () => page.received.flatMap(([name, file]) => (name === "desktop:open" ? [file] : []));
-  await expect.poll(opened).toMatchObject([{ name: "b.pdf" }, { name: "a.pdf" }, { name: "c.pdf" }]);
+  writeJsonSync(join(app.host.userData, "open-drawings.json"), [{ path: a }, { path: b, isInFront: true }]);
+  openLostDrawings(app.shell);
+  await app.shell.drawings.open(a, c);
+  app.host.send("desktop:ready", []);
+  await expect.poll(() => opened(app)).toMatchObject([{ name: "b.pdf" }, { name: "a.pdf" }, { name: "c.pdf" }]);
+  expect(opened(app).map((file) => "comesBack" in file)).toEqual([true, false, false]);
 });
 
-test("whoever has moved such a drawing is told how its changes come back", async () => {
+test("whoever has moved an unsaved drawing is told how its changes come back", async () => {
   const { folder, host, shell } = await startTestShell();
-  writeJsonSync(join(host.userData, "unsaved.json"), [join(folder, "moved.pdf")]);
+  writeJsonSync(join(host.userData, "open-drawings.json"), [{ path: join(folder, "moved.pdf"), isUnsaved: true }]);
   openLostDrawings(shell);
   host.send("desktop:ready", []);
   await expect.poll(() => host.dialogs.shown.at(-1)?.message).toContain("Open it under this name");

@@ -1,48 +1,84 @@
 import { join } from "node:path";
+import { isPlainObject } from "@quorvel/core/plainObject";
 import type { Shell } from "../startup/shell";
+import { pageOf } from "../window/mainWindow";
 import { readJsonSync, writeJsonSync } from "../window/preferences/jsonFiles";
 import { isPdfPath } from "./access/paths";
+import type { OpenTab } from "./openAndSave";
 
-/**
- * Notes which drawings are unsaved until the person closes the window. When the application ended in another way, the next
- * start opens them again, and the page lays their drafts over them.
- */
-export function openLostDrawings({ host, window, drawings, updates }: Shell): void {
-  const file = join(host.userData, "unsaved.json");
-  const lost = pathsIn(readJsonSync(file));
-  /** What the page hasn't opened yet is still lost. */
-  let waiting = lost;
-  /** So is what it left again before the draft was back. */
-  let left: readonly string[] = [];
-  let noted = lost;
-  const note = (paths: readonly string[]) => {
-    if (paths.length === noted.length && paths.every((path, index) => path === noted[index])) return;
-    noted = paths;
-    try {
-      writeJsonSync(file, paths);
-    } catch (error) {
-      console.error("The unsaved drawings could not be noted:", error); // their drafts are there all the same
-    }
-  };
-  window.events.on("reported", ({ active, unsaved, unread = [], files }) => {
-    const opened = drawings.pathsOf([active, ...unsaved, ...unread]);
-    waiting = waiting.filter((path) => !opened.includes(path));
-    left = drawings.pathsOf(unread, files?.unread).filter((path) => lost.includes(path));
-    note([...new Set([...waiting, ...left, ...drawings.pathsOf(unsaved, files?.unsaved)])]);
-  });
-  window.events.on("page-lost", (names) => {
-    waiting = [...new Set([...waiting, ...drawings.pathsOf(names)])];
-    note(waiting);
-  });
-  // After an update the person goes on where the drawing was.
-  window.events.on("closing", () => {
-    const shown = updates.isRestarting ? drawings.shown : [];
-    note([...new Set([...left, ...shown])]);
-  });
-  drawings.lost = lost;
-  void drawings.open(...lost);
+/** A drawing that ends the application is opened again once, and not at each start: after this time it is taken for sound. */
+const STEADY_MS = 10_000;
+
+interface OpenDrawing extends OpenTab {
+  readonly isUnsaved: boolean;
 }
 
-function pathsIn(stored: unknown): readonly string[] {
-  return Array.isArray(stored) ? stored.filter((path) => typeof path === "string" && isPdfPath(path)) : [];
+/**
+ * Notes which drawings are open until the person closes the window. When the application ended in another way, the next
+ * start opens them again, and the page lays the drafts of the unsaved ones over them.
+ */
+export function openLostDrawings({ host, page, window, drawings, updates }: Shell): void {
+  const file = join(host.userData, "open-drawings.json");
+  let lost = readDrawings(readJsonSync(file));
+  /** What the page hasn't opened yet is still lost. */
+  let waiting = lost;
+  let noted = "";
+  let isClosing = false;
+  let isSteady = lost.length === 0;
+  const note = (drawings: readonly OpenDrawing[]) => {
+    const open = drawings.filter(({ isUnsaved }) => isSteady || isUnsaved);
+    const text = JSON.stringify(open);
+    if (text === noted) return;
+    noted = text;
+    try {
+      writeJsonSync(file, open);
+    } catch (error) {
+      console.error("The open drawings could not be noted:", error); // their drafts are there all the same
+    }
+  };
+  /** Those whose draft nobody has looked at since are as unsaved as they were. */
+  const unseen = () => {
+    const unread = drawings.pathsOf(window.state.files?.unread);
+    return lost.filter(({ path, isUnsaved }) => isUnsaved && unread.includes(path));
+  };
+  const openNow = () => {
+    const unsaved = [...drawings.pathsOf(window.state.files?.unsaved), ...unseen().map(({ path }) => path)];
+    return drawings.openNow.map((tab) => ({ ...tab, isUnsaved: unsaved.includes(tab.path) }));
+  };
+  const withWaiting = (open: readonly OpenDrawing[]) => {
+    waiting = waiting.filter(({ path }) => !open.some((one) => one.path === path));
+    return [...open, ...waiting];
+  };
+  window.events.on("reported", () => {
+    if (!isClosing) note(withWaiting(openNow()));
+  });
+  window.events.on("page-lost", () => {
+    lost = waiting = withWaiting(openNow());
+  });
+  window.events.on("closing", () => {
+    isClosing = true;
+    note(updates.isRestarting ? openNow() : unseen()); // after an update the person goes on where they were
+  });
+  page.events.on("ready", () => {
+    isClosing = false;
+  });
+  if (!isSteady) {
+    note(lost);
+    const beSteady = () => {
+      isSteady = true;
+      if (!isClosing) note(withWaiting(openNow()));
+    };
+    setTimeout(beSteady, STEADY_MS).unref();
+  }
+  drawings.lost = lost.filter(({ isUnsaved }) => isUnsaved).map(({ path }) => path);
+  void drawings.bringBack(lost);
+}
+
+function readDrawings(stored: unknown): readonly OpenDrawing[] {
+  if (!Array.isArray(stored)) return [];
+  return stored.flatMap((one) => {
+    const { path, page, isInFront, isUnsaved } = isPlainObject(one) ? one : {};
+    const isPath = typeof path === "string" && isPdfPath(path);
+    return isPath ? [{ path, page: pageOf(page), isInFront: isInFront === true, isUnsaved: isUnsaved === true }] : [];
+  });
 }

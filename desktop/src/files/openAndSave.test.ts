@@ -100,7 +100,8 @@ test("the page's fields look for files beside the drawing in front", async () =>
     await open(app, `${name}/${name}.pdf`);
   }
   expect(await app.host.folderToPickIn()).toBe(join(app.folder, "there"));
-  app.host.send("desktop:state", [{ active: "here.pdf", dirty: false, unsaved: [] }]);
+  const active = [app.shell.drawings.registry.register(join(app.folder, "here", "here.pdf"))];
+  app.host.send("desktop:state", [{ active: "here.pdf", dirty: false, unsaved: [], files: { active } }]);
   expect(await app.host.folderToPickIn()).toBe(join(app.folder, "here"));
 });
 

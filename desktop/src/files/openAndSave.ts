@@ -8,10 +8,12 @@ import type {
   FileState,
   FileToken,
   OpenedFile,
+  ReturningDrawing,
   SavedAs,
   SaveKind,
   SaveResult,
 } from "@quorvel/core/bridge/files";
+import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { PageLink } from "../bridge/pageLink";
 import type { DesktopHost } from "../platform/desktopHost";
 import { PRODUCT } from "../product";
@@ -33,6 +35,12 @@ import { KeptSheets } from "./keptSheets";
 import { LastingTokens } from "./lastingTokens";
 import { RangeReader, shouldOpenRanged } from "./rangeRead";
 import { RecentDrawingList } from "./recentDrawings";
+
+export interface OpenTab {
+  readonly path: string;
+  readonly page: PageNumber;
+  readonly isInFront: boolean;
+}
 
 const NO_FILE = { ok: false, error: "This drawing has no file to save to. Use Save As." } as const;
 /** A share that hangs never answers. */
@@ -81,8 +89,8 @@ export class DrawingFiles {
   lost: readonly string[] = [];
   /** Paths that wait for a page that can open them. */
   #pending: string[] = [];
-  /** The files of all drawings that the page has had. */
-  readonly #used = new Set<string>();
+  /** By their paths. */
+  readonly #comingBack = new Map<string, ReturningDrawing>();
   /** The file that the person picked, opened or saved last. */
   #latest: string | null = null;
 
@@ -102,10 +110,10 @@ export class DrawingFiles {
     this.keptSheets = new KeptSheets(host.userData, this.recent);
     this.#firstAnswers = new FirstAnswers(host.resources);
     page.events.on("ready", () => {
-      void this.open(...this.#pending.splice(0));
+      void this.#openAll(this.#pending.splice(0));
     });
     // A page that is loaded again gets back what the one before it showed.
-    window.events.on("page-lost", (names) => this.#pending.push(...this.pathsOf(names)));
+    window.events.on("page-lost", () => this.#pending.push(...this.#inOrderOfReturn(this.openNow)));
   }
 
   /** Those that open as soon as there is a page for them. */
@@ -120,7 +128,28 @@ export class DrawingFiles {
   }
 
   /** Opens drawings in their order, once there is a page for them. The person is told when one can't be opened. */
-  async open(...paths: readonly string[]): Promise<void> {
+  open(...paths: readonly string[]): Promise<void> {
+    for (const path of paths) this.#comingBack.delete(path); // it is wanted in front
+    return this.#openAll(paths);
+  }
+
+  /** Opens the drawings of these tabs again: first the one that was in front, and the others behind it, where they were. */
+  bringBack(tabs: readonly OpenTab[]): Promise<void> {
+    return this.#openAll(this.#inOrderOfReturn(tabs));
+  }
+
+  #inOrderOfReturn(tabs: readonly OpenTab[]): string[] {
+    const front = tabs.find(({ isInFront }) => isInFront) ?? tabs.at(-1);
+    if (!front) return [];
+    const token = this.registry.register(front.path);
+    for (const [place, tab] of tabs.entries()) {
+      const behind = { before: place < tabs.indexOf(front) ? token : null };
+      this.#comingBack.set(tab.path, { page: tab.page, behind: tab === front ? null : behind });
+    }
+    return [front, ...tabs.filter((tab) => tab !== front)].map(({ path }) => path);
+  }
+
+  async #openAll(paths: readonly string[]): Promise<void> {
     for (const [index, path] of paths.entries()) {
       if (!this.#page.isReady) {
         const later = paths.slice(index);
@@ -139,23 +168,21 @@ export class DrawingFiles {
     return this.open(path);
   }
 
-  /**
-   * The files of the page's drawings with these names, that of the drawing in front last: opened in this order, it is in front
-   * again. Those of one name are told apart by their tokens.
-   */
-  pathsOf(names: readonly string[], tokens = Object.values(this.#window.state.files ?? {}).flat()): string[] {
-    const { active, files } = this.#window.state;
-    const isOneOf = (path: string, some: readonly string[], theirs: readonly FileToken[] = []) =>
-      some.includes(displayName(path)) && (!files || theirs.includes(this.registry.register(path)));
-    const found = [...this.#used].filter((path) => isOneOf(path, names, tokens));
-    const isInFront = (path: string) => isOneOf(path, [active], files?.active);
-    return [...found.filter((path) => !isInFront(path)), ...found.filter(isInFront)];
+  pathsOf(tokens: readonly FileToken[] = []): string[] {
+    return tokens.flatMap((token) => this.registry.resolve(token) ?? []);
+  }
+
+  /** In their order, those with a file. */
+  get openNow(): readonly OpenTab[] {
+    const { open = [] } = this.#window.state.files ?? {};
+    return open.flatMap(({ token, page }) =>
+      this.pathsOf([token]).map((path) => ({ path, page, isInFront: this.shown.includes(path) })),
+    );
   }
 
   /** The file of the drawing in front; none for one that has no file. */
   get shown(): readonly string[] {
-    const { active, files } = this.#window.state;
-    return this.pathsOf([active], files?.active);
+    return this.pathsOf(this.#window.state.files?.active);
   }
 
   /** Lets the person choose drawings to open. */
@@ -348,7 +375,6 @@ export class DrawingFiles {
   /** The page has a drawing of this file. */
   noteUse(path: string): void {
     this.#latest = path;
-    this.#used.add(path);
     this.recent.remember(path);
   }
 
@@ -363,7 +389,9 @@ export class DrawingFiles {
       const file = await this.turns.read(path, () => this.#read(path));
       if (!this.#page.isReady) return void this.#pending.push(path); // it was loaded again meanwhile
       this.noteUse(path);
-      this.#page.send("desktop:open", file);
+      const comesBack = this.#comingBack.get(path);
+      this.#comingBack.delete(path);
+      this.#page.send("desktop:open", { ...file, ...(comesBack && { comesBack }) });
     } catch (error) {
       this.#tellOpenFailed(path, error as NodeJS.ErrnoException);
     }

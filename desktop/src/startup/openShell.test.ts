@@ -14,7 +14,7 @@ const opened = (page: FakeContents) =>
   page.received.filter(([channel]) => channel === "desktop:open").map(([, file]) => (file as { name: string }).name);
 
 test("drawings of every start wait until the page is ready", async () => {
-  const { host, folder, page, window } = await startTestShell(["--new", "first.pdf", "notes.txt"]);
+  const { host, folder, page, window, shell } = await startTestShell(["--new", "first.pdf", "notes.txt"]);
   for (const name of ["NEXT.PDF", "third.pdf"]) await writeFile(join(folder, name), name);
   await writeFile(join(folder, "first.pdf"), new Uint8Array(2 ** 25)); // the others are read far sooner
   const taken: string[][] = [];
@@ -44,7 +44,9 @@ test("drawings of every start wait until the page is ready", async () => {
   await vi.waitUntil(() => opened(page).length === 3);
 
   // A page that is loaded anew is given what the one before it showed.
-  host.send("desktop:state", [{ active: "third.pdf", dirty: true, unsaved: ["first.pdf", "third.pdf"] }]);
+  const open = ["first.pdf", "third.pdf"].map((name) => shell.drawings.registry.register(join(folder, name)));
+  const files = { open: open.map((token) => ({ token, page: 1 })), active: open.slice(1), unsaved: open };
+  host.send("desktop:state", [{ active: "third.pdf", dirty: true, unsaved: ["first.pdf", "third.pdf"], files }]);
   await vi.waitUntil(() => taken.flat().includes("third.pdf"));
   await page.reload();
   startAgain("NEXT.PDF");

@@ -49,6 +49,24 @@ test("unsaved markups keep the window open until they are saved or given up", as
   expect(asked()).toBe(6);
 });
 
+test("work on files keeps the window open until it is done or given up", async () => {
+  const { host, window } = await startTestShell();
+  const report = (running: string[], unsaved: string[] = []) =>
+    host.send("desktop:state", [{ active: "", dirty: false, unsaved, running }]);
+  report(["Batch actions"], ["plan.pdf"]);
+  host.dialogs.answers.push(1, 0);
+  await window.close();
+  expect(host.dialogs.shown).toMatchObject([
+    { message: "Save the markups on plan.pdf?" },
+    { message: "Batch actions is still running. Stop it and close?" },
+  ]);
+  expect(window.isOpen).toBe(true);
+  report(["Batch actions"]);
+  host.dialogs.answers.push(1);
+  await window.close();
+  expect([window.isOpen, host.dialogs.shown.length]).toEqual([false, 3]);
+});
+
 test("a window that closes asks its page first whether somebody is typing there", async () => {
   const { host, window, page } = await startTestShell();
   host.send("desktop:ready", []);

@@ -1,6 +1,7 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { ShellState } from "@quorvel/core/bridge/shell";
 import { Emitter } from "@quorvel/core/events/emitter";
+import type { PageNumber } from "@quorvel/core/pageCounting";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { effectiveTheme, type ThemePrefs } from "@quorvel/core/theme/prefs";
 import type { PageLink } from "../bridge/pageLink";
@@ -17,9 +18,13 @@ const MOST_DISCARDING_MS = 2000;
 const MOST_REPORTING_MS = 1000;
 const NOTHING_OPEN: ShellState = { active: "", dirty: false, unsaved: [] };
 
+export function pageOf(value: unknown): PageNumber {
+  return typeof value === "number" && Number.isInteger(value) && value > 0 ? value : 1;
+}
+
 /** The page's report of its drawings. */
 export function parseState(value: unknown): ShellState {
-  const { active, dirty, unsaved, unread, readByParts, files } = isPlainObject(value) ? value : {};
+  const { active, dirty, unsaved, running, readByParts, files } = isPlainObject(value) ? value : {};
   const nameOf = (name: unknown) => (typeof name === "string" ? name.slice(0, MAX_NAME) : "");
   const namesOf = (names: unknown) =>
     Array.isArray(names)
@@ -28,18 +33,21 @@ export function parseState(value: unknown): ShellState {
           .slice(0, MAX_UNSAVED)
           .map(nameOf)
       : [];
+  const entriesOf = (files: unknown) => (Array.isArray(files) ? files.filter(isPlainObject).slice(0, MAX_UNSAVED) : []);
   const filesOf = (files: unknown) =>
-    (Array.isArray(files) ? files.filter(isPlainObject).slice(0, MAX_UNSAVED) : []).map(({ token, digest }) => ({
-      token: nameOf(token),
-      digest: nameOf(digest),
-    }));
+    entriesOf(files).map(({ token, digest }) => ({ token: nameOf(token), digest: nameOf(digest) }));
   return {
     active: nameOf(active),
     dirty: dirty === true,
     unsaved: namesOf(unsaved),
-    ...(unread !== undefined && { unread: namesOf(unread) }),
+    ...(running !== undefined && { running: namesOf(running) }),
     ...(isPlainObject(files) && {
-      files: { active: namesOf(files.active), unsaved: namesOf(files.unsaved), unread: namesOf(files.unread) },
+      files: {
+        open: entriesOf(files.open).map(({ token, page }) => ({ token: nameOf(token), page: pageOf(page) })),
+        active: namesOf(files.active),
+        unsaved: namesOf(files.unsaved),
+        unread: namesOf(files.unread),
+      },
     }),
     ...(readByParts !== undefined && { readByParts: filesOf(readByParts) }),
   };
@@ -54,8 +62,8 @@ interface MainWindowEvents {
   closing: undefined;
   /** It was to close, and stays: the person goes on, or not everything could be saved. */
   "kept-open": undefined;
-  /** A new page takes the place of one that showed these drawings. */
-  "page-lost": readonly string[];
+  /** The page is gone that made the last report: the next one gets its drawings back. */
+  "page-lost": undefined;
 }
 
 /** The one window of the application. It shows what is unsaved, and doesn't close over it without a question. */
@@ -186,24 +194,42 @@ export class MainWindow {
   }
 
   #forgetDrawings(): void {
-    // Tabs that nobody has looked at yet may have drafts, too.
-    const { active, unsaved, unread = [] } = this.#state;
-    const names = new Set([active, ...unsaved, ...unread].filter((name) => name !== ""));
-    if (names.size > 0) this.events.emit("page-lost", [...names]);
+    if (this.#state !== NOTHING_OPEN) this.events.emit("page-lost");
     this.#takeState(NOTHING_OPEN);
   }
 
   async #mayClose(window: DesktopWindow): Promise<boolean> {
     await this.#keepPlace(window);
     if (this.#state.unsaved.length === 0) await this.#awaitReport();
-    if (this.#isClosing || this.#state.unsaved.length === 0) return true;
-    const button = await this.#askAboutUnsaved(this.#state.unsaved);
-    if (button === 0) void this.#saveAndClose(window);
-    else if (button !== 1) this.events.emit("kept-open");
-    if (button !== 1) return false;
+    if (this.#isClosing) return true;
+    const isUnsaved = this.#state.unsaved.length > 0;
+    const button = isUnsaved ? await this.#askAboutUnsaved(this.#state.unsaved) : 1;
+    if (button === 0) {
+      void this.#saveAndClose(window); // which closes it once more
+      return false;
+    }
+    if (button !== 1 || !(await this.#mayEndWork())) {
+      this.events.emit("kept-open");
+      return false;
+    }
     // A page that doesn't answer keeps no window open: its drafts are back at the next start.
-    await Promise.race([this.#request("desktop:discard-all"), wait(MOST_DISCARDING_MS)]);
+    if (isUnsaved) await Promise.race([this.#request("desktop:discard-all"), wait(MOST_DISCARDING_MS)]);
     return true;
+  }
+
+  async #mayEndWork(): Promise<boolean> {
+    const { running = [] } = this.#state;
+    if (running.length === 0) return true;
+    const button = await this.#host.dialogs.showMessage({
+      kind: "warning",
+      title: PRODUCT,
+      message: `${running[0]} is still running. Stop it and close?`,
+      detail: "What it has saved so far is kept. The rest is not done.",
+      buttons: ["Keep open", "Stop and close"],
+      defaultButton: 0,
+      cancelButton: 0,
+    });
+    return button === 1;
   }
 
   /** Somebody may be typing what only the page knows of. One that doesn't answer is taken at its last word. */
@@ -256,7 +282,8 @@ export class MainWindow {
       kind: "error",
       title: PRODUCT,
       message: "The drawings can't be shown any more.",
-      detail: "Something went wrong in the window. Load it again: drawings with unsaved changes open by themselves.",
+      detail:
+        "Something went wrong in the window. Load it again to have your drawings back, with the markups you had not saved.",
       buttons: ["Load again", "Close"],
       defaultButton: 0,
       cancelButton: 1,

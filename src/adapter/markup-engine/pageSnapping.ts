@@ -7,8 +7,8 @@ import type { PageGeometryIndex } from "@quorvel/tools/snapping/pageGeometryInde
 import { PageSnapper } from "@quorvel/tools/snapping/pageSnapper";
 import type { Adapter } from "../engine/adapter";
 import type { OpenDrawing } from "../engine/openDrawing";
-import { ContentPaths } from "../viewer-support/contentPaths";
-import { readDrawingList, walkOperatorList } from "../viewer-support/pagePaths";
+import { ContentPaths } from "../page-paths/contentPaths";
+import { readDrawingList, walkOperatorList } from "../page-paths/pagePaths";
 
 /** The file itself doesn't tell what paths are seen. */
 class UntoldPathsError extends Error {}

@@ -19,20 +19,20 @@ import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import type { Adapter } from "../engine/adapter";
 import type { MarkupEngine, OpenDrawing } from "../engine/openDrawing";
 import { isMixedSelection } from "../markups/mixedSelection";
+import { setStoreUser } from "../markups/subjects";
 import { holdsMeasurements } from "../measuring/tool-controller/measureLabels";
 import { ToolController } from "../measuring/tool-controller/toolController";
-import { setStoreUser } from "../models/subjects";
+import { keepHalfDrawn, resumeHalfDrawn } from "./halfDrawn";
+import { followTextEditing, markupSourceOf } from "./markupSource";
+import { pageLinesOf, pageSnapperOf, snapperGate } from "./pageSnapping";
+import { snapAtRest } from "./restingPage";
 import {
   preloadTextOf,
   textMarkupDirection,
   textMarkupRange,
   textMarkupRangePending,
   watchTextDirection,
-} from "../models/textUnderMarkups";
-import { keepHalfDrawn, resumeHalfDrawn } from "./halfDrawn";
-import { followTextEditing, markupSourceOf } from "./markupSource";
-import { pageLinesOf, pageSnapperOf, snapperGate } from "./pageSnapping";
-import { snapAtRest } from "./restingPage";
+} from "./textUnderMarkups";
 
 /** Half the side of an edit handle, in screen pixels. */
 const HANDLE_REACH = 5;

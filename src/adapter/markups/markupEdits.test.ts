@@ -56,8 +56,14 @@ test("copies lie beside their originals, and can be pasted into another drawing"
   expect(second.store.size).toBe(0);
 });
 
-test("what was measured in feet in another drawing is told in metres once it has the scale of a metric sheet", () => {
-  const data = { "quorvel.labelUnits": "imperial", "quorvel.precision": 8 };
+const inFeet = { units: "imperial", precision: 8, unitsChosen: true } as const;
+
+test.each([
+  ["feet is told in metres once it has the scale of a metric sheet", "imperial", null, "10.0 m"],
+  ["feet stays so in a drawing that is told in feet", "imperial", inFeet, "32'-9¾\""],
+  ["metres is told in feet in a drawing that is", "metric", inFeet, "32'-9¾\""],
+] as const)("what was measured elsewhere in %s", (_, units, labelUnits, label) => {
+  const data = { "quorvel.labelUnits": units, "quorvel.precision": 8 };
   const first = testDrawing(lengthAt("a", makeScale(1, "in", 10, "ft"), { data }));
   first.adapter.select(["a"]);
   first.adapter.copySelected();
@@ -65,9 +71,11 @@ test("what was measured in feet in another drawing is told in metres once it has
   adapter.state.clipboard = first.adapter.state.clipboard;
   const metric = customScale(1, "mm", 100, "mm");
   adapter.needDoc().pageScales.set(1, metric);
+  adapter.needDoc().drawing.labelUnits = labelUnits;
   adapter.paste();
+  expect(selection.annotations[0].measure!.label).toBe("39'-4½\"");
   expect(adapter.rescaleMeasurements(1, metric, true)).toBe(1);
-  expect(selection.annotations[0].measure!.label).toBe("10.0 m");
+  expect(selection.annotations[0].measure!.label).toBe(label);
 });
 
 test("whoever drags a measurement to a sheet with another scale is asked about it", () => {

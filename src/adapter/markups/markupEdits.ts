@@ -1,5 +1,7 @@
 import { quantitySystemOf } from "@app/model/measuring/measurementLabels";
+import { systemOfLabels } from "@app/model/measuring/quantity-units/labelUnits";
 import { isNoScale } from "@app/model/measuring/rules/noScale";
+import type { MeasureChoice } from "@app/model/saved-tools/savedTool";
 import { definitionOf, stampStatusColours } from "@app/model/stamps/builtInStamps";
 import { dateLocale } from "@app/model/stamps/dateLocale";
 import { namedLate, restatusStamp } from "@app/model/stamps/dynamicStamp";
@@ -176,10 +178,10 @@ export function editOperations(adapter: Adapter): EditOperations {
       const sheet = adapter.readerSpace(page + 1);
       if (!clipboard || !sheet) return 0;
       const target = { page, sheet, at: position && transformPoint(sheet.fromPage, position.point) };
-      const { heldIds } = open.drawing;
+      const { heldIds, labelUnits } = open.drawing;
       const copied = clipboard.map((markup) =>
         markup.measure && !heldIds.has(markup.id)
-          ? followingUnits(markup, adapter.settingsForPage(page).scale)
+          ? followingUnits(markup, adapter.settingsForPage(page).scale, labelUnits)
           : markup,
       );
       const pasted = asStep(mk, () => pasteCopied(mk.store, copied, target));
@@ -211,9 +213,16 @@ export function editOperations(adapter: Adapter): EditOperations {
 
 /**
  * What was measured in feet in another drawing keeps its figures on a metric sheet until it gets the scale of that sheet. Then
- * it is told in metres like all the rest, and doesn't make feet the unit of this drawing.
+ * it is told in metres like all the rest, and doesn't make feet the unit of this drawing. Units that people chose for the drawing
+ * hold at once.
  */
-function followingUnits(markup: Annotation, scale: Scale): Annotation {
+function followingUnits(markup: Annotation, scale: Scale, chosen: MeasureChoice | null): Annotation {
+  if (chosen?.unitsChosen) {
+    const { units, precision } = chosen;
+    if (systemOfLabels(units, scale.world.unit) === quantitySystemOf(markup)) return markup;
+    const told = { [MARKUP_DATA_KEYS.units]: units, [MARKUP_DATA_KEYS.precision]: precision };
+    return { ...markup, data: { ...markup.data, ...told } };
+  }
   const isImperial = isImperialUnit(scale.world.unit);
   if (isNoScale(scale) || isImperial === (quantitySystemOf(markup) === "imperial")) return markup;
   return { ...markup, data: { ...markup.data, [MARKUP_DATA_KEYS.unitsAuto]: true } };

@@ -12,13 +12,13 @@ import {
 import { isSameList } from "@quorvel/core/isSameList";
 import { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
 import type { OptionalContentConfig, OptionalContentGroup } from "@quorvel/viewer/document/renderer/rendererLibrary";
-import { awaitFirstPaint } from "../checks-and-waits/awaitFirstPaint";
-import { setHiddenWidgets } from "../checks-and-waits/hiddenWidgets";
+import { awaitFirstPaint } from "../documents/lifecycle/awaitFirstPaint";
 import type { Adapter } from "../engine/adapter";
 import type { InnerLayerOperations } from "../engine/innerOperations";
 import type { OpenDrawing } from "../engine/openDrawing";
-import { pdfLayerList } from "../viewer-support/layerTree";
+import { setHiddenWidgets } from "../form-fields/hiddenWidgets";
 import { isHiddenByPerson } from "./exchange/layerStates";
+import { pdfLayerList } from "./pdfLayerList";
 import { areHiddenOnesOn, forgetSwitched, noteSwitched, switchAsBefore } from "./switchedLayers";
 
 /** How many layers of a PDF are listed. */

@@ -1,6 +1,6 @@
-import { bumpHubVersion, hubStore } from "@app/adapter/models/hubStore";
 import type { CloudAccount } from "@app/model/hub/accounts";
 import { showToast } from "@app/state/app-store/toasts";
+import { bumpHubVersion, hubStore } from "@app/state/hubStore";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import type { LibraryItem } from "../library/store/libraryItems";
 import { markedUpFile } from "../library/store/markedUpFile";

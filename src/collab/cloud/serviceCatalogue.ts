@@ -1,6 +1,6 @@
-import { hubStore } from "@app/adapter/models/hubStore";
 import { CLOUD_SERVICES, type CloudServiceId, type ServiceSettings } from "@app/model/hub/accounts";
 import type { HubState } from "@app/model/hub/hubState";
+import { hubStore } from "@app/state/hubStore";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { serverBase } from "../server-sign-in/serverRequests";
 import { fetchSiteSettings } from "../siteServer";

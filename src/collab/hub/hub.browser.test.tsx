@@ -1,6 +1,6 @@
 import "@app/widgets/look";
-import { closeHubDialog, hubStore, navigateHub, openHubDialog } from "@app/adapter/models/hubStore";
 import { appStore } from "@app/state/app-store/appStore";
+import { closeHubDialog, hubStore, navigateHub, openHubDialog } from "@app/state/hubStore";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
 import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";

@@ -1,5 +1,5 @@
 import "./sessionServer.css";
-import { useHubStore } from "@app/adapter/models/hubStore";
+import { useHubStore } from "@app/state/hubStore";
 import { TypedField } from "@app/widgets/field/TypedField";
 import { setSessionServer } from "../hubSettings";
 import { SignInPanel } from "./SignInPanel";

@@ -1,5 +1,5 @@
-import { bumpHubVersion } from "@app/adapter/models/hubStore";
 import { showToast } from "@app/state/app-store/toasts";
+import { bumpHubVersion } from "@app/state/hubStore";
 import { Button } from "@app/widgets/button/Button";
 import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";

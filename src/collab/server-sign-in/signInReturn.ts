@@ -1,5 +1,5 @@
-import { bumpHubVersion, hubStore, navigateHub } from "@app/adapter/models/hubStore";
 import { showToast } from "@app/state/app-store/toasts";
+import { bumpHubVersion, hubStore, navigateHub } from "@app/state/hubStore";
 import { reachesServers } from "@app/state/reachesServers";
 import { chestHooks } from "@app/toolchest/chestHooks";
 import { setProfile } from "../hubSettings";

@@ -66,12 +66,19 @@ test.each(SEEDS)(
     for (const person of here) person.author = author ?? "";
     const histories = here.map(({ drawing }) => new MarkupHistory(drawing.store, { windowMs: 0 }));
     const told = PEOPLE.map(() => 0);
-    /** What each person wrote last into a markup, and what stood there before each text. */
-    const written = new Map<string, { readonly who: number; readonly id: string; readonly text: string }>();
+    /** How many messages a person has had, in all of their windows. */
+    const toldTo = (person: string) =>
+      PEOPLE.reduce(
+        (sum, email, place) => sum + (email === person ? told[place]! + here[place]!.notices.length : 0),
+        0,
+      );
+    /** What each person wrote last into a markup, with `toldTo` of then, and what stood there before each text. */
+    const written = new Map<string, { email: string; id: string; text: string; toldBefore: number }>();
     const former = new Map<string, string>();
     const taken = new Set<string>();
     let older: ReadonlyMap<string, SessionMarkup> = new Map();
     const { live } = server;
+    live.delay = seed % 3 ? 0 : 20;
     for (let step = 0; step < 60; step++) {
       const who = roll(4);
       const person = here[who]!;
@@ -96,7 +103,9 @@ test.each(SEEDS)(
       } else if (action === "rights") allow(PEOPLE[1 + roll(2)]!, roll(2) === 0);
       else if (isIn && (target || action === "draw")) {
         const writtenId = action === "change" ? target!.id : id;
-        if (/draw|change|answer/.test(action)) written.set(`${writtenId} ${who}`, { who, id: writtenId, text });
+        const { email } = person;
+        if (/draw|change|answer/.test(action))
+          written.set(`${writtenId} ${who}`, { email, id: writtenId, text, toldBefore: toldTo(email) });
         // Each has another clock. What they draw, or carry to another page, lies on top all the same.
         const createdAt = Date.now() - who * 20_000;
         if (action === "draw") store.put([{ ...square(id, text), author, createdAt }]);
@@ -115,6 +124,7 @@ test.each(SEEDS)(
         const isBack = /do$/.test(action);
         for (const one of before) if (!store.has(one.id) || (isBack && store.get(one.id) !== one)) taken.add(one.id);
       }
+      if (live.delay > 0 && roll(2) === 0) await settle(roll(80));
       if (roll(3) === 0) await settle(roll(5000));
       const { markups } = live.sessions.get(session)!;
       if (step === 20) older = new Map(markups);
@@ -135,11 +145,10 @@ test.each(SEEDS)(
     const onServer = [...live.sessions.get(session)!.markups.values()].filter(({ deleted }) => !deleted);
     expect(first!.length).toBe(onServer.length);
     expect(here.map(({ state, kept }) => state.pending + kept.entries.size)).toEqual([0, 0, 0, 0]);
-    for (const { who, id, text } of written.values()) {
+    for (const { email, id, text, toldBefore } of written.values()) {
       let now = here[0]!.drawing.store.get(id)?.contents;
       while (now && now !== text) now = former.get(now);
-      const windows = PEOPLE.flatMap((email, place) => (email === PEOPLE[who] ? place : []));
-      const isTold = taken.has(id) || windows.some((place) => told[place]! + here[place]!.notices.length > 0);
+      const isTold = taken.has(id) || toldTo(email) > toldBefore;
       expect(now === text || isTold, `${text} in ${id}`).toBe(true);
     }
   },

@@ -40,6 +40,13 @@ function join(email: string, ...more: [ReturnType<typeof memoryStorage>?, Return
   people.push(person);
   return person;
 }
+/** The changes that the person's page sends take a while. */
+function slow({ connection }: TestPerson): void {
+  const send = connection.send.bind(connection);
+  vi.spyOn(connection, "send").mockImplementation((message) =>
+    message.t === "op" ? setTimeout(() => send(message), 50) !== undefined : send(message),
+  );
+}
 const settle = (milliseconds = 100) => vi.advanceTimersByTimeAsync(milliseconds);
 const onServer = () =>
   [...server.live.sessions.get(session)!.markups.values()]
@@ -156,6 +163,7 @@ describe("markups that came with the drawing", () => {
     const changed = "answered gone text:Cy's";
     expect([ann.sheet, cy.sheet, stranger.sheet, onServer()]).toEqual([changed, changed, changed, before]);
     expect(stranger.notices).toEqual(["The session's owner didn't let you change that markup."]);
+    expect([cy, stranger].map(({ state }) => state.isAsAsked(docId, "text"))).toEqual([true, false]);
 
     ann.trusts = true;
     cy.erase("gone");
@@ -175,18 +183,16 @@ describe("markups that came with the drawing", () => {
     for (const { drawing } of [ann, cy]) expect(drawing.store.get("text")?.author).toBe("Cy");
   });
 
-  test.each([0, 10, 30, 50])("end as their author left them %i ms after the change before", async (pause) => {
+  test.each([0, 10, 60, 110])("end as their author left them %i ms after the change before", async (pause) => {
     const [ann, cy] = [await joinAs("Ann", ANN), await joinAs("Cy", CY)];
     await admit(ann, CY);
-    const { connection } = ann;
-    const send = connection.send.bind(connection);
-    vi.spyOn(connection, "send").mockImplementation((message) => setTimeout(() => send(message), 20) !== undefined);
+    slow(ann);
     change(cy, "text", "1");
     cy.erase("gone");
     await settle(pause);
     cy.drawing.store.put(file().filter(({ id }) => id === "gone")); // undone
     change(cy, "text", "2");
-    await settle();
+    await settle(500);
     const expected = "answered gone text:2";
     expect([ann.sheet, cy.sheet, cy.notices]).toEqual([expected, expected, []]);
   });
@@ -255,9 +261,7 @@ describe("markups that came with the drawing", () => {
   test("can be changed by their owner as well, who draws on what others asked for", async () => {
     const [ann, cy] = [await joinAs("Ann", ANN), await joinAs("Cy", CY)];
     await admit(ann, CY);
-    const { connection } = ann;
-    const send = connection.send.bind(connection);
-    vi.spyOn(connection, "send").mockImplementation((message) => setTimeout(() => send(message), 50) !== undefined);
+    slow(ann);
     change(cy, "text", "Cy's");
     await settle(20);
     ann.drawing.store.update("text", { opacity: 0.5 });
@@ -265,6 +269,23 @@ describe("markups that came with the drawing", () => {
     await settle(500);
     for (const { drawing } of [ann, cy])
       expect(drawing.store.get("text")).toMatchObject({ contents: "Cy's", opacity: 0.5 });
+  });
+
+  test("stay as somebody with full control left them meanwhile, which their owner and their author are told", async () => {
+    const ann = await joinAs("Ann", ANN);
+    const [bob, cy] = [await joinAs("Bob", BOB), await joinAs("Cy", CY)];
+    await admit(ann, CY);
+    ann.connection.send({ t: "permissions", email: BOB, permissions: ["fullControl"] });
+    await settle();
+    slow(ann);
+    change(cy, "text", "Cy's");
+    await settle(20);
+    change(ann, "text", "Ann's");
+    change(bob, "text", "Bob's");
+    await settle(500);
+    const conflict = ["Someone changed that markup first. Their version is shown."];
+    expect([ann.notices, bob.notices, cy.notices]).toEqual([conflict, [], conflict]);
+    for (const { sheet } of [ann, bob, cy]) expect(sheet).toBe("answered gone text:Bob's");
   });
 
   test("stay on their author's sheet as they are when the change is too large to ask for", async () => {
@@ -401,6 +422,20 @@ test("a server that comes back without the latest markups gets them again", asyn
   expect([ann.sheet, bob.sheet]).toEqual(["a:newest", "a:newest"]);
 });
 
+test("a window that gives lost markups back leaves what was changed in another one meanwhile", async () => {
+  const [first, second] = [join(BOB), join(BOB)];
+  await settle();
+  first.draw("b", "1");
+  await settle();
+  server.live.stop();
+  server.live.sessions.get(session)!.markups.clear();
+  second.draw("b", "2");
+  slow(first);
+  server.live.isDown = false;
+  await settle(20_000);
+  expect([first.sheet, second.sheet, first.notices, second.notices]).toEqual(["b:2", "b:2", [], []]);
+});
+
 test("a server gets lost markups again from a page that doesn't have their drawing open", async () => {
   const ann = join(ANN);
   await settle();
@@ -443,6 +478,77 @@ test("what a server has lost comes back also when its owner is gone", async () =
   markups.set(`${docId}/deleted`, { ...deleted, deleted: true, rev: 2 });
   await settle(30_000);
   expect([ann.sheet, onServer(), ann.notices]).toEqual(["lost", "lost", []]);
+});
+
+test("what a server has lost while nobody was there comes back with whoever drew it, and nothing that was deleted", async () => {
+  const [ann, bob] = [join(ANN), join(BOB)];
+  await settle();
+  for (const id of ["lost", "deleted", "seen"]) bob.draw(id);
+  await settle();
+  ann.erase("seen");
+  await settle();
+  bob.connection.stop();
+  ann.erase("deleted");
+  await settle();
+  ann.connection.stop();
+  const { markups } = server.live.sessions.get(session)!;
+  for (const id of ["lost", "seen"]) markups.delete(`${docId}/${id}`);
+  const back = join(BOB, bob.kept);
+  await settle(30_000);
+  expect([back.sheet, onServer(), back.notices]).toEqual(["lost", "lost", []]);
+});
+
+test("what somebody was told is deleted isn't asked for once the server has lost that, too", async () => {
+  const [ann, bob] = [join(ANN), join(BOB)];
+  await settle();
+  ann.draw("a");
+  await settle();
+  server.live.cut(BOB);
+  ann.erase("a");
+  bob.state.setStatus(docId, "a", "Review", "Accepted");
+  await settle(3000);
+  expect(bob.notices).toEqual(["That markup was deleted by someone else."]);
+  const send = vi.spyOn(bob.connection, "send");
+  server.live.stop();
+  server.live.sessions.get(session)!.markups.clear();
+  server.live.isDown = false;
+  await settle(60_000);
+  expect(send.mock.calls.map(([{ t }]) => t)).toEqual(["hello"]);
+});
+
+test("a person is told on their return that an answer went with what it answered", async () => {
+  const [ann, bob] = [join(ANN), join(BOB)];
+  await settle();
+  bob.draw("b");
+  await settle();
+  ann.drawing.store.put([{ ...square("c"), inReplyTo: "b", replyType: "reply" as const }]);
+  ann.send();
+  await settle();
+  server.live.cut(ANN);
+  bob.erase("b");
+  await settle(30_000);
+  expect([ann.sheet, bob.sheet]).toEqual(["", ""]);
+  expect(ann.notices).toEqual(["An answer of yours was deleted together with the markup that it answered."]);
+});
+
+test("a person is told when an answer from their other window goes with what they just deleted in this one", async () => {
+  const [bob, second] = [join(BOB), join(BOB)];
+  await settle();
+  bob.draw("b");
+  await settle();
+  second.drawing.store.put([{ ...square("c"), inReplyTo: "b", replyType: "reply" as const }]);
+  second.send();
+  bob.erase("b");
+  await settle();
+  expect([bob.sheet, second.sheet]).toEqual(["", ""]);
+  expect(bob.notices).toEqual(["An answer of yours was deleted together with the markup that it answered."]);
+  bob.draw("b");
+  bob.drawing.store.put([{ ...square("c"), inReplyTo: "b", replyType: "reply" as const }]);
+  bob.send();
+  await settle();
+  bob.erase("b"); // by now he sees what goes
+  await settle();
+  expect([second.sheet, bob.notices.length, second.notices]).toEqual(["", 1, []]);
 });
 
 test("people are told of lost changes that nobody there can give back", async () => {
@@ -547,6 +653,19 @@ test("a review state whose answer was lost with the page isn't given twice", asy
   const again = join(ANN, ann.kept);
   await settle();
   expect([again.state.serverMarkup(docId, "a")?.statuses.length, again.kept.entries.size]).toEqual([1, 0]);
+});
+
+test("a review state given while the server is greeting isn't given twice", async () => {
+  const ann = join(ANN);
+  await settle();
+  ann.draw("a");
+  await settle();
+  server.live.delay = 20;
+  server.live.cut(ANN);
+  await settle(1010);
+  ann.state.setStatus(docId, "a", "Review", "Accepted");
+  await settle();
+  expect(server.live.sessions.get(session)!.markups.get(`${docId}/a`)?.statuses.length).toBe(1);
 });
 
 test("undo and redo leave what others did since", async () => {

@@ -43,6 +43,8 @@ export class TestSessions {
   losesAnswers = false;
   /** Takes no connections. */
   isDown = false;
+  /** How long each message takes, in ms. */
+  delay = 0;
 
   async answer(user: string, [, id, part, name, how]: readonly string[], request: Request): Promise<Response> {
     const { method } = request;

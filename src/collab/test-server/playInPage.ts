@@ -37,9 +37,12 @@ export function playInPage(server: TestSessionServer, address: string): void {
 
     /** Both sides go on before a message arrives, and what is on its way when the connection ends never does. */
     #later(arrive: () => void): void {
-      queueMicrotask(() => {
+      const { delay } = server.live;
+      const end = () => {
         if (this.readyState === 1) arrive();
-      });
+      };
+      if (delay > 0) setTimeout(end, delay);
+      else queueMicrotask(end);
     }
 
     close(): void {

@@ -176,6 +176,7 @@ test("what stays in part isn't told as removed", async () => {
 test("a box over a recognised word covers what its scan shows beside it", async () => {
   const word = "BT /F1 12 Tf 3 Tr 100 200 Td (Sommerfeld) Tj ET";
   const { drawing, end } = await openForCommands(plan(word));
+  drawing.store.remove("dropped");
   markTextForRedaction(0, [quadFromRect({ x1: 100, y1: 198, x2: 165, y2: 208 })], "Sommerfeld");
   await applyRedactionMarks(null);
   expect(await everythingIn(drawing.bytes!)).toContain("98 197.5 69 11 re");

@@ -1,4 +1,4 @@
-import { stillKeepsClaims } from "@app/adapter/checks-and-waits/file-work/fileWork";
+import { stillKeepsClaims } from "@app/adapter/documents/file-work/fileWork";
 import { drawingBaseName } from "@app/drawings/exporting/downloads";
 import { keepCopy } from "@app/drawings/exporting/keepCopy";
 import { copyOfOpenPdf, notInCopyText } from "@app/drawings/exporting/pdfCopies";

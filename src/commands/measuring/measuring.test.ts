@@ -8,7 +8,7 @@ import { choosePageScale, chooseUnits } from "./measuringChoices";
 import { rayPointInRect, squareInBounds } from "./placesInBounds";
 import { calibrationPrecisionChange, precisionLabel, precisionOptions } from "./precisionOptions";
 import { scaleDeletedText, scaleDeletionNote, scaleMenuItems } from "./scaleMenu";
-import { knownLengthScale, unitInText, unreadLengthText, unusualScaleText } from "./typedLengths";
+import { knownLengthScale, thousandsText, unitInText, unreadLengthText, unusualScaleText } from "./typedLengths";
 
 const input: DetailInput = {
   ...{
@@ -78,6 +78,12 @@ test.each([
   ["1/50", "Type a scale as 1:50"],
   ["5 kg", `Type a length above 0, such as 5 m or 12' 6".`],
 ])("people are told what is wrong with %j", (typed, text) => expect(unreadLengthText(typed)).toBe(text));
+
+test("whoever may have typed a decimal comma is told that it parts thousands", () => {
+  const told = (typed: string) => thousandsText(typed, unitInText(typed) ?? "m");
+  expect(told("1,234")).toBe("This is 1234 m. Decimals take a point: 1.234");
+  expect(["1,234 mm", "1,234,567", "1,234.5", "1234", "12,5"].map(told)).toEqual(Array(5).fill(null));
+});
 
 test("millimetres that were taken for metres make a scale that is asked about", () => {
   const scaleOf = (typed: string) => knownLengthScale(typed, "m", 300).scale!;

@@ -55,6 +55,13 @@ export function unreadLengthText(typed: string): string {
   return `Type a length above 0, such as 5 m or 12' 6".`;
 }
 
+/** A comma parts thousands here, as in all fields: tells those who may have meant decimals. Null for all other lengths. */
+export function thousandsText(typed: string, unit: DrawingUnit): string | null {
+  const [, thousands, rest] = /^([1-9]\d{0,2}),(\d{3})(?![\d.,])/.exec(typed.trim()) ?? [];
+  if (!thousands || unit === "mm") return null; // so many millimetres are a usual length
+  return `This is ${thousands}${rest} ${unit}. Decimals take a point: ${thousands}.${rest}`;
+}
+
 /** The ratios of drawings that people measure on: others mostly come from millimetres taken for metres. */
 const USUAL_RATIOS = { least: 1, most: 10_000 };
 

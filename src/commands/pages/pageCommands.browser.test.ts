@@ -24,7 +24,7 @@ import { importAsLayer } from "./drawingLayers";
 import { extractPages } from "./insert-replace-extract/extracting";
 import { clipboardImage, insertFiles, insertFromFile, replacePages } from "./insert-replace-extract/inserting";
 import { readSource, readSources } from "./insert-replace-extract/readSources";
-import { orderBySheetNumbers } from "./insert-replace-extract/sheetOrder";
+import { pairBySheetNumbers } from "./insert-replace-extract/sheetOrder";
 import { movePages } from "./pageOrder";
 import { openForCommands } from "./testCommands";
 import { trimToContent } from "./trimToContent";
@@ -194,20 +194,19 @@ function numbered(...sheets: readonly string[]): Uint8Array {
 test("sheets that stand in another order in a revision are told by their numbers", async () => {
   await end();
   ({ adapter, drawing, end } = await openForCommands(numbered("A-101", "A-102", "A-103", "A-104")));
-  const orderOf = async (replaced: readonly number[], ...sheets: readonly string[]) => {
+  const pairsOf = async (replaced: readonly number[], ...sheets: readonly string[]) => {
     const source = await readSource(new File([numbered(...sheets) as BlobPart], "new.pdf"));
-    return orderBySheetNumbers(
-      replaced,
-      source,
-      [...sheets.keys()].map((page) => page + 1),
-    );
+    const newPages = [...sheets.keys()].map((page) => page + 1);
+    const { order, gone } = await pairBySheetNumbers(replaced, source, newPages);
+    return [order, gone];
   };
-  expect(await orderOf([1, 2, 3], "A-103", "A-102", "A-101")).toEqual([3, 2, 1]);
-  expect(await orderOf([2, 3, 4], "A-104", "A-105", "A-102")).toEqual([3, 2, 1]);
-  expect(await orderOf([1, 2], "A-101", "A-102")).toBeNull();
-  expect(await orderOf([1, 2], "B-1", "B-2")).toBeNull();
+  expect(await pairsOf([1, 2, 3], "A-103", "A-102", "A-101")).toEqual([[3, 2, 1], []]);
+  expect(await pairsOf([2, 3, 4], "A-104", "A-105", "A-102")).toEqual([[3, 2, 1], [3]]);
+  expect(await pairsOf([1, 2], "A-101", "A-102")).toEqual([null, []]);
+  expect(await pairsOf([1, 2], "A-101", "A-105")).toEqual([null, [2]]);
+  expect(await pairsOf([1, 2], "B-1", "B-2")).toEqual([null, []]);
   expect(await movePages([1], 5)).toBe(true);
-  expect(await orderOf([1, 2], "A-103", "A-102")).toEqual([2, 1]);
+  expect(await pairsOf([1, 2], "A-103", "A-102")).toEqual([[2, 1], []]);
 });
 
 test("a layer that is hidden stays so on the revision of its sheet", async () => {

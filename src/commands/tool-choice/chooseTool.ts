@@ -17,11 +17,11 @@ import { frontDrawing } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { applyToolToEngine } from "@app/state/engine-access/engineCommands";
 import { ribbonHooks, startTabHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { areLentUnits, lendUnits, unitsOf } from "@app/state/labelUnits";
 import { applyToolColumns } from "@app/state/panel-stores/columnDefs";
 import { markToolSetsHintDone } from "@app/state/panel-stores/toolSetsHint";
 import { showLeftPanel } from "@app/state/sidePanels";
 import { setMarkupLayers } from "../markup-and-view/layers";
-import { keepUnitsOf, lendUnits, unitsOf } from "../measuring/drawingUnits";
 import { lendInputs } from "./lentInputs";
 import { isToolOfTab, tabOfTool, toolForTabSwitch } from "./ribbonTabs";
 import { lastToolsOfTabs, rememberLastTool, rememberStartTab, storedStartTab } from "./toolMemory";
@@ -102,13 +102,12 @@ let lentSetting: { readonly own: Setting; readonly given: Setting } | null = nul
 /** What the person changed since, stays. Units belong to their drawing: another may be in front by now. */
 function ownSetting(): Setting {
   const { layer, measure } = appStore.get();
-  if (!lentSetting) return { layer, measure };
-  const { own, given } = lentSetting;
+  const { own, given } = lentSetting ?? {};
   const drawing = frontDrawing();
-  const ownMeasure = drawing ? unitsOf(drawing, own.measure) : own.measure;
+  const ownMeasure = drawing ? unitsOf(drawing) : (own?.measure ?? measure);
   return {
-    layer: layer === given.layer ? own.layer : layer,
-    measure: measure === given.measure ? ownMeasure : measure,
+    layer: own && layer === given?.layer ? own.layer : layer,
+    measure: areLentUnits(measure) ? ownMeasure : measure,
   };
 }
 
@@ -116,6 +115,7 @@ function takePlain(tool: ToolKind): AppPatch {
   const style = toolStyleFor(appStore.get().toolStyles, tool);
   const own = ownSetting();
   lentSetting = null;
+  lendUnits(null);
   return { ...own, tool, style, subject: subjectForPlain(tool), activeSavedTool: null };
 }
 
@@ -136,9 +136,8 @@ function takeSaved(saved: SavedTool): AppPatch {
   lent.bySavedTool = subject;
   markToolSetsHintDone();
   const own = ownSetting();
-  const given = { layer, measure: { ...(measure ?? own.measure) } };
-  keepUnitsOf(frontDrawing(), own.measure);
-  lendUnits(given.measure);
+  const given = { layer, measure: measure ? { ...measure } : own.measure };
+  lendUnits(measure ? given.measure : null);
   lentSetting = { own, given };
   return { ...given, tool, subject, activeSavedTool: id, style: withDefaultEndings(style, tool) };
 }

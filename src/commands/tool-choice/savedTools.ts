@@ -12,6 +12,7 @@ import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
 import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
+import { lendUnits } from "@app/state/labelUnits";
 import { messageOf } from "@quorvel/core/messageOf";
 import { inputsInHand } from "./lentInputs";
 
@@ -32,6 +33,7 @@ export function saveCurrentTool(name: string, set = ""): void {
     ...(columns && { columns }),
   };
   const isStored = setSavedTools(mergeSavedTools(savedTools, [saved]));
+  if (saved.measure) lendUnits(measure); // from now on the tool has them, wherever it is used
   appStore.set({ activeSavedTool: saved.id });
   if (isStored) showToast(`Saved "${name}" to your tools.`);
 }

@@ -163,10 +163,14 @@ describe("saving", () => {
     const shell = fakeDesktop();
     await openFromShell(shell.desktop, opened("a.pdf"));
     const full = { ok: false, error: "Full." } as const;
-    shell.answers.push(full, full);
+    shell.answers.push(full, full, full);
     noteChange(frontDrawing()!);
     expect([await saveDrawing(shell.desktop), toast(), names()]).toEqual([false, "Full.", "a.pdf*"]);
     askInDialog.mockResolvedValue(true);
+    shell.saveAs.mockResolvedValueOnce(null);
+    const { length } = frontDrawing()!.drafts;
+    await saveDrawing(shell.desktop);
+    expect(frontDrawing()!.drafts.length).toBeGreaterThan(length); // for the file as it is if it was written all the same
     expect([await saveDrawing(shell.desktop), names()]).toEqual([true, "new.pdf"]);
 
     const fail = () => Promise.reject(new Error("torn"));
@@ -175,6 +179,7 @@ describe("saving", () => {
     expect([await saveDrawing(shell.desktop), names()]).toEqual([false, "new.pdf*"]);
     expect(shell.saveAs.mock.lastCall?.slice(1)).toEqual(["new.pdf", "xfdf", "new!"]);
     expect(askInDialog.mock.calls.map(([{ text, title }]) => `${text} ${title}`)).toEqual([
+      "Full. Save the drawing as another file?",
       "Full. Save the drawing as another file?",
       "Full. Save the drawing as another file?",
       "The drawing could not be saved: torn. Save its markups alone?",
@@ -327,6 +332,22 @@ test("drawings of the shell open one after the other, each once and with its own
   await Promise.all(["a.pdf", "b.pdf", "a.pdf"].map((name) => openFromShell(desktop, opened(name))));
   const tokens = viewerStore.get().tabs.tabs.map(({ drawing }) => drawing.token);
   expect([names(), tokens, frontDrawing()?.name]).toEqual(["a.pdf b.pdf", ["a.pdf!", "b.pdf!"], "a.pdf"]);
+});
+
+test("after a crash the drawing that was in front stays there, and the others come to their places behind it", async () => {
+  const { desktop } = fakeDesktop();
+  const fronts: (string | undefined)[] = [];
+  const unfollow = onFrontChange(({ drawing }) => fronts.push(drawing?.name));
+  await openFromShell(desktop, opened("c.pdf"));
+  for (const [name, before] of [
+    ["a.pdf", "c.pdf!"],
+    ["b.pdf", "c.pdf!"],
+    ["d.pdf", null],
+  ] as const) {
+    await openFromShell(desktop, { ...opened(name), comesBack: { page: 1, behind: { before } } });
+  }
+  unfollow();
+  expect([names(), fronts]).toEqual(["a.pdf b.pdf c.pdf d.pdf", ["c.pdf"]]);
 });
 
 test("drawings of the shell open behind the tab that the person goes to meanwhile, but for one that they close", async () => {

@@ -71,6 +71,12 @@ async function saveMarkupsCsv(): Promise<void> {
   if (isKept && left > 0) showToast(`Markups saved as CSV. ${hiddenLeftOutText(left)}`);
 }
 
+/** A group has one row: the number in a tag, or a text beside what it is about, is part of what that says. */
+function withGroupTexts(row: MarkupRow): MarkupRow {
+  const texts = new Set([row.contents, ...(row.props?.members ?? []).map(({ contents }) => contents)]);
+  return texts.size > 1 ? { ...row, contents: [...texts].filter(Boolean).join("; ") } : row;
+}
+
 /** A report that lists the markups. */
 export async function downloadMarkupsSummary(): Promise<void> {
   const drawing = frontDrawing();
@@ -78,7 +84,7 @@ export async function downloadMarkupsSummary(): Promise<void> {
     const { records, left } = await recordsOnceRead();
     const name = drawingBaseName();
     const { buildSummaryPdf } = await import("@quorvel/convert/summary/markupsSummary");
-    const bytes = await engineFor(drawing).lockBytes(await buildSummaryPdf(records, name));
+    const bytes = await engineFor(drawing).lockBytes(await buildSummaryPdf(records.map(withGroupTexts), name));
     if (!(await keepFile(bytes, `${name} markups summary.pdf`, PDF_TYPE, drawing))) return;
     showToast(`Markups summary saved as a PDF.${left > 0 ? ` ${hiddenLeftOutText(left)}` : ""}`);
   } catch (error) {

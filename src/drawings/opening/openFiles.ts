@@ -2,7 +2,7 @@ import { isPdfFile } from "@app/model/pdfFiles";
 import { appStore } from "@app/state/app-store/appStore";
 import { rememberFile } from "@app/state/app-store/drawingNames";
 import { readFileBytes } from "@app/state/app-store/fileReading";
-import { showToast } from "@app/state/app-store/toasts";
+import { askUntilAnswered, showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
 import type { Turn } from "@app/state/drawing/turns";
 import { currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
@@ -10,12 +10,13 @@ import { desktopHooks } from "@app/state/engine-access/hooks/commandHooks";
 import type { OpenOptions, Preview } from "@app/state/engine-access/operations/lifecycle";
 import { needsPasswordText } from "@app/state/engine-access/passwordPrompt";
 import { MAX_TABS } from "@app/state/viewer-store/tabList";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
 import { endsOfFile } from "../drafts/draftKeys";
 import { openWithChangedPages } from "../save-state/changedPages";
 import { draftKeyForLibraryFile, draftKeyForOpening, draftKeyOfFormerVersion } from "../save-state/draftPlaces";
-import { notePickedFile } from "../tabs/pickedFile";
+import { isDrawingOf, notePickedFile } from "../tabs/pickedFile";
 import { type OpenRequest, openInTurn, refuseToOpen } from "./openInTurn";
 import { addPendingOpen, CLOSED, endPendingOpen } from "./pendingOpens";
 
@@ -51,14 +52,27 @@ export async function openPdfFiles(files: readonly File[]): Promise<void> {
     if (signal.reason === CLOSED || appStore.get().doc.phase === "error") break;
     const hasGivenWay = !isOpen && !isBehind && signal.aborted;
     if (hasGivenWay && canOpenBehind(file)) await openPdfFile(file, { isQueued: true, staysBehind });
-    else if (hasGivenWay) tellGivenWay(file.name, () => void openPdfFile(file));
+    else if (hasGivenWay) tellGivenWay(file.name, isDrawingOf(file), () => void openPdfFile(file));
   }
   endPendingOpen(all);
 }
 
-/** For a file that can't open behind what the person went on to. */
-export function tellGivenWay(name: string, run: () => void): void {
-  showToast(`${name} was not opened, as you went on to something else.`, "info", { label: "Open", run });
+/** For a file that can't open behind what the person went on to. It may have unsaved markups: the offer stays until it is open. */
+export function tellGivenWay(name: string, isIt: (drawing: Drawing) => boolean, open: () => void): void {
+  const text = `${name} was not opened, as you went on to something else.`;
+  const stop = viewerStore.subscribe(() => {
+    if (!viewerStore.get().tabs.tabs.some(({ drawing }) => isIt(drawing))) return;
+    stop();
+    end();
+  });
+  const openIt = () => {
+    stop();
+    open();
+  };
+  const end = askUntilAnswered(text, "Open it?", [
+    { label: "Open", run: openIt },
+    { label: "Not now", run: stop },
+  ]);
 }
 
 /** True when it was opened, or the desktop's shell has taken it. */

@@ -1,4 +1,4 @@
-import { isUnsaved } from "@app/state/drawing/changes";
+import { isUnsaved, noteTakenBack } from "@app/state/drawing/changes";
 import type { DraftPlace, Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { markupAsTyped, markupsAsTyped } from "@app/state/drawing/typing";
@@ -28,6 +28,7 @@ import { besideOf } from "./layingOver";
 import { OlderDrafts } from "./olderDrafts";
 import { PageKeeper } from "./pageKeeper";
 import { Rest } from "./rest";
+import { SavedMarkups } from "./savedMarkups";
 import { type DrawingSaveState, NOTHING_TO_SAVE, saveState, saveTargetOf } from "./saveState";
 
 /** The whole draft follows once the person rests for so long. */
@@ -69,8 +70,10 @@ export class DraftKeeper {
   /** The last save didn't write the file that drafts lie over, but to My documents, say: they have to hold what it saved. */
   #isSavedElsewhere = false;
   readonly pages: PageKeeper;
+  readonly #savedMarkups: SavedMarkups;
 
   constructor(readonly drawing: Drawing) {
+    this.#savedMarkups = new SavedMarkups(drawing);
     this.#fileCopy = new FileCopy(drawing);
     this.#journal = new ChangeJournal(drawing, () => {
       if (!this.older.place) this.#isBeyondJournal = true;
@@ -141,12 +144,14 @@ export class DraftKeeper {
     if (isFirst && isFileBehind) void this.keepWhole().catch(() => {}); // tried again once the person rests
   }
 
-  #journalChange({ origin, source, added, modified, removed }: StoreChange): void {
+  #journalChange(change: StoreChange): void {
+    const { origin, source, added, modified, removed } = change;
+    this.#savedMarkups.changed(change);
     const isLoaded = source === LOADED_BY_PERSON; // what came along with them isn't in the journal
     if (!isLoaded && (origin === "import" || origin === "remote")) return;
     if (!isLoaded) this.#tally("journalled");
-    const changed = modified.map(({ after }) => after);
-    const markups = added.length > 0 ? [...added, ...changed] : changed;
+    const present = modified.map(({ after }) => after);
+    const markups = added.length > 0 ? [...added, ...present] : present;
     this.older.touched(markups, removed);
     if (isInSession(this.drawing)) {
       this.#isBeyondJournal = true;
@@ -158,6 +163,7 @@ export class DraftKeeper {
 
   /** To be told of each letter that is typed about a markup, before `noted`. The markup itself hasn't changed yet. */
   typed(id: string): void {
+    this.#savedMarkups.typed();
     this.#tally("journalled");
     this.older.touched([{ id }]);
     this.#typedAbout.add(id);
@@ -364,6 +370,7 @@ export class DraftKeeper {
    */
   async addPlace(name: string, file: FileParts, changes: number, token: FileToken | null): Promise<DraftPlace | null> {
     const { drawing } = this;
+    this.#savedMarkups.isUnsure = true;
     const takeKey = await newDraftKey(name, file, token);
     const place = { key: takeKey(), pageIds: drawing.pageIds };
     drawing.drafts = [...drawing.drafts, place];
@@ -384,6 +391,11 @@ export class DraftKeeper {
     void this.#drop(places);
   }
 
+  /** To be called after undo and redo, which may have brought the drawing back to what was saved. */
+  stepped(): void {
+    if (isUnsaved(this.drawing) && this.#savedMarkups.areBack) noteTakenBack(this.drawing);
+  }
+
   /** The drawing is again as it was last saved. */
   takenBack(): void {
     this.#startAnew(null);
@@ -392,6 +404,7 @@ export class DraftKeeper {
   #startAnew(place: DraftPlace | null): void {
     const { drawing } = this;
     const isClean = !isUnsaved(drawing);
+    this.#savedMarkups.renew();
     void this.pages.done();
     const before = drawing.drafts;
     if (place) drawing.drafts = [place];

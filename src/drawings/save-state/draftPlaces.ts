@@ -2,6 +2,7 @@ import type { DraftPlace, Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { wholeSeconds } from "@quorvel/annotations/xfdf/elements/dates";
 import type { FileToken } from "@quorvel/core/bridge/files";
 import {
   documentIdOf,
@@ -13,8 +14,8 @@ import {
   keyOfPlace,
   placeInKey,
 } from "../drafts/draftKeys";
-import { type DraftStorage, draftStorage } from "../drafts/draftStorage";
-import { withoutWords } from "../drafts/draftTexts";
+import { type DraftStorage, draftStorage, type StoredDrafts } from "../drafts/draftStorage";
+import { readKeptWork, withoutWords } from "../drafts/draftTexts";
 import { openAsNew } from "../drafts/keptFiles";
 import { nameForKey, nameInKey } from "../drafts/keyNames";
 import { takeDraftKey } from "../drafts/openPages";
@@ -199,17 +200,30 @@ export async function newDraftKey(name: string, file: FileParts, token: FileToke
 
 /**
  * A save has written this drawing's file. What a crash has left for former versions of that file would bring back what is gone
- * by now. Changed pages stay: they open as a drawing of their own. So do drafts at `waiting`, which the person was asked about.
+ * by now. Changed pages stay: they open as a drawing of their own. So does work that never came back, and drafts at `waiting`,
+ * which the person was asked about.
  */
-export async function dropFormerDrafts({ name, token }: Drawing, waiting: DraftPlace | null): Promise<void> {
+export async function dropFormerDrafts(drawing: Drawing, waiting: DraftPlace | null): Promise<void> {
+  const { name, token } = drawing;
   if (token === null) return;
   const storage = draftStorage();
   const keys = await storage.keys(`${nameForKey(name)}|`);
   const former = [...keys].filter((key) => key !== waiting?.key && placeInKey(key, fileInKey(key))?.token === token);
   for (const key of former) {
-    const { draft } = await storage.read(key);
-    if (!draft?.changedPages && !keysOfOpenDrawings().has(key)) await storage.drop(key);
+    const stored = await storage.read(key);
+    const isOver = !stored.draft?.changedPages && hadAllOf(drawing, stored);
+    if (isOver && !keysOfOpenDrawings().has(key)) await storage.drop(key);
   }
+}
+
+/** Whether each markup of these drafts has been on the drawing, as new as it is there. */
+function hadAllOf({ store, heldIds }: Drawing, drafts: StoredDrafts): boolean {
+  const kept = [...(readKeptWork(drafts)?.markups.values() ?? [])];
+  const changedAt = (markup: Annotation) => wholeSeconds(markup.modifiedAt ?? 0); // files tell no more
+  return kept.every((markup) => {
+    const present = store.get(markup.id);
+    return heldIds.has(markup.id) && (!present || changedAt(present) >= changedAt(markup));
+  });
 }
 
 /** Storage that can't be read tells of no drafts: then a new place is as good as any. */

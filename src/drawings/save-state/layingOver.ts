@@ -34,16 +34,28 @@ export function markupsWithWork(
   return isSameList(list, store.all()) ? null : list;
 }
 
-/** A whole draft tells the order too. What it doesn't know lies below; what the person has just drawn, on top. */
+/**
+ * A whole draft tells the order too. What it doesn't know, as another window may have saved it, stays over what it was over;
+ * what the person has just drawn lies on top.
+ */
 function inOrderOf(
   kept: ReadonlyMap<string, Annotation>,
   own: ReadonlyMap<string, Annotation>,
   touched: ReadonlySet<string>,
 ): Map<string, Annotation> {
-  const others = [...own].filter(([id]) => !kept.has(id));
-  const below = others.filter(([id]) => !touched.has(id));
-  const above = others.filter(([id]) => touched.has(id));
-  return new Map([...below, ...kept, ...above]);
+  const order = [...kept.values()];
+  const above: Annotation[] = [];
+  let below: Annotation | undefined;
+  for (const [id, markup] of own) {
+    const known = kept.get(id);
+    if (!known && touched.has(id)) {
+      above.push(markup);
+      continue;
+    }
+    if (!known) order.splice(below ? order.indexOf(below) + 1 : 0, 0, markup);
+    below = known ?? markup;
+  }
+  return new Map([...order, ...above].map((markup) => [markup.id, markup]));
 }
 
 export function putMarkups({ store }: Drawing, markups: readonly Annotation[]): void {

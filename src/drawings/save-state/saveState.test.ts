@@ -19,7 +19,7 @@ import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { REDACT_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { createAnnotation, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
-import type { FileToken } from "@quorvel/core/bridge/files";
+import type { Failure, FileToken } from "@quorvel/core/bridge/files";
 import { quadFromRect } from "@quorvel/core/geometry/quad";
 import { makeElement } from "@quorvel/core/guardedXml";
 import { withAppendedBytes } from "@quorvel/pdf/files/byte-ranges/appendedBytes";
@@ -35,8 +35,9 @@ import { draftStorage } from "../drafts/draftStorage";
 import { readKeptWork } from "../drafts/draftTexts";
 import { listKeptFiles, openKeptFile } from "../drafts/keptFiles";
 import { forgetChangedPages, noteNewDrawing, openNewAgain, openWithChangedPages } from "./changedPages";
+import { keeperOf } from "./draftKeeper";
 import { draftKeyForLibraryFile, draftKeyOfFormerVersion, keepRedactionMarks } from "./draftPlaces";
-import { runSave } from "./runSave";
+import { runSave, type SavedFile } from "./runSave";
 import { saveBadge } from "./saveBadge";
 import { type KeepingProgress, type SaveTarget, saveState } from "./saveState";
 import {
@@ -100,6 +101,51 @@ test("each change is in the journal at once, and in the draft a moment later", a
   await rest();
   expect(await kept()).toEqual({ draft: 'name="a" name="b"', journal: [] });
   expect(state().kind).toBe("saved");
+});
+
+test("undo back to what was saved leaves nothing to save, and redo does", async () => {
+  drawing.store.put([markup("own"), markup("other")], { origin: "import" });
+  drawing.ownMarkups = "read";
+  await openDrawing();
+  drawing.store.events.on("change", ({ origin }) => origin !== "import" && noteChange(drawing));
+  const { store } = drawing;
+  const by = (origin: "undo" | "redo", change: () => unknown) => {
+    store.transaction(change, { origin, keepDates: true });
+    keeperOf(drawing).stepped();
+    return isUnsaved(drawing);
+  };
+  const own = store.get("own")!;
+  const first = markup("a");
+  store.add(first);
+  store.update("own", (before) => updateAnnotation(before, { contents: "Door" }));
+  expect(by("undo", () => store.put([own]))).toBe(true);
+  expect(by("undo", () => store.remove("a"))).toBe(false);
+  await rest();
+  expect([state().kind, await kept()]).toEqual(["idle", { draft: null, journal: [] }]);
+  expect(by("redo", () => store.add(first))).toBe(true);
+
+  const write = (answer: SavedFile | Failure) =>
+    runSave(drawing, async (_, announce) => {
+      await announce([new Uint8Array([1])]);
+      return answer;
+    });
+  await write({ ok: true });
+  expect(by("undo", () => store.remove("a"))).toBe(true);
+  expect(by("redo", () => store.add(first))).toBe(false);
+
+  // What isn't a step of the markups, another order, and a file that a failed save may have changed.
+  store.reorder("own", "front");
+  store.add(markup("b"));
+  expect(by("undo", () => store.remove("b"))).toBe(true);
+  await write({ ok: true });
+  store.add(markup("b"));
+  noteChange(drawing);
+  expect(by("undo", () => store.remove("b"))).toBe(true);
+  await write({ ok: true });
+  store.add(markup("b"));
+  await write({ ok: false, error: "The share doesn't answer." });
+  expect(by("undo", () => store.remove("b"))).toBe(true);
+  await dropDrafts(drawing);
 });
 
 test("what is being typed is in the journal within a second, and in the draft when the person rests", async () => {
@@ -699,15 +745,20 @@ test("drafts for a file that was never written, or is no more, don't come back",
   await rest();
   expect(await placesOf()).toEqual([KEY]);
 
-  const left = { name: "plan.pdf", at: 5, seq: 1, xfdf: writeXfdf([markup("gone")]) };
-  for (const key of ["plan.pdf|9|former@plan", "plan.pdf|9|former@other"]) await draftStorage().keep(key, left);
+  draw("gone");
+  const leave = (key: string, id: string) =>
+    draftStorage().keep(key, { name: "plan.pdf", at: 5, seq: 1, xfdf: writeXfdf([markup(id)]) });
+  for (const key of ["plan.pdf|9|former@plan", "plan.pdf|9|former@other"]) await leave(key, "gone");
+  await leave("plan.pdf|9|unseen@plan", "never restored");
+  drawing.store.remove(["gone"]);
   await runSave(drawing, async (_, announce) => {
     await announce([new Uint8Array([1, 2, 3])], drawing.token);
     return { ok: true };
   });
   await rest();
-  expect(await placesOf()).toEqual(["plan.pdf|9|former@other"]);
-  await draftStorage().drop("plan.pdf|9|former@other");
+  const others = ["plan.pdf|9|former@other", "plan.pdf|9|unseen@plan"];
+  expect(await placesOf()).toEqual(others);
+  for (const key of others) await draftStorage().drop(key);
 });
 
 test("a drawing is saved once at a time", async () => {

@@ -12,6 +12,9 @@ export function notePickedFile(drawing: Drawing, file: File): void {
   openedFrom.set(drawing, file);
 }
 
+/** Tells which drawings were opened from this file. */
+export const isDrawingOf = (file: File) => (drawing: Drawing) => isSameFile(openedFrom.get(drawing), file);
+
 /**
  * The tab that has the file of a token open. After a Save As over an open drawing two have it, and one shows what the file was
  * before: then it is the one that has seen the file as it `isNow`.
@@ -33,7 +36,7 @@ export async function findTabOf(
   const tabs = viewerStore.get().tabs.tabs.filter(isWanted);
   const token = await globalThis.window?.quorvelDesktop?.tokenOf(file);
   if (token) return tabOfFile(token, ({ size }) => size === file.size, tabs);
-  const known = tabs.find(({ drawing }) => isSameFile(openedFrom.get(drawing), file));
+  const known = tabs.find(({ drawing }) => isDrawingOf(file)(drawing));
   if (known) return known;
   // After a crash a drawing comes back without its file.
   const alike = tabs.filter(({ name, drawing }) => name === file.name && drawing.disk?.bytes.length === file.size);

@@ -8,6 +8,7 @@ import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { pagePanelStore, waitForPagePanel } from "@app/state/panel-stores/pagePanelStore";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { HistorySnapshot } from "@quorvel/tools/editing/markupHistory";
+import { keeperOf } from "../save-state/draftKeeper";
 import type { DrawingMoment } from "./drawingMoment";
 import { type ShownChange, showChanged } from "./showChanged";
 import { endWithNextStep, latestStep, markupHistory, moveTimeline, stateNow, timelines } from "./timeline";
@@ -78,6 +79,7 @@ function stepMarkups(drawing: Drawing, direction: Direction): boolean {
   const { history, store } = drawing;
   const { revision } = store;
   const isDone = moveTimeline(() => history?.[direction]() ?? false);
+  keeperOf(drawing).stepped();
   endNews();
   if (isDone && store.revision === revision) {
     endNews = showToastOf(drawing, "That was changed or deleted since, and stays as it is.");

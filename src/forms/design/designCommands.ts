@@ -1,4 +1,4 @@
-import { signedOriginal } from "@app/adapter/checks-and-waits/signedOriginals";
+import { signedOriginal } from "@app/adapter/documents/saving/signedOriginals";
 import { inStepOrder } from "@app/commands/markup-and-view/undo";
 import { bytesForEdit } from "@app/commands/pages/command-frame/drawingBytes";
 import { op } from "@app/commands/pages/command-frame/op";

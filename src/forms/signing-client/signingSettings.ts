@@ -1,5 +1,5 @@
-import { hubStore } from "@app/adapter/models/hubStore";
 import { keptFlag, keptText } from "@app/model/keptSetting";
+import { hubStore } from "@app/state/hubStore";
 import { TrustStore } from "@quorvel/forms/digital/certificates/trustStore";
 
 /** Public time stamp authorities. The first one is used until the person chooses another. */

@@ -18,7 +18,7 @@ import {
   setHideAll,
   setReplyDraft,
 } from "./commentPanelStore";
-import { commentCard, groupComments, leftOutByFilter } from "./comments";
+import { commentCard, countNews, groupComments, leftOutByFilter } from "./comments";
 import { watchHiddenComments } from "./hiddenComments";
 
 const NOW = Date.parse("2026-05-20T12:00:00");
@@ -44,8 +44,18 @@ const ROWS = [
     reactions: [{ id: "r", author: "M", date: "", emoji: "x" }],
   }),
   row("b", { page: 2, subject: "Door 9", author: "", status: "accepted" }),
-  row("c", { page: 2, created: "", kind: "cloud", color: "#2d6cdf", contents: "Lintel missing" }),
+  row("c", {
+    ...{ page: 2, created: "", kind: "cloud", color: "#2d6cdf", contents: "Lintel missing" },
+    props: { members: [{ id: "d", kind: "text", subject: "", contents: "P-07" }] } as MarkupRow["props"],
+  }),
 ];
+
+test("a group counts as one new comment, and each new reply as one more", () => {
+  const reply = { id: "e", author: "M", date: "", text: "Why?" };
+  const rows = [ROWS[0]!, ROWS[2]!, row("f", { replies: [reply] })];
+  expect(countNews(rows, new Set(["c", "d", "e", "hidden"]))).toBe(2);
+  expect(countNews(rows, new Set(["d"]))).toBe(1);
+});
 
 describe("groups", () => {
   const groups = (sort: Parameters<typeof groupComments>[1], filter = {}) =>
@@ -67,7 +77,7 @@ describe("groups", () => {
   ] as const)("by %s", (sort, expected) => expect(groups(sort)).toEqual(expected));
 
   test("hold what passes the filter", () => {
-    expect(groups("number", { text: "lintel CLOUD" })).toEqual([": c"]);
+    expect(groups("number", { text: "lintel CLOUD p-07" })).toEqual([": c"]);
     expect(groups("number", { withReactions: true })).toEqual([": a"]);
     expect([...leftOutByFilter(ROWS, { ...EMPTY_COMMENT_FILTER, colours: ["#2d6cdf"] })]).toEqual(["a", "b"]);
   });

@@ -32,6 +32,7 @@ export function listRowOf(row: MarkupRow): MarkupListRow {
     colour: row.color.toLowerCase(),
     subject: row.subject,
     contents: row.contents,
+    groupTexts: row.props?.members?.map(({ contents }) => contents),
     value: row.measurement?.display ?? "",
     replies: row.replies.map(({ id, author, date, text }) => ({ id, author, createdAt: timeOf(date), text })),
   };
@@ -55,6 +56,20 @@ export function timeOf(date: string): number | null {
 
 export function typeLabel(type: string): string {
   return Object.hasOwn(MARKUP_TYPE_NAMES, type) ? MARKUP_TYPE_NAMES[type as MarkupRow["kind"]] : type;
+}
+
+/** The markups that a comment is about: its own, and the other members of its group. */
+export function markupsOfComment({ id, props }: MarkupRow): string[] {
+  return [id, ...(props?.members ?? []).map((member) => member.id)];
+}
+
+/** How many comments and replies the list has among these ids. A group is one, however many markups of it are new. */
+export function countNews(rows: readonly MarkupRow[], unread: ReadonlySet<string>): number {
+  if (unread.size === 0) return 0;
+  return rows.reduce((sum, row) => {
+    const replies = row.replies.filter(({ id }) => unread.has(id)).length;
+    return sum + replies + (markupsOfComment(row).some((id) => unread.has(id)) ? 1 : 0);
+  }, 0);
 }
 
 export interface CommentGroup {

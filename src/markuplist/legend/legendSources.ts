@@ -1,6 +1,6 @@
 import { kindOfMarkup } from "@app/adapter/markups/rows/markupKind";
 import { hexColourOf, styleOfMarkup } from "@app/adapter/markups/styles/styleOfMarkup";
-import { shownSubject } from "@app/adapter/models/subjects";
+import { shownSubject } from "@app/adapter/markups/subjects";
 import { otherDrawingsOfSet } from "@app/commands/drawing-set/open-set/openSet";
 import type { MeasurementKind } from "@app/model/markupRow";
 import { quantitySystemOf } from "@app/model/measuring/measurementLabels";

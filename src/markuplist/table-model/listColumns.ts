@@ -97,12 +97,16 @@ function sizeOf({ value, unit }: MarkupMeasurement): number {
 
 const searchTexts = new WeakMap<MarkupRow, string>();
 
-/** Everything that a markup says, in lower case: all its cells, its comment and the replies. */
+/** Everything that a markup and its group say, in lower case: all its cells, the comments and the replies. */
 export function searchTextOf(row: MarkupRow): string {
   const known = searchTexts.get(row);
   if (known !== undefined) return known;
   const cells = MARKUP_LIST_COLUMNS.map(({ id }) => listCellText(row, id));
-  const text = [...cells, row.contents, ...row.replies.map((reply) => reply.text)].join("\n").toLowerCase();
+  const others = [
+    ...(row.props?.members ?? []).map(({ contents }) => contents),
+    ...row.replies.map(({ text }) => text),
+  ];
+  const text = [...cells, row.contents, ...others].join("\n").toLowerCase();
   searchTexts.set(row, text);
   return text;
 }

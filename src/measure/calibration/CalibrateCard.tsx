@@ -5,6 +5,7 @@ import {
   calibrationPrompt,
   calibrationUnits,
   knownLengthScale,
+  thousandsText,
   unitInText,
   unreadLengthText,
   unusualScaleText,
@@ -82,7 +83,9 @@ export function CalibrateCard() {
   const conflict = scale && !isChecking && !viewport ? conflictText(pageScale, scale) : null;
   const place = viewport ? ` for ${viewport.name}` : hasViewports ? " for the page outside its viewports" : "";
   const isUnread = text.trim() !== "" && !known?.metres;
-  const doubt = isUnread ? unreadLengthText(text) : scale && !conflict && unusualScaleText(scale);
+  const doubt = isUnread
+    ? unreadLengthText(text)
+    : scale && (thousandsText(text, unit) ?? (!conflict && unusualScaleText(scale)));
   const isImperial = unit === "in" || unit === "ft";
 
   const stop = () => {

@@ -1,5 +1,4 @@
 import "./calibrationLine.css";
-import { labelSpotOnLine } from "@app/adapter/viewer-support/lineLabelSpot";
 import type { Calibration } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
@@ -12,6 +11,7 @@ import { pointBetween, pointDistance } from "@quorvel/core/geometry/point";
 import { type KeyboardEvent, type PointerEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { draftStore } from "../draftStore";
 import { shownUserUnit } from "../userUnit";
+import { labelSpotOnLine } from "./lineLabelSpot";
 
 /** Pixels of the screen between the caption and what is left of the line on either side. */
 const CAPTION_GAP = 6;

@@ -1,4 +1,4 @@
-import { chooseUnits } from "@app/commands/measuring/measuringChoices";
+import { choosePrecision, chooseUnits } from "@app/commands/measuring/measuringChoices";
 import { chooseTool, setToolStyle } from "@app/commands/tool-choice/chooseTool";
 import { appStore } from "@app/state/app-store/appStore";
 import { type Drawing, makeDrawing, newPageIds } from "@app/state/drawing/drawing";
@@ -6,11 +6,9 @@ import { setFrontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { chooseToolUnits } from "@app/state/labelUnits";
 import { measureStore } from "@app/state/panel-stores/measureStore";
 import { sizeIn, typedUnits } from "@app/state/panel-stores/typedSizes";
-import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
-import { makeScale } from "@quorvel/measure/scales/scale";
 import { expect, test } from "vitest";
 import { scaleScopeStore } from "./scaleChoice";
 
@@ -61,29 +59,24 @@ test("the units of a saved tool end with it, also when another drawing is in fro
   expect(await show(plan)).toEqual(["ft", true, "page"]);
 });
 
-test("a drawing that was measured in feet before is measured on in feet", async () => {
+test("a recoloured tool keeps its units for itself, whatever else is changed about them", async () => {
   setCurrentAdapter(fakeAdapter());
-  const settings = { scale: makeScale(1, "mm", 50, "mm"), precision: { display: "decimal", places: 2 } } as const;
-  const measured = (data: Annotation["data"]) => {
-    const drawing = newDrawing("plan.pdf");
-    const points = { start: { x: 0, y: 0 }, end: { x: 72, y: 0 }, startEnding: "None", endEnding: "None" } as const;
-    const measure = { kind: "distance", label: "", settings } as const;
-    drawing.store.add([createAnnotation("line", { page: 0, ...points, leader: null, caption: null, measure, data })]);
-    return drawing;
-  };
-  const unitsOf = async (drawing: Drawing) => {
-    appStore.set({ areMarkupsAwaited: true });
-    await show(drawing);
-    appStore.set({ areMarkupsAwaited: false });
-    const { units, precision } = appStore.get().measure;
-    return [units, precision];
-  };
-  const data = { "quorvel.labelUnits": "imperial", "quorvel.precision": 16 };
-  expect(await unitsOf(measured(data))).toEqual(["imperial", 16]);
-  chooseUnits("metric");
-  expect(appStore.get().measure.precision).toBe(2);
-  expect(await unitsOf(measured({ ...data, "quorvel.labelUnitsAuto": true }))).toEqual(["metric", 2]);
-  expect(await unitsOf(measured({}))).toEqual(["metric", 2]);
+  const { style } = appStore.get();
+  const measure = { units: "imperial", precision: 16, unitsChosen: true } as const;
+  const saved = { id: "a", name: "A", set: "B", tool: "length", subject: "", layer: "", style, measure } as const;
+  const [plan, other] = [newDrawing("plan.pdf"), newDrawing("other.pdf")];
+  await show(plan);
+  for (const change of [() => choosePrecision(8), () => chooseToolUnits({ precision: 8 })]) {
+    chooseTool("length", saved);
+    setToolStyle({});
+    change();
+    expect(appStore.get().measure).toMatchObject({ units: "imperial", precision: 8 });
+    await show(other);
+    await show(plan);
+    chooseTool("line");
+    expect(appStore.get().measure.units).toBe("metric");
+  }
+  expect([plan, other].map(({ labelUnits }) => labelUnits?.units ?? "metric")).toEqual(["metric", "metric"]);
 });
 
 test("sizes are worth the same on a sheet with other units", () => {

@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import type { CustomColumn } from "../custom-columns/columnTypes";
-import type { MarkupMeasurement } from "../markupRow";
+import type { MarkupMeasurement, MarkupRow } from "../markupRow";
 import { MARKUP_CSV_HEADINGS, markupListCsv, quantitiesCsvName, quantityTotalsCsv } from "./csvExport";
 
 const markup = {
@@ -48,6 +48,15 @@ describe("the markup list", () => {
         "a,Length,-3,2,Ann,2026-01-02T03:04:05.000Z,Accepted,Markups,#d0312d,,,,,,,,\r\n",
     );
     expect(markupListCsv([], [], [], [], "")).toBe(`${BASE}\r\n`);
+  });
+
+  test("has the texts of a group, which has one row", () => {
+    const texts = ["S-01", "", "see A-101"];
+    const members = texts.map((contents) => ({ id: contents, kind: "text", subject: "", contents }));
+    const tag = { ...markup, props: { members } as unknown as MarkupRow["props"] };
+    const [headings, ...rows] = markupListCsv([tag, markup], [], [], [], "").split("\r\n");
+    expect(headings).toBe(`${BASE},Group texts`);
+    expect(rows.map((line) => line.split(",").at(-1))).toEqual(["S-01 | see A-101", "", ""]);
   });
 
   test("says what only some markups have, in one unit, under headings that are known as its own", () => {

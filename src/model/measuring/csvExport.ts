@@ -26,6 +26,7 @@ const headings = [
   "Scale",
   "Comment",
   "Replies",
+  "Group texts",
   "Level run",
   "Net rise",
   "Rise per segment",
@@ -63,6 +64,7 @@ type ListedMarkup = Pick<
   | "color"
   | "contents"
   | "columns"
+  | "props"
 > & {
   readonly replies: readonly { readonly author: string; readonly text: string }[];
   readonly measurement?: Omit<MarkupMeasurement, "kind"> | null;
@@ -98,12 +100,19 @@ export function markupListCsv(
     ["Scale", ({ measurement }) => measurement?.scale ?? ""],
     ["Comment", ({ contents }) => contents],
     ["Replies", ({ replies }) => replies.map(({ author, text }) => `${author}: ${text}`).join(" | ")],
+    ...(rows.some(groupTextsOf) ? [["Group texts", groupTextsOf] as const] : []),
     ...detailColumns(rows),
   ];
   const ownColumns = customColumns.map((column): CsvColumn<ListedMarkup> => {
     return [column.name, (row) => columnCellText(row, column, customColumns, { constants, csv: true })];
   });
   return csvTable([...listColumns, ...ownColumns], rows);
+}
+
+/** What the others of its group say, as the text in a numbered tag does: a group has one row. */
+export function groupTextsOf({ props }: Pick<MarkupRow, "props">): string {
+  const texts = (props?.members ?? []).map(({ contents }) => contents).filter((text) => text.trim());
+  return texts.join(LIST_SEPARATOR);
 }
 
 /** Only where the sheets are named otherwise than by their page numbers. */

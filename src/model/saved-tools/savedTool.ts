@@ -170,6 +170,13 @@ function readMeasure(value: unknown): MeasureChoice | undefined {
   };
 }
 
+/** What a drawing's file tells of its units; null when it can't be read. */
+export function readDrawingUnits(value: unknown): MeasureChoice | null {
+  if (!isPlainObject(value) || !isLabelUnitChoice(value.units)) return null;
+  const { units, precision, unitsChosen } = value;
+  return { units, precision: readPrecisionNumber(precision), unitsChosen: unitsChosen === true };
+}
+
 function readPrecisionNumber(value: unknown): number {
   if (typeof value === "number" && PRECISION_CHOICES.includes(value)) return value;
   return Math.round(readNumber(value, 0, 64) ?? 2);

@@ -155,7 +155,14 @@ export function editsText(target: EventTarget | null): boolean {
   return tagName.toUpperCase() === "INPUT" && !TEXTLESS.includes(type);
 }
 
-/** Whether keys pressed there are meant for the field. */
+/** Whether a pressed key is meant for the field that has it: one that is only ticked or slid has no use for letters. */
+export function isFieldsKey({ target, key }: Pick<KeyboardEvent, "target" | "key">): boolean {
+  if (!isTextEntryTarget(target)) return false;
+  const { type = "" } = target as Partial<HTMLInputElement>;
+  return !TEXTLESS.includes(type) || key.length > 1 || key === " ";
+}
+
+/** Whether keys pressed there are mostly meant for the field. */
 export function isTextEntryTarget(target: EventTarget | null): boolean {
   const { isContentEditable, tagName = "" } = (target ?? {}) as Partial<HTMLElement>;
   return isContentEditable === true || ["INPUT", "TEXTAREA", "SELECT"].includes(tagName.toUpperCase());

@@ -13,6 +13,7 @@ import { readShortcutFile, writeShortcutFile } from "./shortcutFile";
 import {
   canMeanText,
   isMacPlatform,
+  isFieldsKey,
   isTextEntryTarget,
   type KeyPress,
   keyFromEvent,
@@ -72,6 +73,8 @@ test("typing stays typing", () => {
   const isTyping = (element: object | null) => isTextEntryTarget(element as EventTarget | null);
   expect([{ tagName: "INPUT" }, { tagName: "DIV", isContentEditable: true }].map(isTyping)).toEqual([true, true]);
   expect([{ tagName: "BUTTON" }, {}, null].map(isTyping)).toEqual([false, false, false]);
+  const isFields = (type: string, key: string) => isFieldsKey({ target: { tagName: "INPUT", type } as never, key });
+  expect([isFields("text", "r"), isFields("radio", "r"), isFields("radio", "ArrowUp")]).toEqual([true, false, true]);
 });
 
 describe("own keys", () => {

@@ -1,4 +1,4 @@
-import { searchSnippet } from "@app/adapter/viewer-support/searchSnippet";
+import { searchSnippet } from "@app/adapter/view/selection-and-search/searchSnippet";
 import type { HitWords, SearchChoices } from "@app/state/app-store/appState";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { compileSearch } from "@quorvel/text/search/text-search/compileSearch";

@@ -209,8 +209,15 @@ export interface ToastChoice {
   readonly lasts?: true;
 }
 
+export interface ToastMenu {
+  readonly label: string;
+  readonly items: readonly ToastChoice[];
+  /** Stays until one is picked, and comes back after other messages: see `askUntilAnswered`. */
+  readonly comesBack?: true;
+}
+
 /** A button, or one that opens a menu. */
-export type ToastAction = ToastChoice | { readonly label: string; readonly items: readonly ToastChoice[] };
+export type ToastAction = ToastChoice | ToastMenu;
 
 const NO_AUTHOR = "Reviewer";
 

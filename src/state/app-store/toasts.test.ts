@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { appStore } from "./appStore";
-import { endOffer, endOfferOnceSeen, showRemark, showToast } from "./toasts";
+import { askUntilAnswered, endOffer, endOfferOnceSeen, showRemark, showToast, showToastAfterwards } from "./toasts";
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => {
@@ -46,4 +46,37 @@ test("what was remarked while work went on is said again at its end, but not lat
   vi.advanceTimersByTime(60_000);
   showToast("Moved.");
   expect(text()).toBe("Moved.");
+});
+
+test("what nobody has asked about takes no other message away", () => {
+  const text = () => appStore.get().toast?.text;
+  showToast("Saved.");
+  showToastAfterwards("Page 2 is damaged.");
+  showToastAfterwards("Page 7 is damaged.");
+  const shown = [text()];
+  for (let told = 0; told < 3; told++) {
+    vi.advanceTimersByTime(3000);
+    shown.push(text());
+  }
+  expect(shown).toEqual(["Saved.", "Page 2 is damaged.", "Page 7 is damaged.", undefined]);
+});
+
+test("what the person has to decide comes back after every other message, until they have", () => {
+  const shown = () => appStore.get().toast?.text;
+  const open = vi.fn();
+  const end = askUntilAnswered("a.pdf was not opened.", "Open it?", [{ label: "Open", run: open }]);
+  askUntilAnswered("b.pdf was not opened.", "Open it?", [{ label: "Open", run: open }]);
+  showToast("Markups are back.");
+  const told = [shown()];
+  vi.advanceTimersByTime(60_000);
+  showToastAfterwards("Page 2 is damaged.");
+  told.push(shown());
+  vi.advanceTimersByTime(60_000);
+  told.push(shown());
+  expect(told).toEqual(["Markups are back.", "Page 2 is damaged.", "a.pdf was not opened."]);
+  end();
+  expect(shown()).toBe("b.pdf was not opened.");
+  const action = appStore.get().toast?.action;
+  if (action && "items" in action) action.items[0]!.run();
+  expect([shown(), open.mock.calls.length]).toEqual([undefined, 1]);
 });

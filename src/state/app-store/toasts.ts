@@ -1,4 +1,4 @@
-import type { Toast, ToastAction } from "./appState";
+import type { Toast, ToastAction, ToastChoice, ToastMenu } from "./appState";
 import { appStore } from "./appStore";
 
 const PLAIN_MS = 3000;
@@ -19,19 +19,44 @@ export function showToast(text: string, kind: Toast["kind"] = "info", action?: T
   const id = action && toast?.action === action ? toast.id : ++toasts;
   const whole = toast && toast.id === remark ? `${text} ${toast.text}` : text;
   appStore.set({ toast: { id, text: whole, kind, ...(action && { action }) } });
-  if (action && "lasts" in action) return;
+  if (action && ("lasts" in action || "comesBack" in action)) return;
   const isLong = kind === "error" || action || whole.length > SHORT_TEXT;
   clearing = setTimeout(() => appStore.set({ toast: null }), isLong ? LONG_MS : PLAIN_MS);
 }
 
 /** For what nobody has asked about: it waits until no other message is there, which may say or offer more. */
-export function showToastAfterwards(text: string, kind?: Toast["kind"]): void {
-  if (!appStore.get().toast) return showToast(text, kind);
-  const stop = appStore.subscribe(() => {
-    if (appStore.get().toast) return;
+export function showToastAfterwards(text: string | (() => string), kind?: Toast["kind"], action?: ToastAction): void {
+  const show = () => {
+    const { toast } = appStore.get();
+    if (toast && !(toast.action && "comesBack" in toast.action)) return;
     stop();
-    showToast(text, kind);
-  });
+    showToast(typeof text === "string" ? text : text(), kind, action);
+  };
+  const stop = appStore.subscribe(show);
+  show();
+}
+
+/**
+ * For what the person has to decide, however long they take: other messages only take its place for their time. Gives the
+ * function that ends it without an answer.
+ */
+export function askUntilAnswered(text: string, label: string, choices: readonly ToastChoice[]): () => void {
+  const end = () => {
+    stop();
+    endOffer(action);
+  };
+  const answer = (run: () => void) => () => {
+    end();
+    run();
+  };
+  const items = choices.map((choice) => ({ ...choice, run: answer(choice.run) }));
+  const action: ToastMenu = { label, items, comesBack: true };
+  const show = () => {
+    if (!appStore.get().toast) showToast(text, "info", action);
+  };
+  const stop = appStore.subscribe(show);
+  show();
+  return end;
 }
 
 /** For what the person should know of work that isn't done yet: the message at its end says this, too. */

@@ -1,3 +1,4 @@
+import type { MeasureChoice } from "@app/model/saved-tools/savedTool";
 import { type Annotation, newId } from "@quorvel/annotations/model/markupRecord";
 import { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import type { OptionalContentMembership } from "@quorvel/annotations/pdf/optional-content/membership";
@@ -53,6 +54,8 @@ export interface Drawing {
   geoMeasures: ReadonlyMap<string, readonly GeoMeasure[]>;
   /** Page scales, viewports, matchlines and columns, as they were when the drawing was last left. */
   beside: readonly XmlElement[];
+  /** How people chose to have it measured; null until then. A saved tool may measure in other units. */
+  labelUnits: MeasureChoice | null;
   /** What was typed into the form fields since the file was read. The forms keep it up to date. */
   forms: unknown;
 
@@ -149,6 +152,7 @@ export function makeDrawing(opened: NewDrawing): Drawing {
     looks: new Map(),
     geoMeasures: new Map(),
     beside: [],
+    labelUnits: null,
     forms: null,
     changes: 0,
     savedChanges: 0,

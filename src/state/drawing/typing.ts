@@ -68,7 +68,8 @@ export class Typing {
       return;
     }
     const wasClean = start.changes === start.savedChanges && drawing.savedChanges === start.savedChanges;
-    if (wasClean && changes === start.changes + start.letters) noteTakenBack(drawing);
+    // A save that is being written may have what was typed.
+    if (wasClean && !writing && changes === start.changes + start.letters) noteTakenBack(drawing);
     else {
       events.emit("typed", { drawing, id });
       noteChange(drawing); // the last save or draft has what was dropped

@@ -18,6 +18,7 @@ import { joinColumnStores } from "@app/model/custom-columns/joinColumns";
 import type { PresetColumn } from "@app/model/saved-tools/savedTool";
 import { columnValuesKey } from "@quorvel/annotations/model/dataKeys";
 import { Emitter } from "@quorvel/core/events/emitter";
+import { isPlainObject } from "@quorvel/core/plainObject";
 import { noteChange } from "../drawing/changes";
 import { frontDrawing } from "../drawing/front";
 import { Store } from "../store";
@@ -40,16 +41,11 @@ export function currentColumnDefs(): ColumnStore {
 
 /** For changes by the user: the drawing in front keeps them. */
 export function setColumnDefs(defs: ColumnStore): void {
-  keepColumnDefs(defs);
-  const drawing = frontDrawing();
-  if (drawing) noteChange(drawing);
-}
-
-/** They are stored, and whoever listens is told. */
-function keepColumnDefs(defs: ColumnStore): void {
   saveColumnStore(defs);
   columnDefsStore.set({ defs, from: "drawing" });
   events.emit("set", defs);
+  const drawing = frontDrawing();
+  if (drawing) noteChange(drawing);
 }
 
 export function onColumnDefsSet(listener: (defs: ColumnStore) => void): () => void {
@@ -61,9 +57,9 @@ export function setColumnDefsSource(source: () => ColumnStore | null): void {
   profileDefs = source;
 }
 
-/** The columns of a profile: they give way to the user's own. */
+/** The columns of a profile: they give way to the user's own, and to those that the drawing in front has values for. */
 export function offerColumnDefs(defs: ColumnStore | null | undefined): void {
-  if (!defs || isEmptyColumnStore(defs) || columnDefsStore.get().from === "drawing") return;
+  if (!defs || isEmptyColumnStore(defs) || columnDefsStore.get().from === "drawing" || areColumnsFilledIn()) return;
   columnDefsStore.set({ defs, from: "profile" });
 }
 
@@ -73,7 +69,7 @@ export function offerColumnDefs(defs: ColumnStore | null | undefined): void {
  */
 export function columnDefsOfDrawing(): ColumnStore {
   const { defs, from } = columnDefsStore.get();
-  return from !== "last drawing" || hasColumnValues() ? defs : EMPTY_COLUMN_STORE;
+  return from !== "last drawing" || areColumnsFilledIn() ? defs : EMPTY_COLUMN_STORE;
 }
 
 /** As they travel with the drawing; null when there are none, or too many. */
@@ -81,12 +77,14 @@ export function exportColumnDefs(): string | null {
   return writeColumnStoreText(columnDefsOfDrawing());
 }
 
-function hasColumnValues(): boolean {
-  return (
-    frontDrawing()
-      ?.store.all()
-      .some(({ data }) => columnValuesKey in data) ?? false
-  );
+/** Whether the drawing in front has values for one of the columns. It may also have some for columns that nobody knows any more. */
+function areColumnsFilledIn(): boolean {
+  const ids = currentColumnDefs().columns.map(({ id }) => id);
+  const markups = frontDrawing()?.store.all() ?? [];
+  return markups.some(({ data }) => {
+    const values = data[columnValuesKey];
+    return isPlainObject(values) && ids.some((id) => Object.hasOwn(values, id));
+  });
 }
 
 /** The columns that a drawing brought along, else those of the profile, else those that the user had last. */
@@ -133,8 +131,12 @@ export function pendingToolColumnValues(): ColumnValues {
 function addPresetColumns(): readonly CustomColumn[] {
   const before = currentColumnDefs();
   const columns = withToolColumns(before, presetColumns);
-  // Nothing is lost with these: the tool brings them along again.
-  if (columns.length > before.columns.length) keepColumnDefs({ ...before, columns });
+  if (columns.length > before.columns.length) {
+    // They aren't stored as the user's own: the tool brings them along again, and the others may be somebody else's.
+    const defs = { ...before, columns };
+    columnDefsStore.set({ defs });
+    events.emit("set", defs);
+  }
   return columns;
 }
 

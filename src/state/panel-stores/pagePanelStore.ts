@@ -9,6 +9,8 @@ export interface PagePanelState {
   /** Grows with every page edit. */
   readonly version: number;
   readonly facts: KnownFacts | null;
+  /** The id of the drawing that they are of: when another one comes to the front, they are still there for a moment. */
+  readonly factsOf: string | null;
   /** False until the names of the drawing's sheets were looked for; they are known from then on. */
   readonly knowsLabels: boolean;
   /** A sentence when the facts could not be read. */
@@ -93,6 +95,7 @@ function startState(thumbWidth: number): PagePanelState {
   return {
     version: 0,
     facts: null,
+    factsOf: null,
     knowsLabels: false,
     factsError: null,
     pagesLocked: null,

@@ -105,10 +105,17 @@ test("columns that the user made are there in the next drawing, and go along wit
   await inTurn((turn) => setFrontDrawing(drawing, turn));
   expect([names(), exportColumnDefs()]).toEqual([["Rate"], null]);
   const box = { x1: 0, y1: 0, x2: 9, y2: 9 };
-  drawing.store.add([
-    createAnnotation("square", { page: 0, box, rotation: 0, data: { [columnValuesKey]: { rate: "5" } } }),
-  ]);
+  const fillIn = (column: string) =>
+    drawing.store.add(
+      createAnnotation("square", { page: 0, box, rotation: 0, data: { [columnValuesKey]: { [column]: "5" } } }),
+    );
+  fillIn("forgotten");
+  applyToolColumns([{ name: "Room" }]);
+  expect([names(), exportColumnDefs()]).toEqual([["Rate", "Room"], null]);
+  fillIn("rate");
   expect(exportColumnDefs()).toContain("Rate");
+  offerColumnDefs(columns("Offered"));
+  expect(names()).toEqual(["Rate", "Room"]);
   setColumnDefs(EMPTY_COLUMN_STORE);
   loadColumnDefs();
   expect(names()).toEqual([]);

@@ -1,7 +1,7 @@
 import "./help.css";
-import { useHubStore } from "@app/adapter/models/hubStore";
 import { showsDrawing } from "@app/model/hub/routes";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { useHubStore } from "@app/state/hubStore";
 import { useIsComparing, useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { useShortcutHints } from "@app/ui/menus/commands/shortcuts";

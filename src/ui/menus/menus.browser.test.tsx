@@ -1,5 +1,4 @@
 import "@app/widgets/look";
-import { hubStore, navigateHub } from "@app/adapter/models/hubStore";
 import { designStore } from "@app/forms/design/designStore";
 import { EMPTY_DOC, type TextHit } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
@@ -9,6 +8,7 @@ import { inTurn } from "@app/state/drawing/turns";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { desktopHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { hubStore, navigateHub } from "@app/state/hubStore";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { createRoot, type Root } from "react-dom/client";

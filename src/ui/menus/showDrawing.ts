@@ -1,5 +1,5 @@
-import { hubStore, navigateHub } from "@app/adapter/models/hubStore";
 import { showsDrawing } from "@app/model/hub/routes";
+import { hubStore, navigateHub } from "@app/state/hubStore";
 
 /** Leaves the home area, which lies over the drawing and its tools. */
 export function showDrawing(): void {

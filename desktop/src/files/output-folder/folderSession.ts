@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { writeFlushed } from "../access/atomicWrite";
+import { SaveError, writeFlushed } from "../access/atomicWrite";
 import { placeNoOverwrite } from "../access/placeNoOverwrite";
 import { plainFileName } from "./plainFileName";
 import { markerText, partNames, sweepStaleParts } from "./stalePartFiles";
@@ -35,8 +35,8 @@ export class FolderSession {
     return swept > 0 ? { folder, swept } : { folder };
   }
 
-  /** Gives the name that the file got; null when it was refused, dropped, or couldn't be written. */
-  async put(name: unknown, bytes: unknown): Promise<{ name: string } | null> {
+  /** Gives the name that the file got, or why it couldn't be written; null when it was refused or dropped. */
+  async put(name: unknown, bytes: unknown): Promise<{ name: string } | { error: string } | null> {
     const folder = this.#folder;
     const plain = plainFileName(name);
     if (!folder || this.#placed >= MAX_SESSION_FILES || plain === null) return null;
@@ -54,9 +54,9 @@ export class FolderSession {
       const placed = await placeNoOverwrite(part, folder, plain);
       this.#placed++;
       return { name: placed };
-    } catch {
+    } catch (error) {
       await rm(part, { force: true }).catch(() => {});
-      return null;
+      return put.dropped ? null : { error: new SaveError(join(folder, plain), error).message };
     } finally {
       await rm(marker, { force: true }).catch(() => {});
       this.#pending.delete(put);

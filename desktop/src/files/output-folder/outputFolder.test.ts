@@ -92,6 +92,8 @@ test("a batch places each file when it is finished; what is dropped leaves nothi
   expect(await session.put("c.pdf", content)).toEqual({ name: "c.pdf" });
   const longest = `${"平".repeat(83)}.pdf`;
   expect(await session.put(longest, content)).toEqual({ name: longest });
+  whileWriting = () => Promise.reject(Object.assign(new Error(), { code: "ENOSPC" }));
+  expect(await session.put("d.pdf", content)).toEqual({ error: "d.pdf could not be saved: the disk is full." });
   session.end();
   expect(await session.put("d.pdf", content)).toBeNull();
 });

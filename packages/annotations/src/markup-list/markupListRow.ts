@@ -20,6 +20,8 @@ export interface MarkupListRow {
   readonly colour: string;
   readonly subject: string;
   readonly contents: string;
+  /** What the others of its group say, as the text in a numbered tag does. */
+  readonly groupTexts?: readonly string[];
   /** The measurement as it is shown; empty for markups that measure nothing. */
   readonly value: string;
   readonly replies: readonly MarkupListReply[];
@@ -154,7 +156,7 @@ export function coloursLookAlike(a: string | null | undefined, b: string | null 
 
 /** What the words of a filter are looked up in. */
 export function rowSearchText(row: MarkupListRow, typeLabel: TypeLabel = typeItself): string {
-  const { subject, contents, value, author, type, replies } = row;
+  const { subject, contents, groupTexts = [], value, author, type, replies } = row;
   const replyTexts = replies.flatMap((reply) => [reply.text, reply.author]);
-  return [subject, contents, value, author, typeLabel(type), ...replyTexts].join("\n").toLowerCase();
+  return [subject, contents, ...groupTexts, value, author, typeLabel(type), ...replyTexts].join("\n").toLowerCase();
 }

@@ -27,6 +27,7 @@ test("a page is read as it is shown, with the looks of its texts and its lines",
     ["Door Width", 20, 30, 10, false],
     ["900 mm", 80, 60, 10, true],
   ]);
+  expect(page.lines[0].items.map(({ bold }) => bold)).toEqual([undefined, true]);
   expect(page.rules).toEqual([{ x1: 10, y1: 40, x2: 190, y2: 40, w: 2, color: "ff0000" }]);
   expect(page.fills).toEqual([{ x1: 100, y1: 70, x2: 150, y2: 80, color: expect.stringMatching(/^(7f|80){3}$/) }]);
 

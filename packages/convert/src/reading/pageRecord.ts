@@ -20,6 +20,8 @@ export interface RecordedPiece {
   readonly text: string;
   /** Whether a ruled line stands between it and the piece before. */
   readonly isParted?: true;
+  readonly bold?: true;
+  readonly italic?: true;
 }
 
 export interface RecordedLine {

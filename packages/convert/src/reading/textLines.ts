@@ -2,7 +2,7 @@ import { firstIndexInSorted } from "@quorvel/core/sortedList";
 import type { RecordedLine, RecordedPiece } from "./pageRecord";
 
 /** Text as a page's content shows it in one go. */
-export interface TextShow extends RecordedPiece {
+export interface TextShow extends Pick<RecordedPiece, "x" | "w" | "text"> {
   readonly top: number;
   readonly size: number;
   readonly bold: boolean;
@@ -26,14 +26,15 @@ export class LineBuilder {
 
   add({ x, w, text, top, size, bold, italic }: TextShow): void {
     const line = this.#lineAt(top, size);
+    const piece = { x, w, text, ...(bold && { bold }), ...(italic && { italic }) };
     if (line) {
       line.x = Math.min(line.x, x);
       line.bold &&= bold;
       line.italic &&= italic;
-      line.items.push({ x, w, text });
+      line.items.push(piece);
       return;
     }
-    const begun = { x, top, size, bold, italic, items: [{ x, w, text }], number: this.#lines.length };
+    const begun = { x, top, size, bold, italic, items: [piece], number: this.#lines.length };
     this.#lines.push(begun);
     this.#byTop.splice(this.#firstFrom(top), 0, begun);
   }

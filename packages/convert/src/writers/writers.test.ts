@@ -1,7 +1,9 @@
 import { parseXml, type XmlElement, type XmlNode } from "@quorvel/core/guardedXml";
 import { strFromU8, unzipSync } from "fflate";
 import { expect, test } from "vitest";
+import type { PageReading } from "../reading/pageRecord";
 import { ruledTable, testLine, testPageReading, testRule } from "../reading/testPages";
+import { LineBuilder } from "../reading/textLines";
 import { toPptx } from "./slides-and-text/slides";
 import { toHtml, toRtf, toText } from "./slides-and-text/textFormats";
 import { gridCells } from "./spreadsheet/pageGrid";
@@ -47,6 +49,31 @@ test("Word has pages of each size, and those of large sheets as large as it take
   expect(sizes).toEqual(["12000 16000", "31680 15840 landscape"]);
   expect(elementsOf(body, "w:br")).toHaveLength(1);
   expect(elementsOf(body, "w:sz").map(({ attributes }) => attributes[0].value)).toEqual(["20", "20", "20"]);
+});
+
+test("in Word single words are bold, also in a table", () => {
+  const builder = new LineBuilder();
+  const show = (top: number, x: number, text: string, bold: boolean) =>
+    builder.add({ x, w: 5 * text.length, text, top, size: 10, bold, italic: false });
+  show(100, 20, "The", false);
+  show(100, 38, "client ", true);
+  show(100, 73, " pays", false);
+  const { lines, ...table } = ruledTable([20, 120], [["Total", "12"]]);
+  const [header] = lines;
+  const cells = { ...header, items: [{ ...header.items[0], bold: true } as const, header.items[1]] };
+  const wordsOf = (page: PageReading) => {
+    const runs = elementsOf(parseXml(partsOf(toDocx([page]))["word/document.xml"]), "w:r");
+    return runs.map((run) => [elementsOf(run, "w:t")[0].children.join(""), elementsOf(run, "w:b").length]);
+  };
+  expect(wordsOf(testPageReading(builder.lines))).toEqual([
+    ["The", 0],
+    [" client", 1],
+    [" pays", 0],
+  ]);
+  expect(wordsOf({ ...table, lines: [cells] })).toEqual([
+    ["Total", 1],
+    ["12", 0],
+  ]);
 });
 
 test("what no XML file may hold is left out of Word and Excel files", () => {

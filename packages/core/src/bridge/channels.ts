@@ -107,7 +107,7 @@ export interface PageRequests {
   /** Null when no folder was chosen. Fewer names than files when writing failed, which the person was told. */
   "desktop:folder-write": (files: NamedBytes[], title: string) => { folder: string; written: string[] } | null;
   "desktop:folder-begin": (title: string) => { folder: string; swept?: number } | null;
-  "desktop:folder-put": (name: string, bytes: Uint8Array) => { name: string } | null;
+  "desktop:folder-put": (name: string, bytes: Uint8Array) => { name: string } | { error: string } | null;
   "desktop:folder-end": () => void;
   "desktop:folder-abort": () => void;
   /** Whether the folder that the person chose holds the drawing; null when they chose none. */

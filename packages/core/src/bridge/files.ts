@@ -1,3 +1,4 @@
+import type { PageNumber } from "../pageCounting";
 /**
  * Names a file that the user picked, opened, dropped or saved. Only the shell turns a token into a path, and only one that it
  * gave out in this run. A file has the same one in the next.
@@ -26,6 +27,14 @@ export interface OpenedFile {
   state: FileState;
   /** What the renderer says of its first sheet, packed, if the shell has asked it already. */
   firstAnswers?: Uint8Array;
+  /** Set for a drawing that was open when the application or its page ended. */
+  comesBack?: ReturningDrawing;
+}
+
+export interface ReturningDrawing {
+  page: PageNumber;
+  /** Null for the one that was in front. The others open behind it, with their tabs before that of this file or at the end. */
+  behind: { before: FileToken | null } | null;
 }
 
 /** A row of the recent list. Its key opens the drawing until the next listing. */

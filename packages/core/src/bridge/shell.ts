@@ -1,3 +1,4 @@
+import type { PageNumber } from "../pageCounting";
 import type { ThemePrefs } from "../theme/prefs";
 import type { FileToken } from "./files";
 
@@ -47,10 +48,18 @@ export interface ShellState {
   dirty: boolean;
   /** The names of the drawings with unsaved markups. */
   unsaved: string[];
-  /** Those that were left before their markups and drafts were read. */
-  unread?: string[];
-  /** The files of all these, where they have one: drawings in several folders may have one name. */
-  files?: { active: FileToken[]; unsaved: FileToken[]; unread: FileToken[] };
+  /** The names of the work that would end half-way if the window closed. */
+  running?: string[];
+  /**
+   * The files of the drawings that have one: of all, in the order of their tabs and with the pages that they show, of the active
+   * one, of those with unsaved markups, and of those that were left before their markups and drafts were read.
+   */
+  files?: {
+    open: { token: FileToken; page: PageNumber }[];
+    active: FileToken[];
+    unsaved: FileToken[];
+    unread: FileToken[];
+  };
   /** The files of big drawings, which are read while they are open, with the digests of their states. */
   readByParts?: { token: FileToken; digest: string }[];
 }

@@ -8,7 +8,7 @@ import { withClearObjects } from "@quorvel/pdf/files/rightIndex";
 import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { type FoundPage, type FoundPages, pagesFound, writtenByRenderer } from "@quorvel/viewer/document/foundPages";
 import type { RendererLibrary } from "@quorvel/viewer/document/renderer/rendererLibrary";
-import { isSignedFileBytes } from "../../checks-and-waits/signedOriginals";
+import { isSignedFileBytes } from "../saving/signedOriginals";
 
 const TRIAL_KIND = "Square";
 /** Of its operations, a page that was saved still has at least so many. */

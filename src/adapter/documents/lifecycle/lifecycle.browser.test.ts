@@ -1,4 +1,5 @@
 import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
 import { isUnsaved, noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
@@ -170,10 +171,30 @@ test("a drawing whose page can't be drawn is known to be shown in part", async (
 });
 
 test("a page that can't be read isn't taken for an empty one", async () => {
-  const bytes = testDrawing([""], { more: (file) => file.stream(5, "/Filter /FlateDecode", "no such data") });
-  await open("torn.pdf", bytes);
-  await vi.waitFor(() => expect(isPartlyShown(adapter.needDoc().backend)).toBe(true));
-  expect(appStore.get().toast?.text).toBe("Page 1 of torn.pdf is damaged: parts of it can't be shown.");
+  const torn = (places: readonly number[]) =>
+    testDrawing(
+      places.map(() => ""),
+      {
+        more(file) {
+          for (const place of places) file.stream(5 + 2 * place, "/Filter /FlateDecode", "no such data");
+        },
+      },
+    );
+  await open("torn.pdf", torn([0]));
+  const told = () => appStore.get().toast?.text;
+  await vi.waitFor(() => expect(told()).toBe("Page 1 of torn.pdf is damaged: parts of it can't be shown."));
+  expect(isPartlyShown(adapter.needDoc().backend)).toBe(true);
+
+  // Those that come while another message is there are told together.
+  showToast("Busy", "info", { label: "Cancel", run() {}, lasts: true });
+  await open("worse.pdf", torn([0, 1, 2]));
+  const { viewer } = adapter.state;
+  const isDamaged = vi.spyOn(adapter.needDoc().backend, "isDamaged");
+  for (const page of [0, 1, 2]) viewer!.events.emit("page-shown", { page });
+  await Promise.all(isDamaged.mock.results.map(({ value }) => value));
+  await new Promise((done) => setTimeout(done));
+  appStore.set({ toast: null });
+  expect(told()).toBe("Pages 1-3 of worse.pdf are damaged: parts of them can't be shown.");
 });
 
 test("a preview becomes the drawing without leaving the screen", async () => {

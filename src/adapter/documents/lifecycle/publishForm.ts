@@ -5,9 +5,9 @@ import { formHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import { FileLooks } from "@quorvel/forms/fields/layer/fileLooks";
 import { hasFlag } from "@quorvel/forms/fields/model/formField";
 import { type FormActionPolicy, FormModel } from "@quorvel/forms/fields/model/formModel";
-import { installFieldCalculators } from "../../checks-and-waits/fieldCalculators";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
+import { installFieldCalculators } from "../../form-fields/fieldCalculators";
 
 /** What a drawing's form may not do by itself. */
 const formActionPolicy: FormActionPolicy = {

@@ -3,17 +3,23 @@ import { showToastAfterwards } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { isPartlyShown, notePartlyShown } from "@app/state/partlyShown";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { formatPageRange } from "@quorvel/editing/pages/sequence/pageRanges";
 import { deviceMemoryBudget, viewerBudgets } from "@quorvel/viewer/rendering/memoryBudget";
 import { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import type { Adapter } from "../../engine/adapter";
-import { attachPinchZoom } from "../../viewer-support/pinchZoom";
+import { attachPinchZoom } from "../../view/pinchZoom";
 import { SHEET_MARGIN } from "./firstSheet";
 
 /** The desktop window holds the files themselves, too. */
 const DESKTOP_BITMAP_CACHE_BYTES = 33_554_432;
 
-/** The pages of which the person has heard that they are damaged. */
-const toldDamage = new WeakMap<Drawing, Set<PageIndex>>();
+/** The damaged pages that were shown, and those among them of which the person is still to hear. */
+interface ShownDamage {
+  readonly pages: Set<PageIndex>;
+  untold: readonly PageIndex[];
+}
+
+const shownDamage = new WeakMap<Drawing, ShownDamage>();
 
 /** The one viewer, made with the first drawing and kept for the page's life. */
 export function viewerOf(adapter: Adapter): PdfViewer {
@@ -41,10 +47,22 @@ async function tellOfDamage({ state }: Adapter, page: PageIndex): Promise<void> 
   const isDamaged = await doc?.backend.isDamaged(page).catch(() => false); // the drawing was left meanwhile
   if (!doc || !isDamaged || state.doc !== doc) return;
   notePartlyShown(doc.backend);
-  const told = toldDamage.get(doc.drawing) ?? new Set();
-  if (told.has(page)) return;
-  toldDamage.set(doc.drawing, told.add(page));
-  showToastAfterwards(`Page ${page + 1} of ${doc.drawing.name} is damaged: parts of it can't be shown.`, "error");
+  const { drawing } = doc;
+  const damage = shownDamage.get(drawing) ?? { pages: new Set(), untold: [] };
+  shownDamage.set(drawing, damage);
+  if (damage.pages.has(page)) return;
+  damage.pages.add(page);
+  damage.untold = [...damage.untold, page];
+  if (damage.untold.length > 1) return; // one message tells of all that come while it waits
+  const tell = () => {
+    const { untold } = damage;
+    damage.untold = [];
+    const pages = `${formatPageRange(untold)} of ${drawing.name}`;
+    return untold.length === 1
+      ? `Page ${pages} is damaged: parts of it can't be shown.`
+      : `Pages ${pages} are damaged: parts of them can't be shown.`;
+  };
+  showToastAfterwards(tell, "error");
 }
 
 /** Shares out the memory for a file of this size. Gives how many pages keep their text. */

@@ -1,6 +1,6 @@
 import { createAnnotation, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { beforeEach, expect, test, vi } from "vitest";
-import { stampOwnLook } from "../../checks-and-waits/ownLook";
+import { stampOwnLook } from "./ownLook";
 import { OWN_LOOK_LIMITS, OwnLookCache, type OwnLookSources, scaleStep } from "./ownLookPictures";
 
 const box = { x1: 10, y1: 10, x2: 30, y2: 20 };

@@ -10,8 +10,8 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { MarkupAppearance } from "@quorvel/viewer/document/widgets/widgetRecords";
 import type { OwnLook } from "@quorvel/viewer/layers/markup-and-highlight/markupSource";
 import { boxFrame } from "@quorvel/viewer/painting/canvas";
-import { looksAlike, ownLookStillValid, stampOwnLook } from "../../checks-and-waits/ownLook";
 import type { OwnLookPictures } from "../../engine/ownLookPictures";
+import { looksAlike, ownLookStillValid, stampOwnLook } from "./ownLook";
 
 export const OWN_LOOK_LIMITS = {
   /** Markups that have a picture or wait for one. Others are drawn as any markup is. */

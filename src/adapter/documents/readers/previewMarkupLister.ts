@@ -11,7 +11,7 @@ import { PageSearch } from "@quorvel/text/search/text-search/pageSearch";
 import type { SearchOptions } from "@quorvel/text/search/text-search/searchOptions";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
-import { awaitFirstPaint } from "../../checks-and-waits/awaitFirstPaint";
+import { awaitFirstPaint } from "../lifecycle/awaitFirstPaint";
 import { OwnLookCache } from "./ownLookPictures";
 import { readRangeMarkups } from "./rangeMarkups";
 

@@ -6,7 +6,7 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import { OTHER_XFDF_KEY } from "@quorvel/pdf/files/pageExtract";
 import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader/rangedPdfReader";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
-import { stampOwnLook } from "../../checks-and-waits/ownLook";
+import { stampOwnLook } from "./ownLook";
 import { loadTextFonts } from "./textMeasuring";
 
 export interface RangeMarkups {

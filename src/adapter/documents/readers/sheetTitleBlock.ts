@@ -28,7 +28,19 @@ export async function sheetText(document: PdfDocument, page: PageIndex): Promise
   return runs && inPieces(pageTextSteps(page, runs), pauseEvery(BUILDING_MS));
 }
 
-export function titleBlockInText({ text, lines }: PageText, { cropBox, rotation }: PageGeometry): SheetRead {
+/** How much of a sheet's text reads the same way at least, for the sheet to be read that way. */
+const MOST_TEXT = 0.8;
+
+/** The turn by which a sheet is upright, also when it is shown on its side; null where its text reads several ways. */
+function readingTurn(lines: PageText["lines"]): number | null {
+  const letters = [0, 0, 0, 0];
+  for (const { start, end, angle } of lines) letters[Math.round(normaliseDegrees(angle) / 90) % 4]! += end - start;
+  const most = Math.max(...letters);
+  return most > MOST_TEXT * letters.reduce((sum, count) => sum + count) ? 90 * letters.indexOf(most) : null;
+}
+
+export function titleBlockInText({ text, lines }: PageText, { cropBox, ...shown }: PageGeometry): SheetRead {
+  const rotation = readingTurn(lines) ?? shown.rotation;
   const [width, height] = [rectWidth(cropBox) || 1, rectHeight(cropBox) || 1];
   const isSideways = normaliseDegrees(rotation) % 180 === 90;
   const placed = lines.slice(0, TITLE_BLOCK_LIMITS.linesOfPage).map(({ start, end, quad }): PageLine => {

@@ -6,9 +6,9 @@ import { joinBytes, sameBytes } from "@quorvel/core/bytes";
 import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import { bytesAsBlob, readByteRange } from "@quorvel/pdf/files/byte-ranges/blobs";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
-import { isSignedFileBytes } from "../../checks-and-waits/signedOriginals";
 import { canBeHeld, wholeBytes } from "../lifecycle/fileBytes";
 import { hasClaims, updateWithTrueClaims } from "./claims";
+import { isSignedFileBytes } from "./signedOriginals";
 import { saveReport } from "./wholeFiles";
 import { type Written, writtenOf } from "./written";
 

@@ -7,7 +7,7 @@ import { withAppendedBytes } from "@quorvel/pdf/files/byte-ranges/appendedBytes"
 import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import type { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader/rangedPdfReader";
-import { stillKeepsClaims } from "../../checks-and-waits/file-work/fileWork";
+import { stillKeepsClaims } from "../file-work/fileWork";
 import { wholeBytes } from "../lifecycle/fileBytes";
 
 /** A larger file isn't read whole for a check: after a change nobody can tell whether it is right. */

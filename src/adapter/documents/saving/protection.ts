@@ -1,6 +1,6 @@
 import type { SavingOperations } from "@app/state/engine-access/operations/saving";
-import { decryptFile, encryptFile, updateEncryptedFile } from "../../checks-and-waits/file-work/fileWork";
 import type { Adapter } from "../../engine/adapter";
+import { decryptFile, encryptFile, updateEncryptedFile } from "../file-work/fileWork";
 import { fileWithTrueClaims } from "./writers";
 
 type ProtectionOperations = Pick<SavingOperations, "protection" | "lockBytes" | "lockUpdate" | "signedBytes">;

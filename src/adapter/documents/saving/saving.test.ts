@@ -24,12 +24,12 @@ import { faultsOf } from "@quorvel/pdf/testFaults";
 import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { afterEach, expect, onTestFinished, test } from "vitest";
-import { stampOwnLook } from "../../checks-and-waits/ownLook";
 import type { Adapter } from "../../engine/adapter";
 import type { MarkupEngine } from "../../engine/openDrawing";
 import { createOpenDrawing } from "../../engine/openDrawingRecord";
 import { startingState } from "../../engine/startingState";
 import { readableBytes } from "../lifecycle/fileBytes";
+import { stampOwnLook } from "../readers/ownLook";
 import { noteAsRead } from "./asRead";
 import { savingOperations } from "./savingOperations";
 

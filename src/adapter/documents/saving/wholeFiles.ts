@@ -7,10 +7,10 @@ import { joinBytes } from "@quorvel/core/bytes";
 import { scanPdfSignatures } from "@quorvel/forms/digital/verification/revisions/scanSignatures";
 import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
 import type { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
-import { encryptFile, updateEncryptedFile } from "../../checks-and-waits/file-work/fileWork";
-import { isSignedFileBytes, signedRevision } from "../../checks-and-waits/signedOriginals";
+import { encryptFile, updateEncryptedFile } from "../file-work/fileWork";
 import { wholeBytes } from "../lifecycle/fileBytes";
 import { fileWithTrueClaims, updateWithTrueClaims } from "./claims";
+import { isSignedFileBytes, signedRevision } from "./signedOriginals";
 import { type Written, writtenOf } from "./written";
 
 /**

@@ -6,7 +6,8 @@ import type { MarkupWriteOptions } from "@quorvel/annotations/pdf/writing/markup
 import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements/writeElement";
 import { makeElement, type XmlElement } from "@quorvel/core/guardedXml";
 import { linkFromXfdf } from "@quorvel/core/links/linkRecord";
-import { isSignedFileBytes } from "../../checks-and-waits/signedOriginals";
+import { withLayersOf } from "../../markups/exchange/drawingElements";
+import { isSignedFileBytes } from "./signedOriginals";
 
 /** What of a picture goes into the file. */
 export interface Written {
@@ -25,7 +26,9 @@ export function writtenOf(
   const canForget = mode !== false && bytes instanceof Uint8Array && !isSignedFileBytes(bytes);
   const holdsDeleted = canForget && hasDeleted(markups, options);
   const leftOut = kept.length < markups.length || holdsDeleted;
-  return withUnannotated({ markups: kept, options: leftOut ? { ...options, leftOut, leavesBeside: false } : options });
+  if (!leftOut) return withUnannotated({ markups: kept, options });
+  const other = options.other && withLayersOf(kept, options.other);
+  return withUnannotated({ markups: kept, options: { ...options, leftOut, leavesBeside: false, ...(other && { other }) } });
 }
 
 function hasDeleted(markups: readonly Annotation[], { heldIds }: MarkupWriteOptions): boolean {

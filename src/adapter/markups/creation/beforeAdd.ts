@@ -27,9 +27,9 @@ import { takeoffKindOf } from "@quorvel/annotations/model/operations/takeoff";
 import type { Tool } from "@quorvel/tools/drawing/base/tool";
 import { LineToolBase } from "@quorvel/tools/drawing/two-point/lineTools";
 import type { Adapter } from "../../engine/adapter";
-import { defaultSubjectFor } from "../../models/subjects";
 import { relabelled } from "../relabelled";
 import { kindOfTool } from "../rows/markupKind";
+import { defaultSubjectFor } from "../subjects";
 
 /** A new markup with all that the application keeps of it. */
 export function beforeAdd(adapter: Adapter, markup: Annotation, tool: Tool): Annotation {

@@ -150,6 +150,7 @@ function watchNewMarkup(drawing: Drawing, id: string): () => void {
     off();
     offTyped();
     const isAlone = drawing.savedChanges === savedChanges && drawing.changes === changes + own;
-    if (wasSaved && isAlone && !store.has(id)) noteTakenBack(drawing);
+    // A save that is being written may have it.
+    if (wasSaved && isAlone && !drawing.writing && !store.has(id)) noteTakenBack(drawing);
   };
 }

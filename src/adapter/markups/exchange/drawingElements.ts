@@ -1,18 +1,22 @@
 import { isEmptyColumnStore } from "@app/model/custom-columns/columnCleaning";
 import { MATCHLINE_LIMITS, parseMatchlines } from "@app/model/measuring/rules/matchlines";
+import { readDrawingUnits } from "@app/model/saved-tools/savedTool";
 import type { MarkupLayer } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
 import { formHooks } from "@app/state/engine-access/hooks/adapterHooks";
+import { measureAsDrawing } from "@app/state/labelUnits";
 import { columnDefsOfDrawing, exportColumnDefs, loadColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { measureStore } from "@app/state/panel-stores/measureStore";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readPageScales } from "@quorvel/annotations/pdf/page-measures/pageScales";
 import { makeElement, makeJsonElement, type XmlElement } from "@quorvel/core/guardedXml";
 import { parseJson } from "@quorvel/core/parseJson";
 import { readTypedValues, typedValuesOf, typedValuesText } from "@quorvel/forms/fields/typedValues";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { withMarkedJoins } from "../../measuring/matchlines/markers";
-import { layersToKeep, readLayerStates } from "./layerStates";
+import { layersOf, layersToKeep, readLayerStates } from "./layerStates";
 
 /** What a drawing holds beside its markups, as XFDF elements with one text each. Files hold the names: never renamed. */
 export const SCALES = "quorvel-page-scales";
@@ -21,6 +25,8 @@ const MATCHLINES = "quorvel-matchlines";
 export const COLUMNS = "quorvel-columns";
 /** The markup layers that are hidden or locked. */
 const LAYERS = "quorvel-layers";
+/** The units and the precision that people chose for the drawing. */
+const UNITS = "quorvel-label-units";
 /** What was typed into form fields: for drafts, since files have it in the fields themselves. */
 export const TYPED_VALUES = "quorvel-typed-values";
 /** Stands in the text of a drawing whose own markups weren't read: what the text lacks may be in the file. */
@@ -33,6 +39,7 @@ const MAX_TEXT: ReadonlyMap<string, number> = new Map([
   [MATCHLINES, MATCHLINE_LIMITS.text + 1],
   [COLUMNS, 400_001],
   [LAYERS, 200_000],
+  [UNITS, 1_000],
   [TYPED_VALUES, 20_000_000],
 ]);
 
@@ -62,6 +69,7 @@ export function drawingElements({ drawing, pageScales, mk }: OpenDrawing): XmlEl
     ...(columns ? [makeElement(COLUMNS, [], [columns])] : []),
     ...(areColumnsGone ? [makeJsonElement(COLUMNS, [])] : []),
     ...(switched.has(drawing) ? [makeJsonElement(LAYERS, layers)] : []),
+    ...(drawing.labelUnits ? [makeJsonElement(UNITS, drawing.labelUnits)] : []),
     ...(typed.size > 0 ? [makeElement(TYPED_VALUES, [], [typedValuesText(typed)])] : []),
   ];
 }
@@ -107,6 +115,13 @@ export function putDrawingElements(
     }
   }
 
+  const units = readDrawingUnits(parseJson(textIn(UNITS) ?? ""));
+  // Markups that a person loads can be another drawing's.
+  if (units && (replace || !(drawing.labelUnits || undoable))) {
+    drawing.labelUnits = units;
+    if (frontDrawing() === drawing) measureAsDrawing();
+  }
+
   const typed = readTypedValues(textIn(TYPED_VALUES) ?? "[]");
   if (typed.size > 0) {
     drawing.forms = new Map([...typed, ...typedValuesOf(drawing.forms)]); // what was typed since is newer
@@ -129,13 +144,27 @@ export function layersIn(
   return layers;
 }
 
+/** For a copy without some of the markups: whoever gets it needn't know of layers that none of the others is on. */
+export function withLayersOf(markups: readonly Annotation[], elements: readonly XmlElement[]): XmlElement[] {
+  const used = layersOf(markups);
+  return elements.map((element) => {
+    const layers = toldLayers([element]);
+    return layers
+      ? makeJsonElement(
+          LAYERS,
+          layers.filter(({ name }) => used.has(name)),
+        )
+      : element;
+  });
+}
+
 /** As `layersIn`, for elements that no open drawing has. */
 export function toldLayers(elements: readonly XmlElement[]): MarkupLayer[] | null {
   const element = elements.find(({ name }) => name === LAYERS);
   return element ? readLayerStates(ownTextOf(element).slice(0, MAX_TEXT.get(LAYERS))) : null;
 }
 
-/** For what comes into a drawing that the person works on already: the scales and viewports that it has stay. */
+/** For what comes into a drawing that the person works on already: the scales, viewports and units that it has stay. */
 export function addElements(
   open: OpenDrawing,
   elements: readonly XmlElement[],

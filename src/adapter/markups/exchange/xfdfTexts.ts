@@ -31,6 +31,7 @@ import {
   layersIn,
   ownTextOf,
   putDrawingElements,
+  withLayersOf,
 } from "./drawingElements";
 import { userUnit } from "./fileMarkups";
 import { preparedMarkups } from "./incomingMarkups";
@@ -120,7 +121,9 @@ function whatToWrite(adapter: Adapter, hideMode?: HideMode | null) {
   const all = markupsAsTyped(drawing);
   const kept = hideMode ? markupsKept(all, hideMode, unseenMarkups(adapter.state)) : all;
   const markups = [...kept, ...kept.flatMap(reviewNotes)];
-  const other = [...drawingElements(open), ...(ownMarkups === "read" ? [] : [incompleteMark()])];
+  const elements = drawingElements(open);
+  const beside = kept.length < all.length ? withLayersOf(kept, elements) : elements;
+  const other = [...beside, ...(ownMarkups === "read" ? [] : [incompleteMark()])];
   return { markups, options: { other, measure: (markup: Annotation) => labelRecord(markup, "xfdf") } };
 }
 

@@ -3,7 +3,7 @@ import { toolNameOf } from "@quorvel/annotations/geometry/bounds/measured";
 import type { Annotation, MarkupKind } from "@quorvel/annotations/model/markupRecord";
 import { type TakeoffKind, takeoffKindOf } from "@quorvel/annotations/model/operations/takeoff";
 import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
-import { assumedToolName, textEditToolFor } from "../../models/subjects";
+import { assumedToolName, textEditToolFor } from "../subjects";
 
 /** The group of the count markers that name points on the ground. */
 const GROUND_POINTS = "Quorvel point";

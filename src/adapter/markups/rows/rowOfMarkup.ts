@@ -3,6 +3,7 @@ import type { MarkupReaction, MarkupReply, MarkupRow } from "@app/model/markupRo
 import { readRunRef } from "@app/model/measuring/rules/runRef";
 import { customStatuses } from "@app/model/review-statuses/statusPills";
 import { appStore } from "@app/state/app-store/appStore";
+import { hubStore } from "@app/state/hubStore";
 import { markupListPosition } from "@quorvel/annotations/markup-list/markupListRow";
 import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import { readDynamicStamp } from "@quorvel/annotations/model/data-records/filledStamp";
@@ -25,9 +26,8 @@ import { makePageView } from "@quorvel/core/geometry/page";
 import { canEditMarkup } from "@quorvel/tools/selection/markupSelection";
 import { geometryUnder } from "../../documents/lifecycle/sheets";
 import type { Adapter } from "../../engine/adapter";
-import { hubStore } from "../../models/hubStore";
-import { shownSubject } from "../../models/subjects";
 import { hexColourOf, inPoints, styleOfMarkup } from "../styles/styleOfMarkup";
+import { shownSubject } from "../subjects";
 import { isGroundPoint, kindOfMarkup } from "./markupKind";
 import { measurementOf } from "./measurement";
 

@@ -1,6 +1,7 @@
 import { measurementTotalsBySubject } from "@app/model/measuring/rules/totals";
 import { appStore } from "@app/state/app-store/appStore";
 import { isUnsaved } from "@app/state/drawing/changes";
+import { hubStore } from "@app/state/hubStore";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, MarkupMeasure } from "@quorvel/annotations/model/markupRecord";
 import { addReaction } from "@quorvel/annotations/model/moves-and-reactions/reactions";
@@ -8,7 +9,6 @@ import { createAnnotation, makeReply } from "@quorvel/annotations/model/operatio
 import { makeScale } from "@quorvel/measure/scales/scale";
 import { defaultPrecision } from "@quorvel/measure/units/precision";
 import { expect, test, vi } from "vitest";
-import { hubStore } from "../../models/hubStore";
 import { testDrawing } from "../testDrawing";
 import { publishInPieces } from "./publishing";
 

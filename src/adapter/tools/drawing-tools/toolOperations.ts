@@ -10,7 +10,7 @@ import { TwoPointTool } from "@quorvel/tools/drawing/two-point/twoPointTool";
 import { SNAP_MODES } from "@quorvel/tools/snapping/pageGeometryIndex";
 import type { Adapter } from "../../engine/adapter";
 import type { InnerToolOperations } from "../../engine/innerOperations";
-import { textOfTools } from "../../models/textUnderMarkups";
+import { textOfTools } from "../../markup-engine/textUnderMarkups";
 import { engineStyleOf } from "./engineStyle";
 import { makeTool } from "./makeTool";
 import { isSnappingTool, restylesDraft } from "./toolLists";

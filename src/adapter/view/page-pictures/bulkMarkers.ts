@@ -13,8 +13,8 @@ import { styleOnPage } from "@quorvel/tools/drawing/defaults/drawStyle";
 import { StyledCountTool } from "@quorvel/tools/drawing/placement/iconTools";
 import type { Adapter } from "../../engine/adapter";
 import type { MarkupEngine } from "../../engine/openDrawing";
+import { defaultSubjectFor } from "../../markups/subjects";
 import { countStyleFor } from "../../measuring/tool-controller/measuringTools";
-import { defaultSubjectFor } from "../../models/subjects";
 import { engineStyleOf } from "../../tools/drawing-tools/engineStyle";
 
 const MAX_ADDED = 5000;

@@ -32,17 +32,17 @@ export async function greyPicture(backend: PdfDocument, page: PageIndex, zoom: n
   const whole = { page, rotation, region: null, devicePixelRatio: 1, role: "page" } as const;
   const picture = await backend.render({ ...whole, zoom: zoom * userUnit });
   const { width, height } = picture;
-  const pixels = "data" in picture.pixels ? picture.pixels.data : pixelsOf(copied(picture));
-  if (!pixels) return null;
+  const colours = "data" in picture.pixels ? picture.pixels.data : pixelsOf(copied(picture));
+  if (!colours) return null;
   const data = new Uint8Array(width * height);
   for (let index = 0; index < data.length; index++) {
     const first = 4 * index;
-    const alpha = pixels[first + 3];
-    const grey = luminance(pixels[first], pixels[first + 1], pixels[first + 2]);
+    const alpha = colours[first + 3];
+    const grey = luminance(colours[first], colours[first + 1], colours[first + 2]);
     // The page is white where nothing is drawn.
     data[index] = Math.round((grey * alpha) / 255 + 255 - alpha);
   }
-  return { width, height, data };
+  return { width, height, data, colours };
 }
 
 function pixelsOf(canvas: OffscreenCanvas | null): Uint8ClampedArray | undefined {

@@ -3,7 +3,7 @@ import { useStore } from "@app/state/useStore";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { Adapter } from "../../engine/adapter";
 import type { InnerPagePictureOperations } from "../../engine/innerOperations";
-import { PageFlusher } from "../../viewer-support/pageFlusher";
+import { PageFlusher } from "./pageFlusher";
 
 /** How often what a page's thumbnail shows has changed; pages that never did are missing. */
 const versions = new Store<{ readonly byPage: ReadonlyMap<PageNumber, number> }>({ byPage: new Map() });

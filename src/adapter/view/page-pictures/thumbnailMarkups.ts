@@ -14,7 +14,7 @@ import { drawPagePicture, type PictureSource } from "@quorvel/viewer/painting/pa
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import type { ThumbnailMeasures } from "../../engine/takeoffController";
-import { textLineBars } from "../../viewer-support/textLineBars";
+import { textLineBars } from "./textLineBars";
 
 /** In pixels of the picture: thinner lines can't be seen. */
 const MIN_STROKE = 1.5;

@@ -10,14 +10,14 @@ import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
 import { PageSearch } from "@quorvel/text/search/text-search/pageSearch";
 import type { PageSlot } from "@quorvel/viewer/document/pdf-document/pageOrder";
-import { carryOwnLookFingerprint } from "../../checks-and-waits/ownLook";
-import { checkInsertionMap, checkRemovalMap, splitByPageMap } from "../../checks-and-waits/pageMaps";
-import { signedOriginal } from "../../checks-and-waits/signedOriginals";
+import { carryOwnLookFingerprint } from "../../documents/readers/ownLook";
+import { signedOriginal } from "../../documents/saving/signedOriginals";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { moveHalfDrawn } from "../../markup-engine/halfDrawn";
 import { appearancesOf } from "../../markups/exchange/ownLooks";
 import { forgetHits } from "../selection-and-search/textHits";
+import { checkInsertionMap, checkRemovalMap, splitByPageMap } from "./pageMaps";
 
 type MovingOperations = Pick<
   PagingOperations,

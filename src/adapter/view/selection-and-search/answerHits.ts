@@ -7,7 +7,7 @@ import { compileSearch } from "@quorvel/text/search/text-search/compileSearch";
 import { findMatches } from "@quorvel/text/search/text-search/findMatches";
 import { hitContext } from "@quorvel/text/search/text-search/hitContext";
 import type { SearchOptions } from "@quorvel/text/search/text-search/searchOptions";
-import { searchSnippet } from "../../viewer-support/searchSnippet";
+import { searchSnippet } from "./searchSnippet";
 
 export type FoundHit = Pick<TextHit, "context"> & { readonly hit: SearchHit };
 

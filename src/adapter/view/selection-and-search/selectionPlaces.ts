@@ -27,8 +27,8 @@ import { MOST_WITH_HANDLES } from "@quorvel/tools/drawing/selectionOverlay";
 import { groupHead } from "@quorvel/tools/selection/markupSelection";
 import type { Adapter } from "../../engine/adapter";
 import type { MarkupEngine } from "../../engine/openDrawing";
+import { isTextMarkupWithQuads } from "../../markup-engine/textUnderMarkups";
 import { isMixedSelection } from "../../markups/mixedSelection";
-import { isTextMarkupWithQuads } from "../../models/textUnderMarkups";
 
 type PlaceOperations = Pick<
   SelectionAndSearchOperations,

@@ -10,8 +10,8 @@ import { PageSearch } from "@quorvel/text/search/text-search/pageSearch";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import type { OpenPreview } from "../../engine/openPreview";
-import { searchSnippet } from "../../viewer-support/searchSnippet";
 import { answerHits, type FoundHit } from "./answerHits";
+import { searchSnippet } from "./searchSnippet";
 
 const OTHER_HIT: Colour = { r: 255, g: 255, b: 0, a: 0.5 };
 export const PICKED: Colour = { r: 248, g: 153, b: 57, a: 0.5 };

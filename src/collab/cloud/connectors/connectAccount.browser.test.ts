@@ -1,4 +1,4 @@
-import { hubStore } from "@app/adapter/models/hubStore";
+import { hubStore } from "@app/state/hubStore";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { PERSONAL } from "../../library/store/libraryItems";
 import { library, localStore } from "../../library/store/opened";

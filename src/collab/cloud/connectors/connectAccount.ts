@@ -1,6 +1,6 @@
-import { hubStore } from "@app/adapter/models/hubStore";
 import { pickFiles } from "@app/commands/drawing-set/pickFiles";
 import type { CloudAccount, CloudServiceId } from "@app/model/hub/accounts";
+import { hubStore } from "@app/state/hubStore";
 import { newId } from "@quorvel/annotations/model/markupRecord";
 import { wait } from "@quorvel/core/events/wait";
 import { messageOf } from "@quorvel/core/messageOf";

@@ -1,4 +1,4 @@
-import { navigateHub, useHubStore } from "@app/adapter/models/hubStore";
+import { navigateHub, useHubStore } from "@app/state/hubStore";
 import { Button } from "@app/widgets/button/Button";
 import { onFirstClick } from "@app/widgets/button/onFirstClick";
 import { disconnectAccount } from "../../cloud/connectors/connectAccount";

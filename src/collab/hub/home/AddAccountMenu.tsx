@@ -1,6 +1,6 @@
-import { navigateHub, useHubStore } from "@app/adapter/models/hubStore";
 import type { CloudServiceId } from "@app/model/hub/accounts";
 import { showToast } from "@app/state/app-store/toasts";
+import { navigateHub, useHubStore } from "@app/state/hubStore";
 import { MenuButton } from "@app/widgets/menu/MenuButton";
 import { connectAccount } from "../../cloud/connectors/connectAccount";
 import { serviceStates } from "../../cloud/serviceCatalogue";

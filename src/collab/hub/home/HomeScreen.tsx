@@ -1,5 +1,5 @@
-import { navigateHub, openHubDialog, useHubStore } from "@app/adapter/models/hubStore";
 import type { Project } from "@app/model/hub/project";
+import { navigateHub, openHubDialog, useHubStore } from "@app/state/hubStore";
 import { reachesServers } from "@app/state/reachesServers";
 import { Button } from "@app/widgets/button/Button";
 import { Icon } from "@app/widgets/Icon";

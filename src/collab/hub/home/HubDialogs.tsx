@@ -1,4 +1,4 @@
-import { useHubStore } from "@app/adapter/models/hubStore";
+import { useHubStore } from "@app/state/hubStore";
 import type { ComponentType } from "react";
 import { projectDialogs } from "../../projects/screen/dialogs";
 import { libraryDialogs } from "../library-screen/dialogs/libraryDialogs";

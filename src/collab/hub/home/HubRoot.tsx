@@ -1,9 +1,9 @@
 import "../shared/hub.css";
-import { hubStore, navigateHub, openHubDialog, useHubStore } from "@app/adapter/models/hubStore";
 import { type HubRoute, showsDrawing } from "@app/model/hub/routes";
 import { isTextEntryTarget } from "@app/model/shortcuts/shortcutKeys";
 import { showToast } from "@app/state/app-store/toasts";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { hubStore, navigateHub, openHubDialog, useHubStore } from "@app/state/hubStore";
 import { Icon } from "@app/widgets/Icon";
 import { Empty } from "@app/widgets/notices";
 import { messageOf } from "@quorvel/core/messageOf";

@@ -1,7 +1,7 @@
 import "../../server-sign-in/sessionServer.css";
-import { useHubStore } from "@app/adapter/models/hubStore";
 import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
+import { useHubStore } from "@app/state/hubStore";
 import { reachesServers } from "@app/state/reachesServers";
 import { Button } from "@app/widgets/button/Button";
 import { CheckRow } from "@app/widgets/field/choices";

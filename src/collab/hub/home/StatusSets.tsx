@@ -1,4 +1,3 @@
-import { useHubStore } from "@app/adapter/models/hubStore";
 import {
   removeStatusSet,
   reviewStatusSet,
@@ -7,6 +6,7 @@ import {
   statusSetId,
   validateStatusSet,
 } from "@app/model/review-statuses/statusSets";
+import { useHubStore } from "@app/state/hubStore";
 import { Button } from "@app/widgets/button/Button";
 import { onFirstClick } from "@app/widgets/button/onFirstClick";
 import { Field } from "@app/widgets/field/Field";

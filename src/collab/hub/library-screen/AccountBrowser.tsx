@@ -1,8 +1,8 @@
-import { navigateHub, useHubStore } from "@app/adapter/models/hubStore";
 import type { CloudAccount } from "@app/model/hub/accounts";
 import { hasPdfName } from "@app/model/pdfFiles";
 import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
+import { navigateHub, useHubStore } from "@app/state/hubStore";
 import { MenuButton } from "@app/widgets/menu/MenuButton";
 import { Empty, Notice } from "@app/widgets/notices";
 import { ListRow, ListTable, type TableColumn } from "@app/widgets/table/ListTable";

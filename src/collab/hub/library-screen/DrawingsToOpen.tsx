@@ -1,4 +1,3 @@
-import { navigateHub } from "@app/adapter/models/hubStore";
 import { keptFileId } from "@app/drawings/drafts/draftKeys";
 import type { KeptFileMeta } from "@app/drawings/drafts/draftRecords";
 import { forgetKeptFile, openKeptFile } from "@app/drawings/drafts/keptFiles";
@@ -11,6 +10,7 @@ import { dateLocale } from "@app/model/stamps/dateLocale";
 import { shortenName } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import type { Drawing } from "@app/state/drawing/drawing";
+import { navigateHub } from "@app/state/hubStore";
 import { useRecentFiles } from "@app/state/recentFiles";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { Button } from "@app/widgets/button/Button";

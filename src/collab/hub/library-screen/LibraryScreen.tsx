@@ -1,9 +1,9 @@
 import "./libraryScreen.css";
-import { navigateHub, openHubDialog, useHubStore } from "@app/adapter/models/hubStore";
 import type { Project } from "@app/model/hub/project";
 import { shortenName } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
 import { copyText } from "@app/state/copyText";
+import { navigateHub, openHubDialog, useHubStore } from "@app/state/hubStore";
 import { Button } from "@app/widgets/button/Button";
 import { FileButton } from "@app/widgets/button/FileButton";
 import { SearchField } from "@app/widgets/field/choices";

@@ -1,5 +1,5 @@
-import { useHubStore } from "@app/adapter/models/hubStore";
 import type { Project } from "@app/model/hub/project";
+import { useHubStore } from "@app/state/hubStore";
 import { MenuButton } from "@app/widgets/menu/MenuButton";
 import { ListRow, ListTable, type TableColumn } from "@app/widgets/table/ListTable";
 import { type Dispatch, memo, type SetStateAction, useCallback, useEffect, useState } from "react";

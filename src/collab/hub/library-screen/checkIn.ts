@@ -1,7 +1,7 @@
-import { hubStore } from "@app/adapter/models/hubStore";
 import { presentBytes } from "@app/drawings/exporting/presentFiles";
 import type { Project } from "@app/model/hub/project";
 import { isPdfFile } from "@app/model/pdfFiles";
+import { hubStore } from "@app/state/hubStore";
 import { sameBytes } from "@quorvel/core/bytes";
 import { readItemBlob, writeItemBlob } from "../../library/store/itemFiles";
 import type { LibraryItem } from "../../library/store/libraryItems";

@@ -1,7 +1,7 @@
-import { hubStore, navigateHub, openHubDialog } from "@app/adapter/models/hubStore";
 import type { CloudAccount } from "@app/model/hub/accounts";
 import type { Project } from "@app/model/hub/project";
 import { showToast } from "@app/state/app-store/toasts";
+import { hubStore, navigateHub, openHubDialog } from "@app/state/hubStore";
 import { reachesServers } from "@app/state/reachesServers";
 import type { MenuItem, MenuRow } from "@app/widgets/menu/Menu";
 import { envelopeStatusText, refreshEnvelope, type SentEnvelope, sendForSignature } from "../../cloud/eSignature";

@@ -1,4 +1,4 @@
-import { useHubStore } from "@app/adapter/models/hubStore";
+import { useHubStore } from "@app/state/hubStore";
 import { messageOf } from "@quorvel/core/messageOf";
 import { useEffect, useRef, useState } from "react";
 import { listsAtOpening, TOP_FOLDER } from "../shared/homeLists";

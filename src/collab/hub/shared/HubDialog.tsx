@@ -1,4 +1,4 @@
-import { closeHubDialog } from "@app/adapter/models/hubStore";
+import { closeHubDialog } from "@app/state/hubStore";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import type { ComponentProps } from "react";
 

@@ -1,4 +1,4 @@
-import { openHubDialog } from "@app/adapter/models/hubStore";
+import { openHubDialog } from "@app/state/hubStore";
 import type { ComponentProps, ComponentType } from "react";
 
 /** Dialogs of the hub by the ids by which they are asked for. Each is given one argument. */

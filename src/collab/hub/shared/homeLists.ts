@@ -1,6 +1,6 @@
-import { hubStore } from "@app/adapter/models/hubStore";
 import type { KeptFileMeta } from "@app/drawings/drafts/draftRecords";
 import { listKeptFiles } from "@app/drawings/drafts/keptFiles";
+import { hubStore } from "@app/state/hubStore";
 import type { LibraryItem } from "../../library/store/libraryItems";
 import { library } from "../../library/store/opened";
 import { openLibrary } from "../../library/store/openLibrary";

@@ -1,4 +1,4 @@
-import { closeHubDialog, hubStore } from "@app/adapter/models/hubStore";
+import { closeHubDialog, hubStore } from "@app/state/hubStore";
 import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
 import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";

@@ -1,4 +1,4 @@
-import { useHubStore } from "@app/adapter/models/hubStore";
+import { useHubStore } from "@app/state/hubStore";
 import { useEffect, useState } from "react";
 import type { LibraryItem } from "../../library/store/libraryItems";
 import { library } from "../../library/store/opened";

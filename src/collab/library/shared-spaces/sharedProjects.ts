@@ -1,6 +1,6 @@
-import { hubStore } from "@app/adapter/models/hubStore";
 import type { Project } from "@app/model/hub/project";
 import { keptFlag } from "@app/model/keptSetting";
+import { hubStore } from "@app/state/hubStore";
 import { ServerRefusalError } from "../../server-sign-in/serverRequests";
 import { currentSignIn } from "../../server-sign-in/signIns";
 import { ProjectsApi } from "./ProjectsApi";

@@ -1,4 +1,4 @@
-import { hubStore } from "@app/adapter/models/hubStore";
+import { hubStore } from "@app/state/hubStore";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createProject, inviteMembers } from "../../projects/projectModel";
 import { ServerUnreachableError } from "../../server-sign-in/serverRequests";

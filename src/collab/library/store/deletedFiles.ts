@@ -1,4 +1,4 @@
-import { showRemark } from "@app/state/app-store/toasts";
+import { showToast } from "@app/state/app-store/toasts";
 import { noteChange } from "@app/state/drawing/changes";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { libraryFileOf } from "./libraryFiles";
@@ -18,6 +18,6 @@ export async function letGoOfDeletedFiles(): Promise<void> {
     if ((await library().find(file.id)) || libraryFileOf(drawing)?.id !== file.id) continue;
     recordOrigin(drawing, null);
     noteChange(drawing);
-    showRemark(`${drawing.name} is still open, but no longer in My documents. Save it to keep it.`);
+    showToast(`${drawing.name} is still open, but no longer in My documents. Save it to keep it.`);
   }
 }

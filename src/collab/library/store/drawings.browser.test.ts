@@ -1,5 +1,4 @@
 import { samplePlan, TestScreen } from "@app/adapter/engine/testScreen";
-import { hubStore } from "@app/adapter/models/hubStore";
 import { runSave } from "@app/drawings/save-state/runSave";
 import { saveState } from "@app/drawings/save-state/saveState";
 import { discardDraft, installSaveWatch } from "@app/drawings/save-state/saveWatch";
@@ -12,6 +11,7 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { hubStore } from "@app/state/hubStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { newId } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";

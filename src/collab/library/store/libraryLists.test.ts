@@ -1,7 +1,7 @@
-import { hubStore } from "@app/adapter/models/hubStore";
 import type { CloudAccount } from "@app/model/hub/accounts";
 import type { Project } from "@app/model/hub/project";
 import { builtInStatusSets } from "@app/model/review-statuses/statusSets";
+import { hubStore } from "@app/state/hubStore";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { checkInFile, checkOutFile, createProject, setProjectAccess } from "../../projects/projectModel";
 import { playInPage } from "../../test-server/playInPage";

@@ -1,7 +1,7 @@
-import { hubStore } from "@app/adapter/models/hubStore";
 import { CLOUD_SERVICES, type CloudAccount } from "@app/model/hub/accounts";
 import type { Project } from "@app/model/hub/project";
 import { builtInStatusSets, type StatusSet } from "@app/model/review-statuses/statusSets";
+import { hubStore } from "@app/state/hubStore";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { isProject } from "../../projects/projectRecords";
 import { addSharedProject, dropSharedProject, isShared, projectsApi } from "../shared-spaces/sharedProjects";

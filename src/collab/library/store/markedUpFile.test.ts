@@ -1,4 +1,4 @@
-import { stampOwnLook } from "@app/adapter/checks-and-waits/ownLook";
+import { stampOwnLook } from "@app/adapter/documents/readers/ownLook";
 import { noteChange, tabOf } from "@app/state/drawing/changes";
 import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";

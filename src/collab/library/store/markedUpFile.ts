@@ -1,6 +1,6 @@
-import { ownLookStillValid } from "@app/adapter/checks-and-waits/ownLook";
-import { isSignedFileBytes } from "@app/adapter/checks-and-waits/signedOriginals";
+import { ownLookStillValid } from "@app/adapter/documents/readers/ownLook";
 import { pageViewports } from "@app/adapter/documents/saving/pageViewports";
+import { isSignedFileBytes } from "@app/adapter/documents/saving/signedOriginals";
 import { saveReport } from "@app/adapter/documents/saving/writers";
 import {
   isIncomplete,

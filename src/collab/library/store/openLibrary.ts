@@ -1,8 +1,8 @@
-import { bumpHubVersion, hubStore, navigateHub } from "@app/adapter/models/hubStore";
 import { showsDrawing } from "@app/model/hub/routes";
 import { appStore } from "@app/state/app-store/appStore";
 import { frontDrawing, onOtherDrawing } from "@app/state/drawing/front";
 import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { bumpHubVersion, hubStore, navigateHub } from "@app/state/hubStore";
 import { newId } from "@quorvel/annotations/model/markupRecord";
 import { fetchServiceSettings } from "../../cloud/serviceCatalogue";
 import { oneAtATime } from "../../oneAtATime";

@@ -1,7 +1,7 @@
-import { navigateHub } from "@app/adapter/models/hubStore";
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { activate } from "@app/drawings/tabs/drawingTabs";
 import type { Drawing } from "@app/state/drawing/drawing";
+import { navigateHub } from "@app/state/hubStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { newId } from "@quorvel/annotations/model/markupRecord";
 import { connectorOf } from "../../cloud/connectors/connectAccount";

@@ -1,8 +1,8 @@
-import { hubStore } from "@app/adapter/models/hubStore";
 import { refreshSaveTarget } from "@app/drawings/save-state/saveWatch";
 import type { DrawingOrigin } from "@app/model/hub/accounts";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
+import { hubStore } from "@app/state/hubStore";
 
 /** Where open drawings came from. A drawing that has closed takes its record along. */
 const origins = new WeakMap<Drawing, DrawingOrigin>();

@@ -1,4 +1,3 @@
-import { hubStore } from "@app/adapter/models/hubStore";
 import { drawingBaseName, PDF_TYPE } from "@app/drawings/exporting/downloads";
 import { hasFileOf } from "@app/drawings/exporting/saveMarkups";
 import { agreesToBreak } from "@app/drawings/exporting/signatureWarning";
@@ -10,6 +9,7 @@ import type { SavePicture } from "@app/state/drawing/savePicture";
 import type { Turn } from "@app/state/drawing/turns";
 import { currentAdapter, engineFor } from "@app/state/engine-access/adapterAccess";
 import { liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { hubStore } from "@app/state/hubStore";
 import { reviewHooks } from "@app/state/reviewFolder";
 import { connectorOf } from "../../cloud/connectors/connectAccount";
 import { type FolderRights, folderRights } from "../../projects/folderRights";

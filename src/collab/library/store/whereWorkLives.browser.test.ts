@@ -1,5 +1,4 @@
 import { samplePlan, TestScreen } from "@app/adapter/engine/testScreen";
-import { hubStore } from "@app/adapter/models/hubStore";
 import { draftStorage } from "@app/drawings/drafts/draftStorage";
 import { saveMarkups } from "@app/drawings/exporting/saveMarkups";
 import { openBytes } from "@app/drawings/opening/openBytes";
@@ -14,6 +13,7 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { desktopHooks, liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { hubStore } from "@app/state/hubStore";
 import type { SaveAnswer } from "@app/state/saveQuestion";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";

@@ -1,6 +1,6 @@
 import "./projects.css";
-import { closeHubDialog } from "@app/adapter/models/hubStore";
 import { shortenName } from "@app/model/wording";
+import { closeHubDialog } from "@app/state/hubStore";
 import { Button } from "@app/widgets/button/Button";
 import { Choice } from "@app/widgets/field/choices";
 import { Empty, Notice } from "@app/widgets/notices";

@@ -1,8 +1,8 @@
 import "./projects.css";
-import { closeHubDialog, hubStore, navigateHub, useHubStore } from "@app/adapter/models/hubStore";
 import { PROJECT_PERMISSIONS, type Project, type ProjectMember, type ProjectRole } from "@app/model/hub/project";
 import { shortenName } from "@app/model/wording";
 import { copyText } from "@app/state/copyText";
+import { closeHubDialog, hubStore, navigateHub, useHubStore } from "@app/state/hubStore";
 import { Button } from "@app/widgets/button/Button";
 import { onFirstClick } from "@app/widgets/button/onFirstClick";
 import { CheckRow, Choice } from "@app/widgets/field/choices";

@@ -1,5 +1,5 @@
-import { navigateHub, openHubDialog, useHubStore } from "@app/adapter/models/hubStore";
 import type { Project } from "@app/model/hub/project";
+import { navigateHub, openHubDialog, useHubStore } from "@app/state/hubStore";
 import { Button } from "@app/widgets/button/Button";
 import { Notice } from "@app/widgets/notices";
 import { ListRow, ListTable, type TableColumn } from "@app/widgets/table/ListTable";

@@ -1,5 +1,5 @@
-import { closeHubDialog, hubStore } from "@app/adapter/models/hubStore";
 import { copyText } from "@app/state/copyText";
+import { closeHubDialog, hubStore } from "@app/state/hubStore";
 import { Button } from "@app/widgets/button/Button";
 import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
 import { Choice } from "@app/widgets/field/choices";

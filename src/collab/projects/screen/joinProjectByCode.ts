@@ -1,5 +1,5 @@
-import { hubStore } from "@app/adapter/models/hubStore";
 import type { Project } from "@app/model/hub/project";
+import { hubStore } from "@app/state/hubStore";
 import { addSharedProject, projectsApi } from "../../library/shared-spaces/sharedProjects";
 import { updateProject } from "../../library/store/libraryLists";
 import { neededJoinCode } from "../../namesAndJoinCodes";

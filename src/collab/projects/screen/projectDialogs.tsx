@@ -1,7 +1,7 @@
-import { hubStore, navigateHub, useHubStore } from "@app/adapter/models/hubStore";
 import type { Project } from "@app/model/hub/project";
 import { shortenName } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
+import { hubStore, navigateHub, useHubStore } from "@app/state/hubStore";
 import { newId } from "@quorvel/annotations/model/markupRecord";
 import { ConfirmDialog, PromptDialog } from "../../hub/shared/prompts";
 import { addSharedProject, isShared, projectsApi } from "../../library/shared-spaces/sharedProjects";

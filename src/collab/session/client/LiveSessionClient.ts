@@ -88,7 +88,8 @@ export class LiveSessionClient {
     const client = new LiveSessionClient(server, sessionId);
     setCurrentLiveClient(client);
     const nobody = { endedReason: null, snapshot: null, you: null, docId: null };
-    liveStore.set({ sessionId, status: "connecting", ...nobody, pending: 0, unshared: 0, unread: [], unreadByDoc: {} });
+    const nothing = { pending: 0, unshared: 0, asking: 0, unread: [], unreadByDoc: {} };
+    liveStore.set({ sessionId, status: "connecting", ...nobody, ...nothing });
     client.#watch();
     client.#connection.start();
     return client;
@@ -216,7 +217,7 @@ export class LiveSessionClient {
 
   /** The person sees a change that waits for the owner, and would take it for shared. */
   #tellOfAsking(): void {
-    if (!this.#state.isAsking) {
+    if (this.#state.asking === 0) {
       clearTimeout(this.#telling);
       this.#telling = undefined;
       return;
@@ -505,12 +506,12 @@ export class LiveSessionClient {
 
   #publish(): void {
     this.#publishing = undefined;
-    const { session, you, isWaiting, pending, unshared } = this.#state;
+    const { session, you, isWaiting, pending, unshared, asking } = this.#state;
     const view = liveStore.get();
     if (!view || currentLiveClient() !== this) return;
     const isEnded = view.status === "ended";
     const status = isEnded ? "ended" : isWaiting ? "waiting" : this.#connection.isOpen ? "open" : view.status;
-    liveStore.patch({ snapshot: session, you, status, pending, unshared });
+    liveStore.patch({ snapshot: session, you, status, pending, unshared, asking });
     if (you?.status === "allowed") this.#permit();
     for (const sheets of this.#sheets.values()) sheets.noteKept();
     this.#refreshUnread();
@@ -545,7 +546,10 @@ export class LiveSessionClient {
   #refreshUnread(): void {
     const view = liveStore.get();
     if (!view || currentLiveClient() !== this) return;
-    const unreadOf = (docId: string) => this.#reads.unreadOf(docId, this.#state.liveMarkups(docId), this.me());
+    const unreadOf = (docId: string) => {
+      const ids = this.#reads.unreadOf(docId, this.#state.liveMarkups(docId), this.me());
+      return ids.filter((id) => !this.#state.isAsAsked(docId, id));
+    };
     const counts = (view.snapshot?.documents ?? []).map(({ id }) => [id, unreadOf(id).length] as const);
     const unreadByDoc = Object.fromEntries(counts);
     const unread = view.docId ? unreadOf(view.docId) : [];

@@ -30,7 +30,8 @@ export function useLiveSaving(): LiveSaving | null {
   const status = useStore(liveStore, (view) => (view?.docId ? view.status : null));
   const pending = useStore(liveStore, (view) => view?.pending ?? 0);
   const unshared = useStore(liveStore, (view) => view?.unshared ?? 0);
-  return status && liveSavingOf({ status, pending, unshared });
+  const asking = useStore(liveStore, (view) => view?.asking ?? 0);
+  return status && liveSavingOf({ status, pending, unshared, asking });
 }
 
 /** Whether the person takes part in a live session, or did until it ended. */

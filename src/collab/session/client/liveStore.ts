@@ -20,6 +20,8 @@ export interface LiveView {
   readonly pending: number;
   /** How many of them it has refused. */
   readonly unshared: number;
+  /** How many of them wait for the session's owner. */
+  readonly asking: number;
   /** New markups and answers of others in that document, by id. */
   readonly unread: readonly string[];
   readonly unreadByDoc: Readonly<Record<string, number>>;
@@ -29,8 +31,10 @@ export function liveSavingOf({
   status,
   pending,
   unshared,
-}: Pick<LiveView, "status" | "pending" | "unshared">): LiveSaving {
-  return { status: status === "connecting" ? "offline" : status, pending, unshared };
+  asking,
+}: Pick<LiveView, "status" | "pending" | "unshared" | "asking">): LiveSaving {
+  const isWaiting = status === "open" && asking > 0 && asking === pending - unshared;
+  return { status: isWaiting ? "waiting" : status === "connecting" ? "offline" : status, pending, unshared };
 }
 
 const store = new Store<{ readonly view: LiveView | null }>({ view: null });

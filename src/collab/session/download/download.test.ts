@@ -1,7 +1,10 @@
 import { scaleText } from "@quorvel/measure/scales/scaleText";
 import { expect, test } from "vitest";
+import { payloadOf } from "../shared-markups/localMarkups";
+import { square } from "../testPerson";
 import { archiveName, distinctNames } from "./downloadSessionZip";
 import { revitViewports } from "./revitViewports";
+import { recordsOf } from "./sessionDrawing";
 
 test.each([
   ["../a:b/c.", "a_b/c"],
@@ -18,6 +21,14 @@ test("no two drawings of an archive have one name", () => {
     ...["Plan.pdf", "plan (2).pdf", "plan (2) (2).pdf", "PLAN (3).pdf"],
     ...["v1.2/notes", "v1.2/notes (2)", ".x", ".x (2)"],
   ]);
+});
+
+test("a request to the session's owner is no markup, whatever somebody put into it", () => {
+  const markups = ["a", "quorvel-change-1"].map((id) => ({
+    ...{ docId: "d", id, page: 1, parentId: null, payload: payloadOf(square(id)), rev: 1 },
+    ...{ deleted: false, owner: "bob@site.example", statuses: [] },
+  }));
+  expect(recordsOf(markups, (id) => id).map(({ id }) => id)).toEqual(["a"]);
 });
 
 test("of a Revit map, the views that can be used come with their scales", () => {

@@ -123,7 +123,7 @@ export class ChangeRequests {
   ask(rid: string, op: MarkupOp, { docId, page, payload }: SessionMarkup, answersNow: readonly string[]): void {
     const answers = this.#answers.get(rid) ?? answersNow;
     this.#answers.set(rid, answers);
-    this.#asked.add(stateText(op, op.type === "put" ? op.payload : null));
+    this.#asked.add(stateText(op, op.type === "put" ? shortHash(op.payload) : null));
     if (this.stands(rid)) return;
     const id = PREFIX + rid;
     const asked = makeJsonElement(ELEMENT, { ...op, formerHash: shortHash(payload), answers });
@@ -133,7 +133,7 @@ export class ChangeRequests {
 
   /** The server's copy is what this person asked for, and not what somebody else made of it. */
   isAsAsked(copy: SessionMarkup): boolean {
-    return this.#asked.has(stateText(copy, copy.deleted ? null : copy.payload));
+    return this.#asked.size > 0 && this.#asked.has(stateText(copy, copy.deleted ? null : hashOf(copy)));
   }
 
   /** Takes the request for a change back, if there is one. */
@@ -177,8 +177,8 @@ function keyOf({ owner, id }: Pick<SessionMarkup, "owner" | "id">): string {
   return `${id} ${owner}`;
 }
 
-function stateText({ docId, id }: Pick<SessionMarkup, "docId" | "id">, payload: string | null): string {
-  return JSON.stringify([docId, id, payload && shortHash(payload)]);
+function stateText({ docId, id }: Pick<SessionMarkup, "docId" | "id">, hash: string | null): string {
+  return JSON.stringify([docId, id, hash]);
 }
 
 /** Null when the change can't be made: the markup is another one by now, or would be somebody else's. */

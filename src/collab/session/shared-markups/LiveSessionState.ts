@@ -18,6 +18,7 @@ import {
   type AppliedMarkup,
   isOlder,
   type LocalMarkup,
+  NO_REVISION,
   SharedDocument,
   type SharedSheetFacts,
   type UnsharedMarkup,
@@ -226,12 +227,11 @@ export class LiveSessionState {
     let older = 0;
     for (const { missing, confirmed, waiting } of this.#documents.values()) {
       for (const markup of [...missing.values()]) {
-        const { docId, id, page, parentId, payload, rev } = markup;
+        const { docId, id, page, parentId, payload } = markup;
         missing.delete(id);
         const copy = confirmed.get(id);
         if (waiting.has(id) || !copy) continue;
-        // On a revision that isn't there, no server takes it: its refusal tells why.
-        if (copy.deleted) this.#begin({ type: "put", docId, id, page, parentId, payload, baseRev: rev }, true);
+        if (copy.deleted) this.#begin({ type: "put", docId, id, page, parentId, payload, baseRev: NO_REVISION }, true);
         else if (isOlder(copy, markup)) older++;
       }
     }
@@ -274,13 +274,15 @@ export class LiveSessionState {
    */
   restore(copies: readonly SessionMarkup[]): void {
     if (!this.#mayDraw) return;
+    const documents = new Set(this.session?.documents.map(({ id }) => id));
     const restored = copies.filter((copy) => {
       const { docId, id, page, parentId, payload } = copy;
-      const { confirmed, waiting, unshared, missing } = this.#of(docId);
-      const told = confirmed.get(id);
-      if (!told && !waiting.has(id) && !unshared.has(id)) {
-        confirmed.set(id, { ...copy, deleted: true });
-        missing.set(id, copy);
+      const document = this.#of(docId);
+      const { waiting, unshared } = document;
+      const told = document.confirmed.get(id);
+      if (!told && documents.has(docId) && !waiting.has(id) && !unshared.has(id)) {
+        document.keepUntold(copy, true);
+        document.missing.set(id, copy);
       }
       const mayChange = told?.owner === this.you?.id || this.hasPermission("fullControl");
       if (!told || !mayChange || waiting.has(id) || unshared.has(id) || !isOlder(told, copy)) return false;
@@ -307,9 +309,15 @@ export class LiveSessionState {
     return this.#requests.claims;
   }
 
-  /** A change of this person's waits for the owner. */
-  get isAsking(): boolean {
-    return [...this.#changes.keys()].some((rid) => this.#requests.stands(rid));
+  /** How many changes of this person's wait for the owner. */
+  get asking(): number {
+    return [...this.#changes.keys()].filter((rid) => this.#requests.stands(rid)).length;
+  }
+
+  /** The markup is as this person asked the owner to change it, and no news to them. */
+  isAsAsked(docId: string, id: string): boolean {
+    const copy = this.serverMarkup(docId, id);
+    return copy !== null && this.#requests.isAsAsked(copy);
   }
 
   /** The owner lets a person change what stands under an author's name, or not. */
@@ -321,8 +329,7 @@ export class LiveSessionState {
 
   #fulfilRequests(answer: (claim: Claim) => boolean | null = () => null): void {
     if (!this.#isOwner || !this.takesChanges) return;
-    const { owner } = this.session!.info;
-    const isIn = new Set(this.session!.attendees.flatMap(({ id, status }) => (status === "allowed" ? id : [])));
+    const { info, attendees } = this.session!;
     /** By drawing, and by what they answer. */
     const answers = new Map<string, ReadonlyMap<string, readonly SessionMarkup[]>>();
     const answersIn = (docId: string) => {
@@ -333,10 +340,10 @@ export class LiveSessionState {
     this.#requests.fulfil({
       copyOf: ({ docId, id }) => {
         const copy = this.serverMarkup(docId, id);
-        return copy?.owner === owner ? copy : null;
+        return copy?.owner === info.owner ? copy : null;
       },
       answersTo: ({ docId, id }) => (answersIn(docId).get(id) ?? []).map((answer) => answer.id),
-      isIn: (person) => isIn.has(person),
+      isIn: (person) => attendees.some(({ id, status }) => id === person && status === "allowed"),
       isBusy: ({ docId, id }) => this.#of(docId).waiting.has(id) || this.#of(docId).unshared.has(id),
       isAuthor: (claim) => answer(claim) ?? (this.hooks.isAuthor(claim) || null),
       change: (op) => {
@@ -405,18 +412,22 @@ export class LiveSessionState {
 
   /**
    * Says which revision the change was made on. To be asked at the moment of sending. Revision 0 brings back a markup that
-   * was deleted, as undoing does. An offer must not: it names the first revision, and is refused where there is none.
+   * was deleted, as undoing does. An offer must not, and what the server may have lost it may have got back from others by
+   * now: both ask first.
    */
   #rebased<Op extends MarkupOp>(op: Op, isOffer: boolean): Op {
-    const confirmed = this.#of(op.docId).confirmed.get(op.id);
-    const isBase = confirmed && (op.type === "delete" || !confirmed.deleted);
-    return { ...op, baseRev: isBase ? confirmed.rev : isOffer ? 1 : 0 };
+    const { confirmed, untold } = this.#of(op.docId);
+    const copy = confirmed.get(op.id);
+    const isBase = copy && (op.type === "delete" || !copy.deleted);
+    const isAsking = isBase ? untold.has(op.id) : isOffer;
+    return { ...op, baseRev: isAsking ? NO_REVISION : isBase ? copy.rev : 0 };
   }
 
   /** The server's copy that the change is made on. */
   #baseOf({ docId, id, baseRev }: MarkupOp): SessionMarkup | undefined {
-    const copy = this.#of(docId).confirmed.get(id);
-    return copy?.rev === baseRev ? copy : undefined;
+    const { confirmed, untold } = this.#of(docId);
+    const copy = confirmed.get(id);
+    return baseRev === (untold.has(id) ? NO_REVISION : copy?.rev) ? copy : undefined;
   }
 
   #newRequest(): string {
@@ -466,6 +477,9 @@ export class LiveSessionState {
   /** However many messages there are, each drawing changes once. */
   receive(messages: readonly ServerMessage[]): void {
     const news = messages.filter((message) => this.#receive(message));
+    const changed = messages.flatMap((message) => (message.t === "markup" ? [message.markup, ...message.removed] : []));
+    const gone = changed.filter(({ deleted }) => deleted);
+    if (gone.length > 0) this.hooks.confirmed(gone); // a later visit doesn't give them back
     this.#fulfilRequests();
     this.#showAnswersAgain();
     this.#showNews();
@@ -578,8 +592,12 @@ export class LiveSessionState {
    */
   #rebase(change: UnansweredChange): void {
     const { rid, op, base } = change;
+    if (op.type === "status") return;
     const current = this.serverMarkup(op.docId, op.id);
-    if (!current || !base || current.deleted || current.rev > base.rev || op.type === "status") return;
+    // Whoever gives it back first begins with the first revision: it would pass for the one that this was made on.
+    if (op.baseRev > 0 && (!current || this.#of(op.docId).untold.has(op.id)))
+      this.#track({ ...change, op: { ...op, baseRev: NO_REVISION } });
+    if (!current || !base || current.deleted || current.rev > base.rev) return;
     if (current.payload === base.payload || isOlder(current, base)) {
       this.#track({ ...change, op: { ...op, baseRev: current.rev }, base: current });
     } else this.#refused({ t: "refused", rid, reason: "conflict", current });
@@ -640,6 +658,7 @@ export class LiveSessionState {
       this.#settled(rid);
       return;
     }
+    const wasThere = !change.isOffer && this.#mayBeThere(change.op);
     if (current) this.#of(current.docId).learn(current);
     if (change.op.type === "status") {
       this.#tellRefusal(reason, current);
@@ -670,6 +689,9 @@ export class LiveSessionState {
     // It has lost a markup that it knew, and gets it back. One that came with the file it never had.
     else if (isLost && newest.type === "put" && op.baseRev > 0 && (next || this.#mayGive(change)))
       this.#settle(rid, { ...change, next: newest });
+    // Only its revision is another one, as after a review state.
+    else if (reason === "conflict" && change.base && !isOutdated && current && current.rev !== op.baseRev)
+      this.#settle(rid, { ...change, next: newest });
     else if (isOutdated && this.#requests.isAsAsked(copy)) this.#settle(rid, { ...change, next: newest });
     else if (reason === "not-owner" && next) this.#settle(rid, change);
     else if (reason === "not-owner" && op.type === "delete" && this.#goesAlong(copy)) {
@@ -681,10 +703,20 @@ export class LiveSessionState {
         this.#askOwner(change, op, copy!);
         return;
       }
-      const isNews = op.type === "delete" || known?.payload !== op.payload;
-      if (!change.isOffer && isNews) this.#tellRefusal(isOwn ? "conflict" : reason, copy);
+      const isNews = newest.type === "delete" || ![known?.payload, change.base?.payload].includes(newest.payload);
+      if ((next || !change.isOffer) && isNews) this.#tellRefusal(isOwn ? "conflict" : reason, copy);
+      // It went while the person was away.
+      else if (wasThere && reason === "deleted" && copy?.parentId && !isThere(confirmed.get(copy.parentId)))
+        this.#tellOfAnswers([copy]);
+      if (copy && reason === "conflict") this.hooks.confirmed([copy]); // a later visit doesn't give the former one back
       this.#giveUp(change, newest, reason);
     }
+  }
+
+  /** As far as this page was told. */
+  #mayBeThere({ docId, id }: Pick<SessionMarkup, "docId" | "id">): boolean {
+    const { confirmed, untold } = this.#of(docId);
+    return untold.has(id) || isThere(confirmed.get(id));
   }
 
   #tellRefusal(reason: string, copy: SessionMarkup | null | undefined): void {
@@ -717,16 +749,16 @@ export class LiveSessionState {
   #giveUp({ rid, isOffer, next, base }: UnansweredChange, op: MarkupOp, reason: string): void {
     const { docId, id } = op;
     const copy = this.#of(docId).confirmed.get(id);
-    const isThere = copy !== undefined && !copy.deleted;
-    const staysHere = op.type === "put" && reason !== "deleted" && (!copy || (isThere && NOT_TAKEN.includes(reason)));
+    const isOnlyHere = !copy || (isThere(copy) && NOT_TAKEN.includes(reason));
+    const staysHere = op.type === "put" && reason !== "deleted" && isOnlyHere;
     if (staysHere) {
       if (isOffer && !next) return;
       this.#holdBack({ rid, op: { ...op, baseRev: base?.rev ?? 0 }, base });
       return;
     }
     this.#settled(rid);
-    const put = isThere ? [{ markup: copy, payloadChanged: true }] : [];
-    this.#news.add(docId, put, isThere ? [] : [id]);
+    const put = isThere(copy) ? [{ markup: copy, payloadChanged: true }] : [];
+    this.#news.add(docId, put, isThere(copy) ? [] : [id]);
   }
 
   #holdBack(markup: UnsharedMarkup): void {
@@ -744,8 +776,6 @@ export class LiveSessionState {
     const changed = [markup, ...removed];
     if (by !== this.you?.id) this.#tellOfAnswers(removed);
     for (const one of changed) this.#of(one.docId).learn(one);
-    const gone = changed.filter(({ deleted }) => deleted);
-    if (gone.length > 0) this.hooks.confirmed(gone); // a later visit doesn't give them back
     this.#applyFree(
       markup.docId,
       changed.filter(({ docId }) => docId === markup.docId),
@@ -786,6 +816,9 @@ export class LiveSessionState {
 
 /** The server's copy is as the change wants it. */
 function hasHappened(op: MarkupOp, copy: SessionMarkup | undefined): boolean {
-  const isThere = copy !== undefined && !copy.deleted;
-  return op.type === "put" ? isThere && copy.payload === op.payload : !isThere;
+  return op.type === "put" ? isThere(copy) && copy.payload === op.payload : !isThere(copy);
+}
+
+function isThere(copy: SessionMarkup | undefined): copy is SessionMarkup {
+  return copy !== undefined && !copy.deleted;
 }

@@ -36,10 +36,15 @@ export interface UnsharedMarkup {
   readonly base?: SessionMarkup | undefined;
 }
 
+/** No markup has so many revisions: what is made on this one is refused, and the refusal tells what the server has. */
+export const NO_REVISION = 2 ** 31 - 1;
+
 /** One drawing of a session. All maps are by the markups' ids. */
 export class SharedDocument {
   /** The server's latest copies, deleted ones included. */
   readonly confirmed = new Map<string, SessionMarkup>();
+  /** The ids of those that it has stopped telling of. */
+  readonly untold = new Set<string>();
   /** What was last sent from the sheet, or put there. */
   readonly seen = new Map<string, { readonly payload: string; readonly told: string }>();
   readonly waiting = new Map<string, UnansweredChange>();
@@ -52,9 +57,15 @@ export class SharedDocument {
 
   constructor(readonly docId: string) {}
 
+  keepUntold(markup: SessionMarkup, isGone: boolean): void {
+    this.confirmed.set(markup.id, { ...markup, deleted: markup.deleted || isGone });
+    this.untold.add(markup.id);
+  }
+
   /** What the server calls deleted wasn't lost. */
   learn(markup: SessionMarkup): void {
     this.confirmed.set(markup.id, markup);
+    this.untold.delete(markup.id);
     if (markup.deleted) this.missing.delete(markup.id);
   }
 
@@ -89,8 +100,7 @@ export class SharedDocument {
 
   /**
    * Takes the server's copies in place of those of before. What it no longer tells of was deleted meanwhile, or the server
-   * has lost it. Of the person's own markups that is asked, by sending those that are given once more, on the revision that
-   * they had. A server that was restarted with an older state has older revisions: it gets the newer ones back from whoever
+   * has lost it. Of the person's own markups that is asked, by sending those that are given once more. A server that was restarted with an older state has older revisions: it gets the newer ones back from whoever
    * `mayRestore` a markup of that owner. Null for a person who may change nothing.
    */
   takeCopies(
@@ -100,6 +110,7 @@ export class SharedDocument {
   ): PutOp[] {
     const before = [...this.confirmed.values()];
     this.confirmed.clear();
+    this.untold.clear();
     for (const markup of markups) this.confirmed.set(markup.id, markup);
     return before.flatMap((markup): PutOp[] => {
       const { docId, id, page, parentId, owner, deleted } = markup;
@@ -108,7 +119,7 @@ export class SharedDocument {
       const mayAsk = told ? mayRestore(told.owner) : owner === person;
       const isAsked = isLost && mayAsk && person !== null && !this.waiting.has(id);
       if (isLost && !mayAsk) this.missing.set(id, markup);
-      if (!told) this.confirmed.set(id, isAsked ? markup : { ...markup, deleted: true });
+      if (!told) this.keepUntold(markup, !isAsked);
       const payload = this.seen.get(id)?.payload ?? markup.payload; // the drawing needn't be open
       return isAsked ? [{ type: "put", docId, id, page, parentId, payload, baseRev: 0 }] : [];
     });

@@ -1,5 +1,5 @@
-import { useHubStore } from "@app/adapter/models/hubStore";
 import { goTo } from "@app/state/engine-access/engineCommands";
+import { useHubStore } from "@app/state/hubStore";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
 import { onFirstClick } from "@app/widgets/button/onFirstClick";

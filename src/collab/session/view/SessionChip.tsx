@@ -1,5 +1,5 @@
 import "./sessions.css";
-import { hubStore, useHubStore } from "@app/adapter/models/hubStore";
+import { hubStore, useHubStore } from "@app/state/hubStore";
 import { Avatar, StatusDot } from "@app/widgets/status";
 import { formatJoinCode } from "../../namesAndJoinCodes";
 import { useLiveView } from "../client/liveStore";

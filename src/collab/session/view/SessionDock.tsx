@@ -1,7 +1,7 @@
 import "./sessions.css";
-import { hubStore, openHubDialog, useHubStore } from "@app/adapter/models/hubStore";
 import { appStore } from "@app/state/app-store/appStore";
 import { isNarrowWindow } from "@app/state/floatingSurfaces";
+import { hubStore, openHubDialog, useHubStore } from "@app/state/hubStore";
 import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
@@ -89,11 +89,12 @@ export function SessionDock() {
   );
 }
 
-function stateText({ status, pending, unshared }: LiveView, isOver: boolean): string {
+function stateText({ status, pending, unshared, asking }: LiveView, isOver: boolean): string {
   if (isOver) return "finished";
   if (status === "offline") return "reconnecting";
-  if (status === "waiting") return "waiting for the owner";
-  return pending > unshared ? `sending ${pending - unshared}` : "";
+  const sending = pending - unshared - asking;
+  if (status === "waiting" || (asking > 0 && sending === 0)) return "waiting for the owner";
+  return sending > 0 ? `sending ${sending}` : "";
 }
 
 type DockAction =

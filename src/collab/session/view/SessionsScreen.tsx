@@ -1,5 +1,5 @@
-import { useHubStore } from "@app/adapter/models/hubStore";
 import { shortenName } from "@app/model/wording";
+import { useHubStore } from "@app/state/hubStore";
 import { Button } from "@app/widgets/button/Button";
 import { Question } from "@app/widgets/dialog-shell/Question";
 import type { MenuRow } from "@app/widgets/menu/Menu";

@@ -1,8 +1,8 @@
 import "./sessions.css";
-import { closeHubDialog } from "@app/adapter/models/hubStore";
 import { isPdfFile } from "@app/model/pdfFiles";
 import { showToast } from "@app/state/app-store/toasts";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { closeHubDialog } from "@app/state/hubStore";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
 import { FileButton } from "@app/widgets/button/FileButton";

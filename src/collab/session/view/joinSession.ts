@@ -1,8 +1,8 @@
-import { hubStore, navigateHub } from "@app/adapter/models/hubStore";
 import type { HubState } from "@app/model/hub/hubState";
 import { shortenName } from "@app/model/wording";
 import { tellOfComing } from "@app/state/comingDrawing";
 import { frontDrawing } from "@app/state/drawing/front";
+import { hubStore, navigateHub } from "@app/state/hubStore";
 import { wait } from "@quorvel/core/events/wait";
 import { neededJoinCode } from "../../namesAndJoinCodes";
 import { adoptSiteServer } from "../../siteServer";

@@ -1,4 +1,4 @@
-import { closeHubDialog } from "@app/adapter/models/hubStore";
+import { closeHubDialog } from "@app/state/hubStore";
 import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
 import { CheckRow } from "@app/widgets/field/choices";
 import { useState } from "react";

@@ -18,6 +18,7 @@ import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import { newId } from "@quorvel/annotations/model/markupRecord";
 import { messageOf } from "@quorvel/core/messageOf";
+import { LOADED_BY_PERSON } from "@quorvel/tools/editing/markupHistory";
 import { oneAtATime } from "../../oneAtATime";
 import { markupIn } from "../markupText";
 import { shortHash } from "../shortHash";
@@ -86,23 +87,26 @@ export class FolderReview {
     known.set(drawing, this.#markups);
     this.#pageIds = drawing.drafts[0]?.pageIds ?? drawing.pageIds;
     this.#offs = [
-      drawing.store.events.on("change", ({ origin }) => {
-        if (origin !== "import" && origin !== "remote") this.#passSoon();
+      drawing.store.events.on("change", ({ origin, source }) => {
+        if ((origin !== "import" && origin !== "remote") || source === LOADED_BY_PERSON) this.#passSoon();
       }),
       onColumnDefsSet(() => frontDrawing() === drawing && this.#passSoon()),
       onFrontChange(({ drawing: front, before }) => {
         if (front === drawing || before === drawing) this.#passSoon(0);
       }),
       viewerStore.subscribe(() => {
-        if (!viewerStore.get().tabs.tabs.some((tab) => tab.drawing === drawing))
-          void this.shareRest().then(() => this.stop());
-        else this.#followSaves();
+        if (this.#hasTab()) this.#followSaves();
+        else void this.shareRest().then(() => this.stop());
       }),
     ];
   }
 
   get unreadOwn(): string | null {
     return this.#unreadOwn;
+  }
+
+  #hasTab(): boolean {
+    return viewerStore.get().tabs.tabs.some(({ drawing }) => drawing === this.drawing);
   }
 
   /** Follows a folder that doesn't tell of changes itself. */
@@ -297,9 +301,14 @@ export class FolderReview {
     const ids = deleted.map(({ markup }) => markup.id);
     const redo = () => void this.drawing.store.remove(ids, FROM_FOLDER);
     const step = `Deletion of ${what} by ${who === "Somebody" ? "somebody" : who}`;
+    const news = `${who} deleted ${what} of yours.`;
+    if (!this.#hasTab()) {
+      this.tell(news); // nothing can come back to a closed drawing
+      return;
+    }
     recordCustomSteps([{ what: step, undo: bringBack, redo }], this.drawing);
     const offer = { label: "Bring back", run: bringBack, lasts: true } as const;
-    this.tell(`${who} deleted ${what} of yours.`, "info", offer);
+    this.tell(news, "info", offer);
     endOfferOnceSeen(offer);
   }
 

@@ -393,10 +393,14 @@ function isBy(person: string, { author }: Annotation): boolean {
   return author === person && author !== UNNAMED_AUTHOR;
 }
 
-/** Nobody's markups are everyone's. Those that are still as in the drawing's file needn't be shared: everybody has them. */
-function isOwn(markup: Annotation, { person, asRead }: ReviewedSheets): boolean {
+/**
+ * Nobody's markups are everyone's. Those that are still as in the drawing's file needn't be shared: everybody has them. What
+ * neither that file nor drafts brought along was loaded by the person, such as the answers of somebody without the folder.
+ */
+function isOwn(markup: Annotation, { person, asRead, asDrafted }: ReviewedSheets): boolean {
   const isUnnamed = !markup.author || markup.author === UNNAMED_AUTHOR;
-  return isUnnamed || isBy(person, markup) || asRead(markup.id) !== undefined;
+  const isLoaded = asDrafted(markup.id) === undefined;
+  return isUnnamed || isBy(person, markup) || asRead(markup.id) !== undefined || isLoaded;
 }
 
 /** A markup of the sheets as the folder is to have it; null where the folder has it already, or a newer one. */

@@ -1,4 +1,4 @@
-import { isSignedFileBytes } from "@app/adapter/checks-and-waits/signedOriginals";
+import { isSignedFileBytes } from "@app/adapter/documents/saving/signedOriginals";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { makeJsonElement, textOf, type XmlElement } from "@quorvel/core/guardedXml";
 import { parseJson } from "@quorvel/core/parseJson";

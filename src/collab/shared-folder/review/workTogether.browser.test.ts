@@ -12,7 +12,9 @@ import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { currentColumnDefs, loadColumnDefs, setColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { sharedReviewFolder } from "@app/state/reviewFolder";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { LOADED_BY_PERSON } from "@quorvel/tools/editing/markupHistory";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { remindOfReviews } from "../formerReviews";
 import { shortHash } from "../shortHash";
 import { browserFolder, type SharedFolder } from "./folders";
 import { square, TestReviewer } from "./testReviewers";
@@ -117,6 +119,32 @@ test("people share a drawing through a picked folder, also while they look at an
   plan.store.add(square("a3", "last", "Ann Lee"));
   viewerStore.set({ tabs: { tabs: [], active: null } });
   await expect.poll(async () => [await bob.pass(), bob.sheet][1]).toContain("last");
+});
+
+test("the markups of somebody without the folder reach the others as soon as the person has loaded them", async () => {
+  const folder = browserFolder(root);
+  await folder.write(PLAN, "%PDF");
+  await workTogether();
+  const loading = { origin: "import", source: LOADED_BY_PERSON, keepDates: true } as const;
+  frontDrawing()!.store.put([square("c", "from Carla", "Carla")], loading);
+  const bob = new TestReviewer("Bob", "b", folder);
+  await see(bob, "c");
+  expect(bob.drawing.store.get("c")?.author).toBe("Carla");
+});
+
+test("whoever comes back to a drawing that they shared before is told that it isn't shared any more", async () => {
+  const stop = remindOfReviews();
+  const folder = browserFolder(root);
+  for (const name of [PLAN, "Other.pdf"]) await folder.write(name, "%PDF");
+  frontDrawing()!.token = "plan";
+  await workTogether();
+  await openBytes(PDF, "Other.pdf");
+  await workTogether(); // there is one such folder at a time
+  appStore.set({ toast: null });
+  await activate(viewerStore.get().tabs.tabs[0]!.id);
+  const reminder = `You worked together on ${PLAN}. Until you do so again, your markups are not shared.`;
+  await expect.poll(toast, { timeout: 5000 }).toBe(reminder);
+  stop();
 });
 
 test("the person's columns come back with their values when the drawing was never saved", async () => {

@@ -4,6 +4,7 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { reviewHooks } from "@app/state/reviewFolder";
 import { messageOf } from "@quorvel/core/messageOf";
+import { keepAsShared } from "../formerReviews";
 import { FolderReview } from "./FolderReview";
 import { browserFolder, type SharedFolder } from "./folders";
 
@@ -59,6 +60,7 @@ async function start(drawing: Drawing): Promise<void> {
     shell?.stop();
   });
   review = started;
+  keepAsShared(drawing);
   shell?.onChanged(() => started.passQuietly());
   try {
     await started.pass();

@@ -1,5 +1,5 @@
-import { hubStore, useHubStore } from "@app/adapter/models/hubStore";
 import type { Drawing } from "@app/state/drawing/drawing";
+import { hubStore, useHubStore } from "@app/state/hubStore";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
 import type { Rect } from "@quorvel/core/geometry/geometry";

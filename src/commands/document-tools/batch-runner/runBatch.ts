@@ -1,4 +1,4 @@
-import { stillKeepsClaims } from "@app/adapter/checks-and-waits/file-work/fileWork";
+import { stillKeepsClaims } from "@app/adapter/documents/file-work/fileWork";
 import { readableBytes } from "@app/adapter/documents/lifecycle/fileBytes";
 import { uniqueName } from "@app/model/uniqueName";
 import { countText } from "@app/model/wording";
@@ -57,6 +57,7 @@ export interface BatchOptions {
 }
 
 const MOST_WORKERS = 4;
+const NO_PDF = "Could not be read as a PDF";
 
 /** What these write on a page is no text that a scan has brought along. */
 const STAMPING: ReadonlySet<StepKind> = new Set(["header", "watermark", "bates"]);
@@ -149,8 +150,11 @@ class BatchRun {
       });
       const { pages: known, isDamaged } = await lookAtFile(bytes);
       if (!isDamaged) return { bytes, pages: known, isDamaged };
-      const readable = await readableBytes(bytes, this.files[index].name);
+      const readable = await readableBytes(bytes, this.files[index].name).catch((cause) => {
+        throw new Error(NO_PDF, { cause });
+      });
       const { pages } = await lookAtFile(readable.bytes); // it may have found more, or fewer
+      if (pages === 0) throw new Error(NO_PDF);
       const note = `The file is damaged: the result has what could be read, ${countText(pages, "page")}`;
       steps.push({ step: "Open", status: "done", note });
       return { bytes: readable.bytes, pages, isDamaged };

@@ -47,8 +47,8 @@ export async function desktopFolderSink(
       }, WATCH_MS);
       try {
         const saved = await folderOut.put(folderFileName(name), bytes);
-        if (saved) return saved.name;
-        throw isCancelled() ? new Cancelled() : new Error("The file could not be saved in the folder");
+        if (saved && "name" in saved) return saved.name;
+        throw isCancelled() ? new Cancelled() : new Error(saved?.error ?? "The file could not be saved in the folder");
       } finally {
         clearInterval(watch);
       }

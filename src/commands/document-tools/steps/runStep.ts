@@ -276,16 +276,17 @@ const RUNS: Readonly<Record<StepKind, Run>> = {
 };
 
 /**
- * How many pages can be read of a file, which shows whether anything can be done with it. A damaged one may have had more.
- * Fails with a sentence for the report.
+ * How many pages can be read of a file, which shows whether anything can be done with it. A damaged one may have had more, or
+ * show them once it is mended. Fails with a sentence for the report when the file is protected.
  */
 export async function lookAtFile(bytes: Uint8Array): Promise<{ readonly pages: number; readonly isDamaged: boolean }> {
   try {
     const pages = (await loadPdf(bytes)).getPageCount();
     return { pages, isDamaged: PdfObjects.open(bytes).disputed.get(0) !== undefined };
   } catch (error) {
-    const isProtected = error instanceof PagesError && error.code === "encrypted";
-    throw new Error(isProtected ? PROTECTED : "Could not be read as a PDF", { cause: error });
+    const isProtected = (error instanceof PagesError && error.code === "encrypted") || PdfObjects.open(bytes).encrypted;
+    if (isProtected) throw new Error(PROTECTED, { cause: error });
+    return { pages: 0, isDamaged: true };
   }
 }
 

@@ -5,7 +5,7 @@ import { countPdfPages } from "@app/model/drawing-set/set-file/countPdfPages";
 import { appStore } from "@app/state/app-store/appStore";
 import { noteChange, noteSaved } from "@app/state/drawing/changes";
 import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
-import { frontDrawing } from "@app/state/drawing/front";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { desktopHooks, documentHooks, liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
@@ -57,6 +57,8 @@ const pdf = (name: string, pages = 1) => new File([`<< /Type /Pages /Count ${pag
 const settled = () => afterOthers(async () => {});
 const names = () => viewerStore.get().tabs.tabs.map(({ name, dirty }) => (dirty ? `${name}*` : name));
 const toast = () => appStore.get().toast?.text;
+/** As they are read of the drawing in front. */
+const showLabels = (...labels: string[]) => pagePanelStore.set({ facts: { labels }, factsOf: frontDrawing()!.id });
 /** The drawing in front and its page. */
 const shown = () => `${frontDrawing()?.name} ${appStore.get().page}`;
 
@@ -265,8 +267,8 @@ test("the number in the title block counts more than a page label that is none",
   titleBlock = "SHEET A-7";
   await startSetFromFiles([pdf("a.pdf", 2)]);
   await settled();
-  pagePanelStore.set({ facts: { labels: ["Layout1", "A-2"] } });
-  pagePanelStore.set({ facts: { labels: ["Layout1", "A-2"] } }); // read anew
+  showLabels("Layout1", "A-2");
+  showLabels("Layout1", "A-2"); // read anew
   await vi.waitFor(() => expect(drawingSetState().rows.map(({ number }) => number)).toEqual(["A-7", "A-2"]));
 });
 
@@ -274,7 +276,7 @@ test("sheet numbers come from the drawing in front, and go along with its pages"
   const files = [pdf("a.pdf", 2), pdf("b.pdf")];
   await startSetFromFiles(files);
   await settled();
-  pagePanelStore.set({ facts: { labels: ["A-1", "A-2"] } });
+  showLabels("A-1", "A-2");
   const numbers = () => drawingSetState().rows.map(({ number }) => number);
   await vi.waitFor(() => expect(numbers()).toEqual(["A-1", "A-2", ""]));
   closeDrawingSet();
@@ -282,15 +284,25 @@ test("sheet numbers come from the drawing in front, and go along with its pages"
   await vi.waitFor(() => expect(numbers()).toEqual(["A-1", "A-2", ""]));
   const drawing = frontDrawing()!;
   drawing.pageIds = [...newPageIds(1), ...drawing.pageIds.toReversed()];
-  pagePanelStore.set({ facts: { labels: ["1", "2", "3"] } });
+  showLabels("1", "2", "3");
   await vi.waitFor(() => expect(numbers()).toEqual(["", "A-2", "A-1", ""]));
+});
+
+test("a drawing never gets the labels of the one that was in front before it", async () => {
+  await startSetFromFiles([pdf("a.pdf"), pdf("b.pdf")]);
+  await settled();
+  showLabels("A-1");
+  const off = onFrontChange(() => pagePanelStore.set({ undo: [] })); // before anybody has read the new one's
+  await go(2);
+  off();
+  await wait(0);
+  expect(drawingSetState().rows.map(({ number }) => number)).toEqual(["A-1", ""]);
 });
 
 test("what people typed for a sheet outlasts the deletion of its page, and the closing of its drawing", async () => {
   await startSetFromFiles([pdf("a.pdf", 2), ...["b", "c", "d", "e"].map((name) => pdf(`${name}.pdf`))]);
   await settled();
-  const facts = (...labels: string[]) => pagePanelStore.set({ facts: { labels } });
-  facts("1", "2");
+  showLabels("1", "2");
   await vi.waitFor(() => expect(drawingSetState().members[0]!.titles).toBe("read"));
   const typed = () =>
     drawingSetState()
@@ -303,7 +315,7 @@ test("what people typed for a sheet outlasts the deletion of its page, and the c
   const { pageIds } = drawing;
   const movePages = async (to: readonly string[]) => {
     drawing.pageIds = to;
-    facts(...to.map((_, index) => String(index + 1)));
+    showLabels(...to.map((_, index) => String(index + 1)));
     await wait(0);
   };
   await movePages([pageIds[1]!]);
@@ -314,7 +326,7 @@ test("what people typed for a sheet outlasts the deletion of its page, and the c
   expect(typed()).toEqual(["S-2 Roof", "S-1 a p2"]);
   drawing.drafts = [{ key: "a", pageIds }]; // nobody saves it
   for (const page of [3, 4, 5, 6, 1]) await go(page);
-  facts("1", "2");
+  showLabels("1", "2");
   await wait(0);
   expect([frontDrawing() === drawing, typed()]).toEqual([false, ["S-1 a p1", "S-2 Roof"]]);
 });

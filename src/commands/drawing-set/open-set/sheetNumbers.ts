@@ -30,8 +30,9 @@ export function followSheetNumbers(): () => void {
 }
 
 function look(): void {
-  const labels = pagePanelStore.get().facts?.labels ?? null;
+  const { facts, factsOf } = pagePanelStore.get();
   const drawing = frontDrawing();
+  const labels = facts && factsOf === drawing?.id ? facts.labels : null;
   const member = drawingSetState().members.find(({ tabId }) => tabId !== null && tabId === drawing?.id);
   if (!drawing || !member || labels?.length !== drawing.pageIds.length) return;
   if (seen?.labels === labels && seen.member === member) return;

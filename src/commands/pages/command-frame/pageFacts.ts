@@ -1,4 +1,4 @@
-import { awaitFirstPaint } from "@app/adapter/checks-and-waits/awaitFirstPaint";
+import { awaitFirstPaint } from "@app/adapter/documents/lifecycle/awaitFirstPaint";
 import { pageWay } from "@app/drawings/drafts/pageWays";
 import { appStore } from "@app/state/app-store/appStore";
 import { withPageLabels } from "@app/state/app-store/pageLabels";
@@ -60,7 +60,7 @@ function showFacts(facts: KnownFacts): void {
   const { labels } = facts;
   const { doc } = appStore.get();
   const hadCustomLabels = hasCustomLabels(pagePanelStore.get().facts?.labels ?? []);
-  pagePanelStore.set({ facts, knowsLabels: true, factsError: null });
+  pagePanelStore.set({ facts, factsOf: frontDrawing()?.id ?? null, knowsLabels: true, factsError: null });
   if (doc.phase !== "ready" || doc.pages.length !== labels.length) return;
   if (hasCustomLabels(labels)) appStore.set({ doc: withPageLabels(doc, labels) });
   else if (hadCustomLabels) {

@@ -16,19 +16,28 @@ const MOST_SHEETS = 300;
  */
 const numbers = new WeakMap<object, Map<PageNumber | string, string | null>>();
 
-/**
- * The new pages in the order of the sheets whose numbers they have, for pages that are replaced one by one. What has no
- * partner fills the gaps. Null when the numbers say nothing, or the order that there is already.
- */
-export async function orderBySheetNumbers(
+/** How new pages go with those that they replace one by one, by the numbers of their sheets. */
+export interface SheetPairs {
+  /**
+   * The new pages in the order of the sheets that they replace; what has no partner fills the gaps. Null when the numbers say
+   * nothing, or the order that there is already.
+   */
+  readonly order: readonly PageNumber[] | null;
+  /** The replaced pages whose sheet isn't among the new ones, though others are. */
+  readonly gone: readonly PageNumber[];
+}
+
+const NO_PAIRS: SheetPairs = { order: null, gone: [] };
+
+export async function pairBySheetNumbers(
   pages: readonly PageNumber[],
   source: InsertSource,
   replacements: readonly PageNumber[],
   signal?: AbortSignal,
-): Promise<readonly PageNumber[] | null> {
+): Promise<SheetPairs> {
   const count = pages.length;
   const backend = engineInFront().engineHandles()?.backend;
-  if (!backend || count < 2 || count !== replacements.length || count > MOST_SHEETS) return null;
+  if (!backend || count < 2 || count !== replacements.length || count > MOST_SHEETS) return NO_PAIRS;
   const pageIds = frontDrawing()?.pageIds ?? [];
   const old = await numbersOf(backend, backend, pages, signal, (page) => pageIds[page - 1] ?? page);
   const renewed = await withSource(source, (document) => numbersOf(source.bytes, document, replacements, signal));
@@ -41,7 +50,11 @@ export async function orderBySheetNumbers(
   const taken = new Set(partners);
   const free = replacements.filter((page) => !taken.has(page));
   const order = partners.map((page) => page ?? free.shift()!);
-  return order.every((page, place) => page === replacements[place]) ? null : order;
+  const hasPartners = partners.some((page) => page !== null);
+  return {
+    order: order.every((page, place) => page === replacements[place]) ? null : order,
+    gone: pages.filter((_, place) => hasPartners && old[place] !== null && !renewed.includes(old[place]!)),
+  };
 }
 
 async function numbersOf(

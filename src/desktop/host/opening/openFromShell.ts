@@ -1,16 +1,19 @@
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { openFile, tellGivenWay } from "@app/drawings/opening/openFiles";
 import { addPendingOpen, CLOSED, endPendingOpen } from "@app/drawings/opening/pendingOpens";
-import { activate, closeToMakeRoom } from "@app/drawings/tabs/drawingTabs";
+import { activate, closeToMakeRoom, move } from "@app/drawings/tabs/drawingTabs";
 import { tabOfFile } from "@app/drawings/tabs/pickedFile";
 import { replacedFileNote } from "@app/drawings/tabs/replacedFile";
 import { activeDrawing } from "@app/drawings/tabs/showing";
 import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
 import { currentAdapter, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { goTo } from "@app/state/engine-access/engineCommands";
 import type { DrawingTab } from "@app/state/viewer-store/tabList";
-import type { FileState, OpenedFile } from "@quorvel/core/bridge/files";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import type { FileState, OpenedFile, ReturningDrawing } from "@quorvel/core/bridge/files";
 import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 import { fileOnShell } from "./fileOnShell";
 
@@ -43,9 +46,12 @@ async function openOne(
 ): Promise<void> {
   const open = tabOf(file);
   if (!open) {
-    await openSentFile(desktop, file, () => waiting.aborted);
+    const { comesBack } = file;
+    const drawing = await openSentFile(desktop, file, () => waiting.aborted || !!comesBack?.behind);
+    if (drawing && comesBack) putInPlace(drawing, comesBack);
     return;
   }
+  if (file.comesBack) return;
   // Within a turn: this is no step of the person, before which those that still wait would give way.
   if (!waiting.aborted) await inTurn((turn) => activate(open.id, turn));
   if (!(await isReplaced(open, file, seen))) return;
@@ -55,6 +61,15 @@ async function openOne(
   else if (await openSentFile(desktop, file, () => waiting.aborted && activeDrawing() !== open.drawing)) {
     await closeToMakeRoom(open.id);
   }
+}
+
+function putInPlace(drawing: Drawing, { page, behind }: ReturningDrawing): void {
+  if (drawing === frontDrawing()) goTo(page);
+  else drawing.page = Math.min(page, drawing.pageIds.length);
+  const { tabs } = viewerStore.get().tabs;
+  const next = behind?.before ? tabs.findIndex((tab) => tab.drawing.token === behind.before) : -1;
+  const place = tabs.findIndex(({ id }) => id === drawing.id);
+  if (next >= 0) move(place, next);
 }
 
 const tabOf = ({ token, state }: OpenedFile) => tabOfFile(token, ({ digest }) => digest === state.digest);
@@ -85,6 +100,9 @@ async function openSentFile(
   }
   const hasGivenWay = !drawing && opening.signal.aborted && opening.signal.reason !== CLOSED;
   if (hasGivenWay && !ranged) return openSentFile(desktop, file, () => true);
-  if (hasGivenWay) tellGivenWay(name, () => void openFromShell(desktop, file));
+  if (hasGivenWay) {
+    const isIt = (other: Drawing) => other.token === token;
+    tellGivenWay(name, isIt, () => void openFromShell(desktop, file));
+  }
   return drawing;
 }

@@ -1,7 +1,12 @@
+import { appStore } from "@app/state/app-store/appStore";
+import { frontDrawing } from "@app/state/drawing/front";
+import { runningWorkStore } from "@app/state/runningWork";
 import type { TabList } from "@app/state/viewer-store/tabList";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 import type { ShellState } from "@quorvel/core/bridge/shell";
+
+const PAGE_REPORT_MS = 500;
 
 /** What the shell shows in the window's title, and asks about before the window closes. */
 function desktopStateReport({ tabs, active }: TabList): ShellState {
@@ -17,8 +22,17 @@ function desktopStateReport({ tabs, active }: TabList): ShellState {
     active: shown?.name ?? "",
     dirty: shown?.dirty ?? false,
     unsaved: namesOf(unsaved),
-    ...(unread.length > 0 && { unread: namesOf(unread) }),
-    files: { active: tokensOf(shown ? [shown] : []), unsaved: tokensOf(unsaved), unread: tokensOf(unread) },
+    running: [...runningWorkStore.get().names],
+    files: {
+      open: tabs.flatMap(({ drawing }) =>
+        drawing.token
+          ? [{ token: drawing.token, page: frontDrawing() === drawing ? appStore.get().page : drawing.page }]
+          : [],
+      ),
+      active: tokensOf(shown ? [shown] : []),
+      unsaved: tokensOf(unsaved),
+      unread: tokensOf(unread),
+    },
     ...(readByParts.length > 0 && { readByParts }),
   };
 }
@@ -38,5 +52,14 @@ export function followState(desktop: QuorvelDesktop): void {
     desktop.reportState(state);
   };
   viewerStore.subscribe(report);
+  runningWorkStore.subscribe(report);
+  let { page } = appStore.get();
+  let soon: ReturnType<typeof setTimeout> | undefined;
+  appStore.subscribe(() => {
+    if (appStore.get().page === page) return;
+    ({ page } = appStore.get());
+    clearTimeout(soon);
+    soon = setTimeout(report, PAGE_REPORT_MS); // not for each sheet that people scroll past
+  });
   report();
 }

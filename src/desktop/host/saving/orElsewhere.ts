@@ -19,7 +19,8 @@ export function orElsewhere(desktop: QuorvelDesktop, write: SaveWriter): SaveWri
       if (!(await askInDialog({ title: "Save the drawing as another file?", text: error, action: "Save as" })))
         return inPlace;
       const elsewhere = await outcomeOf(writeAsNewFile(desktop)(picture, announce));
-      if (!elsewhere || elsewhere.ok) return elsewhere;
+      if (!elsewhere) return inPlace; // a share that failed may have written all the same
+      if (elsewhere.ok) return elsewhere;
       error = elsewhere.error;
     }
     const mayKeepMarkups = await askInDialog({ title: "Save its markups alone?", text: error, action: "Save markups" });

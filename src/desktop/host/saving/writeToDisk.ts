@@ -173,15 +173,35 @@ class FileSave {
   }
 
   /** Null where the file in the drawing's place can't be read. */
-  async #takeAnswers(found: FileState): Promise<number | null> {
+  async #takeAnswers(file: Uint8Array): Promise<number | null> {
+    const { drawing } = this.picture;
+    try {
+      return (await reviewHooks.takeAnswers?.(drawing, file)) ?? null;
+    } catch (error) {
+      console.warn(`What others saved in ${drawing.name} could not be read:`, error);
+      return null;
+    }
+  }
+
+  async #readFound(found: FileState): Promise<Uint8Array | null> {
     const { desktop, token, picture } = this;
     if (picture.drawing.lock) return null;
-    try {
-      const file = await readByteRange(fileOnShell(desktop, token, found), 0, found.size);
-      return (await reviewHooks.takeAnswers?.(picture.drawing, file)) ?? null;
-    } catch (error) {
+    return readByteRange(fileOnShell(desktop, token, found), 0, found.size).catch((error) => {
       console.warn(`What others saved in ${picture.drawing.name} could not be read:`, error);
       return null;
+    });
+  }
+
+  /** What else others have changed since the drawing's file was read or saved. Only markups are shared. */
+  async #changedBeside(file: Uint8Array): Promise<readonly string[]> {
+    const { disk, name } = this.picture.drawing;
+    if (!disk) return [];
+    try {
+      const { differencesBesideMarkups } = await import("./besideMarkups");
+      return await differencesBesideMarkups(disk.plain, file);
+    } catch (error) {
+      console.warn(`What others changed in ${name} could not be told:`, error);
+      return [];
     }
   }
 
@@ -193,11 +213,23 @@ class FileSave {
     const { name, seen } = drawing;
     if (found.digest === seen?.digest) return true; // it was gone only while the person was asked
     if (reviewHooks.isShared?.(drawing)) {
-      const taken = await this.#takeAnswers(found);
+      const file = await this.#readFound(found);
+      const taken = file && (await this.#takeAnswers(file));
       if (taken) {
         const what = taken === 1 ? "1 answer" : `${taken} answers`;
         showToast(`${what} that others saved in ${name} came into your drawing. Save again to keep everything.`);
         return false;
+      }
+      const changed = file ? await this.#changedBeside(file) : [];
+      if (changed.length > 0) {
+        return askInDialog({
+          title: `Replace ${name}?`,
+          text:
+            `Somebody else has changed the ${new Intl.ListFormat("en-GB").format(changed)} in ${name} since you opened it. ` +
+            "That change is lost if you replace the file. To keep it, cancel: the others have your markups all the same.",
+          action: "Replace",
+          danger: true,
+        });
       }
       const lost =
         taken === null

@@ -27,12 +27,19 @@ export function parseOpenings(text: string, unit: SizeUnit): TypedNumber {
   if (text.length > MAX_OPENINGS_LENGTH || !isCountable) return refusal;
   const areas = openings.map((opening) => {
     const sides = opening.split(/[x×*]/i);
-    const inDecimals = sides.length === 2 ? sides.map((side) => sizeAsDecimals(side, unit)).join("x") : opening;
-    const [, width, height = "1"] = OPENING.exec(inDecimals) ?? [];
+    const [, width, height = "1"] = OPENING.exec(sides.length === 2 ? sidesAsDecimals(sides, unit) : opening) ?? [];
     return Number(width) * Number(height);
   });
   const isSound = areas.every((area) => area > 0 && Number.isFinite(area));
   return isSound ? { ok: true, value: areas.reduce((sum, area) => sum + area, 0) } : refusal;
+}
+
+const UNIT = /[^\d.,/\s½¼¾-]+/;
+
+/** A unit that stands behind one side counts for both, as in "900 x 2100 mm". */
+function sidesAsDecimals(sides: readonly string[], unit: SizeUnit): string {
+  const shared = UNIT.exec(sides.join(" "))?.[0] ?? "";
+  return sides.map((side) => sizeAsDecimals(UNIT.test(side) ? side : side + shared, unit)).join("x");
 }
 
 export function parseRise(text: string): TypedNumber {
@@ -45,5 +52,5 @@ export function parseRise(text: string): TypedNumber {
 export function parseSize(text: string): TypedNumber {
   const value = positiveNumber(text);
   if (value !== null) return { ok: true, value };
-  return refuse(/^\d+,\d+$/.test(text.trim()) ? "Decimals take a point" : "Enter a number above 0");
+  return refuse(/^\d+,\d+[\sa-z'"]*$/i.test(text.trim()) ? "Decimals take a point" : "Enter a number above 0");
 }

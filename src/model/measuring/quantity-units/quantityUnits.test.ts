@@ -40,6 +40,7 @@ describe("typed numbers", () => {
       null,
     ]);
     expect(["1,250.5", "0", "-1", "1,5"].map(positiveNumber)).toEqual([1250.5, null, null, null]);
+    expect(countLengthEach("1,200")).toEqual({ ok: true, value: 1200 });
     expect(["2,5", "0.0000001", "1000001"].map(countLengthEach)).toMatchObject([
       { ok: true, value: 2.5 },
       { ok: true, value: null },

@@ -40,9 +40,14 @@ export function sizeAsDecimals(text: string, unit: DrawingUnit): string {
   return metres === null ? text : `${sign}${roundTo(metres / metresPerUnit[unit], SIZE_PLACES)}`;
 }
 
-/** For the fields of count symbols, where a comma is the decimal sign. */
+/** For small numbers, where a comma is the decimal sign. */
 function withDecimalPoint(text: string): string {
   return text.trim().replace(",", ".");
+}
+
+/** For sizes with a decimal point or comma: "0,25" is a quarter, but "1,189" more than a thousand, as in all other fields. */
+export function sizeWithDecimalPoint(text: string): string {
+  return withDecimalPoint(withoutThousands(text));
 }
 
 export function parseWidthOrDepth(text: string): TypedNumber {
@@ -76,7 +81,7 @@ export function positiveNumber(text: string): number | null {
 
 /** The length or area that each counted item stands for. */
 export function countLengthEach(text: string): TypedNumber {
-  const typed = withDecimalPoint(text);
+  const typed = sizeWithDecimalPoint(text);
   if (typed === "") return { ok: true, value: null };
   const value = numberOf(typed, UNSIGNED);
   if (value === null || value > MAX_COUNT_VALUE) {

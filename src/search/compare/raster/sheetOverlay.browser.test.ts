@@ -80,3 +80,17 @@ test("lays a sheet that was turned and moved onto its revision", async () => {
   const { regions } = (await buildSheetOverlay(1, { before, after, lineUp }, true))!;
   expect(regions).toEqual([]);
 });
+
+test("of a sheet that lies on its side in the revision, only what changed is told", async () => {
+  const after = pageWith(0, [100, 100, 100, 50], [400, 300, 30, 30]);
+  const { document } = pageWith(0, [100, 100, 100, 50]);
+  const onItsSide = { ...document.geometry(0), rotation: 90 } as const;
+  const render: typeof document.render = (request) => {
+    expect(request.rotation).toBe(0);
+    return document.render(request);
+  };
+  const before = { page: 0, document: { geometry: () => onItsSide, render } };
+  const { overlay, regions } = (await buildSheetOverlay(1, { before, after, lineUp: null }, true))!;
+  expect([regions.length, overlay.isApart]).toEqual([1, false]);
+  expect(viewToPage(overlay.view, regions[0]!)).toEqual({ x: 400, y: 100 });
+});

@@ -1,5 +1,6 @@
+import { isSameSheetSize } from "@app/commands/pages/insert-replace-extract/sheetSizes";
 import { parseHexColour } from "@quorvel/core/geometry/colour";
-import type { Matrix, PageGeometry, PageView, Point, Size } from "@quorvel/core/geometry/geometry";
+import type { Matrix, PageGeometry, PageRotation, PageView, Point, Size } from "@quorvel/core/geometry/geometry";
 import { composeMatrices, transformVector } from "@quorvel/core/geometry/matrix";
 import { makePageView, pageSize, pageToViewMatrix, rotatedSize, viewToPageMatrix } from "@quorvel/core/geometry/page";
 import { subtractPoints } from "@quorvel/core/geometry/point";
@@ -70,8 +71,17 @@ export function lineUpTransform(from: readonly [Point, Point], to: readonly [Poi
 /** From places on the original to those on the revision that cover each other when both sheets are shown alike. */
 export function shownAlikeTransform(before: PageGeometry, after: PageGeometry): Matrix {
   const zoom = 1;
-  const [beforeView, view] = [makePageView(before, { zoom }), makePageView(after, { zoom })];
-  return stretchedPlace(beforeView, shownSize(before), view, shownSize(after));
+  const turned = turnedLike(before, after);
+  const [beforeView, view] = [makePageView(turned, { zoom }), makePageView(after, { zoom })];
+  return stretchedPlace(beforeView, shownSize(turned), view, shownSize(after));
+}
+
+/** The original as it is compared: when one of the two lies on its side, with all in its place on the page, it is turned back. */
+function turnedLike(before: PageGeometry, after: PageGeometry): PageGeometry {
+  const isSquare = isSameSheetSize(pageSize(before), rotatedSize(pageSize(before), 90));
+  const isOnItsSide = (before.rotation - after.rotation) % 180 !== 0;
+  const isTurned = isOnItsSide && !isSquare && isSameSheetSize(pageSize(before), pageSize(after));
+  return isTurned ? { ...before, rotation: after.rotation } : before;
 }
 
 interface SheetPicture {
@@ -79,13 +89,13 @@ interface SheetPicture {
   readonly canvas: HTMLCanvasElement;
 }
 
-/** The whole page without markups, turned as it is shown. Whoever asks for it frees the canvas. */
+/** The whole page without markups. Whoever asks for it frees the canvas. */
 async function renderSheetRaster(
   { document, page }: ComparedPage,
+  rotation: PageRotation,
   zoom: number,
   signal?: AbortSignal,
 ): Promise<SheetPicture> {
-  const { rotation } = document.geometry(page);
   const whole = { page, zoom, rotation, region: null, devicePixelRatio: 1, role: "page" } as const;
   const { pixels, width, height } = await document.render({ ...whole, includeAnnotations: false }, signal);
   const context = newContext({ width, height });
@@ -125,15 +135,19 @@ export async function buildSheetOverlay(
   const zoom = compareZoom(geometry);
   const transform = before && after ? lineUp : null;
   const pictures: SheetPicture[] = [];
-  const render = async (page: ComparedPage, at: number) => {
-    const picture = await renderSheetRaster(page, at, signal);
+  const render = async (page: ComparedPage, { rotation }: PageGeometry, at: number) => {
+    const picture = await renderSheetRaster(page, rotation, at, signal);
     pictures.push(picture);
     return picture;
   };
   try {
-    const beforeGeometry = before?.document.geometry(before.page);
+    const ownGeometry = before?.document.geometry(before.page);
+    const beforeGeometry = ownGeometry && !transform ? turnedLike(ownGeometry, geometry) : ownGeometry;
     const beforeZoom = zoom * (beforeGeometry && after ? scaleBetween(beforeGeometry, geometry, transform) : 1);
-    const [original, revised] = await Promise.all([before && render(before, beforeZoom), after && render(after, zoom)]);
+    const [original, revised] = await Promise.all([
+      before && render(before, beforeGeometry!, beforeZoom),
+      after && render(after, geometry, zoom),
+    ]);
     const beforeView = beforeGeometry && makePageView(beforeGeometry, { zoom: beforeZoom });
 
     const second = revised?.raster ?? blankRaster(original!.raster);

@@ -5,7 +5,7 @@ import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import { invertMatrix } from "@quorvel/core/geometry/matrix";
 import { clamp } from "@quorvel/core/geometry/numbers";
 import { rectFromTwoPoints, rectHeight, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
-import type { GreyImage } from "../matching/symbolMatch";
+import { type CutSymbol, cutSymbol } from "../matching/symbolHue";
 import { findSimilarStore, pickSymbol } from "./findSimilarStore";
 import { isInFront, type SearchedPage, searchedPage } from "./searchedPage";
 
@@ -31,23 +31,18 @@ export async function boxSymbol(start: Point, end: Point): Promise<void> {
     return;
   }
   const rect = rectFromTwoPoints(from, to);
-  const image = cutOut(picture, rect);
-  if (image) pickSymbol({ page: from.page, rect, image, scale: picture.scale });
+  const symbol = cutOut(picture, rect);
+  if (symbol) pickSymbol({ page: from.page, rect, ...symbol, scale: picture.scale });
   else showToast("Draw the box round one symbol", "error");
 }
 
 /** Null when hardly anything is left. */
-function cutOut({ image, toPage }: SearchedPage, rect: Rect): GreyImage | null {
+function cutOut({ image, toPage }: SearchedPage, rect: Rect): CutSymbol | null {
   const box = transformRect(invertMatrix(toPage), rect);
   const [wide, high] = [Math.round(rectWidth(box)), Math.round(rectHeight(box))];
   if (wide < LEAST_SIDE || high < LEAST_SIDE) return null;
   const left = clamp(Math.round(box.x1), 0, image.width - 1);
   const top = clamp(Math.round(box.y1), 0, image.height - 1);
   const [width, height] = [Math.min(wide, image.width - left), Math.min(high, image.height - top)];
-  const data = new Uint8Array(width * height);
-  for (let row = 0; row < height; row++) {
-    const first = image.width * (top + row) + left;
-    data.set(image.data.subarray(first, first + width), width * row);
-  }
-  return { width, height, data };
+  return cutSymbol(image, { left, top, width, height });
 }

@@ -8,6 +8,7 @@ import { IDENTITY_MATRIX } from "@quorvel/core/geometry/matrix";
 import { inflateRect, rectHeight, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
+import { withHue } from "../matching/symbolHue";
 import { type GreyImage, MatchCancelled, type MatchOptions } from "../matching/symbolMatch";
 import { runFindSimilar } from "../page-run/runFindSimilar";
 import { symbolMatchClient } from "../page-run/symbolMatcher";
@@ -37,7 +38,7 @@ export async function findCopies(): Promise<void> {
     if (signal.aborted) throw new MatchCancelled();
     if (!isInFront(pageIds)) throw new Error("the pages have changed");
   };
-  const pictures = new Map<PageIndex, SearchedPage>();
+  const places = new Map<PageIndex, Pick<SearchedPage, "toPage">>();
   const unread: PageNumber[] = [];
   const render = async (index: PageIndex) => {
     const picture = await searchedPage(engine, index + 1).catch((error) => {
@@ -50,8 +51,8 @@ export async function findCopies(): Promise<void> {
       unread.push(index + 1);
       return BLANK;
     }
-    pictures.set(index, { ...picture, image: BLANK });
-    return picture.image;
+    places.set(index, { toPage: picture.toPage });
+    return withHue(picture.image, picked.hue);
   };
 
   try {
@@ -67,7 +68,7 @@ export async function findCopies(): Promise<void> {
     goOn();
     const hits = [...found].flatMap(([index, matches]) =>
       matches.map(({ match }, number): SymbolHit => {
-        const rect = placeOnPage(match, pictures.get(index)!);
+        const rect = placeOnPage(match, places.get(index)!);
         return { id: `${index}:${number}`, page: index, rect, score: match.score, tag: null, state: "pending" };
       }),
     );

@@ -25,18 +25,26 @@ const crosses = [
 
 const addCountMarks49 = vi.fn((_page: number, points: readonly unknown[]) => points.length);
 
+/** The last one is hidden in part by black lines. */
 function pictureWithCrosses() {
   const [width, height] = [200 * ZOOM, 100 * ZOOM];
+  const colours = new Uint8ClampedArray(4 * width * height).fill(255);
   const data = new Uint8Array(width * height).fill(255);
+  const draw = (x: number, y: number, [red, green, blue]: readonly number[], grey: number) => {
+    colours.set([red, green, blue], 4 * (width * y + x));
+    data[width * y + x] = grey;
+  };
   for (const [x, y] of crosses) {
     for (let step = 0; step < 30; step++) {
       for (const thick of [0, 1]) {
-        data[width * (y * ZOOM + step) + x * ZOOM + step + thick] = 0;
-        data[width * (y * ZOOM + step) + x * ZOOM + 29 - step + thick] = 0;
+        draw(x * ZOOM + step + thick, y * ZOOM + step, [255, 0, 255], 105);
+        draw(x * ZOOM + 29 - step + thick, y * ZOOM + step, [255, 0, 255], 105);
       }
     }
   }
-  return { width, height, data };
+  const [[left, top]] = crosses.slice(-1).map((corner) => corner.map((value) => value * ZOOM));
+  for (const row of [4, 5, 11, 12, 20, 21]) for (let x = -6; x < 36; x++) draw(left + x, top + row, [0, 0, 0], 0);
+  return { width, height, data, colours };
 }
 
 async function showDrawing(): Promise<ReturnType<typeof makeDrawing>> {

@@ -4,7 +4,7 @@ import { onFrontChange } from "@app/state/drawing/front";
 import { Store } from "@app/state/store";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
-import type { GreyImage } from "../matching/symbolMatch";
+import type { CutSymbol } from "../matching/symbolHue";
 
 export interface FindSimilarSettings {
   readonly scope: PageScope;
@@ -31,10 +31,9 @@ export interface SymbolHit {
 }
 
 /** The symbol that was boxed on a page. */
-export interface PickedSymbol {
+export interface PickedSymbol extends CutSymbol {
   readonly page: PageNumber;
   readonly rect: Rect;
-  readonly image: GreyImage;
   /** Pixels of the picture for each point of paper. */
   readonly scale: number;
 }

@@ -1,16 +1,17 @@
 import { frontDrawing } from "@app/state/drawing/front";
 import type { DrawingEngine } from "@app/state/engine-access/markupAdapter";
+import type { GreyPicture } from "@app/state/engine-access/operations/pagePictures";
 import type { Matrix, Rect } from "@quorvel/core/geometry/geometry";
 import { composeMatrices } from "@quorvel/core/geometry/matrix";
 import { transformRect } from "@quorvel/core/geometry/rect";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import type { GreyImage, SymbolMatch } from "../matching/symbolMatch";
+import type { SymbolMatch } from "../matching/symbolMatch";
 
 export const SEARCH_ZOOM = 1.5;
 
 /** A page as symbols are looked for on it: as it is seen, in real size. */
 export interface SearchedPage {
-  readonly image: GreyImage;
+  readonly image: GreyPicture;
   /** From its pixels, y downwards. */
   readonly toPage: Matrix;
   /** Pixels for each point of paper: fewer on sheets that are too large for a picture. */
@@ -29,7 +30,7 @@ export async function searchedPage(engine: DrawingEngine, page: PageNumber): Pro
 }
 
 /** Where a match stands on its page. */
-export function placeOnPage({ x, y, w, h }: SymbolMatch, { toPage }: SearchedPage): Rect {
+export function placeOnPage({ x, y, w, h }: SymbolMatch, { toPage }: Pick<SearchedPage, "toPage">): Rect {
   return transformRect(toPage, { x1: x, y1: y, x2: x + w, y2: y + h });
 }
 

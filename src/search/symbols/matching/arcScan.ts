@@ -90,14 +90,14 @@ class LeafList {
   }
 
   /** Looks closer only where a leaf is drawn, and ends. */
-  lookAt(hinge: number, best: Best, checksSector: boolean): void {
+  lookAt(hinge: number, best: Best): void {
     const { lines } = this;
     const { near } = this.mask;
     const steps = this.#steps;
     for (let at = 0; at < steps.length; at += 3) {
       if (lines[hinge + steps[at]!] === 0 || near[hinge + steps[at + 1]!] === 0) continue;
       if (near[hinge + steps[at + 2]!] === 1) continue;
-      for (const shape of this.#shapesOf(at / 3)) best.look(shape, shape.scoreAt(hinge, checksSector));
+      for (const shape of this.#shapesOf(at / 3)) best.look(shape, shape.scoreAt(hinge, false));
     }
   }
 
@@ -143,7 +143,7 @@ class ArcScan {
           for (const shape of sizes) {
             const { radius } = shape.swing;
             if (radius > run + 1) break;
-            if (run <= radius + 4) best.look(shape, shape.scoreAt(index, this.options.anyDoor));
+            if (run <= radius + 4) best.look(shape, shape.scoreAt(index, !this.options.anyDoor));
           }
           this.#add(best, x, y);
         }
@@ -170,7 +170,7 @@ class ArcScan {
       for (const { begins, doors } of leaves) {
         if (near[index + begins[0]] === 0 || near[index + begins[1]] === 0) continue;
         const best = new Best();
-        doors.lookAt(index, best, this.options.anyDoor);
+        doors.lookAt(index, best);
         this.#add(best, x, y);
       }
     });
@@ -216,7 +216,7 @@ class ArcScan {
         for (const { bundles } of begun) {
           const { middle, end, doors } = bundles[size]!;
           if (middle.empty?.[index + middle.step] === 1 || end.empty?.[index + end.step] === 1) continue;
-          doors.lookAt(index, best, this.options.anyDoor);
+          doors.lookAt(index, best);
         }
         this.#add(best, x, y);
       }

@@ -19,8 +19,11 @@ export interface PreparedTemplate {
 /** Less variance for each pixel than this is even paper or even ink, which looks like everything. */
 const LEAST_VARIANCE = 4;
 
-/** Wiring, labels and grid lines cross symbols: so much may differ between equal ones, of all pixels and of the symbol's ink. */
-const CROSSED = { pixels: 0.08, ink: 0.4 };
+/** So much may differ between equal symbols, of all pixels and of the symbol's ink. */
+export interface Crossing {
+  readonly pixels: number;
+  readonly ink: number;
+}
 
 export function withSums(plane: InkPlane): PageLevel {
   const { w, h, ink } = plane;
@@ -73,13 +76,13 @@ export function scoreAt(page: PageLevel, template: PreparedTemplate, x: number, 
 }
 
 /** How many pixels of a symbol other lines may cross. Pale pixels count as less than one of ink. */
-export function crossablePixels({ ink }: InkPlane): number {
+export function crossablePixels({ ink }: InkPlane, crossing: Crossing): number {
   let [sum, squares] = [0, 0];
   for (const value of ink) {
     sum += value;
     squares += value * value;
   }
-  return Math.min(CROSSED.pixels * ink.length, squares === 0 ? 0 : (CROSSED.ink * sum * sum) / squares);
+  return Math.min(crossing.pixels * ink.length, squares === 0 ? 0 : (crossing.ink * sum * sum) / squares);
 }
 
 /** How many pixels differ by each number of shades. */

@@ -147,9 +147,15 @@ test("finds doors of any size by their arc", () => {
     { x: 149, y: 88, arc: true, scale: 1.48 },
     { x: 29, y: 38, arc: true, scale: undefined },
   ]);
+  // Wiring may cross the door that was boxed.
+  draw(template, [0, 20, 49, 30]);
+  expect(findSwingArcs(page, template, {})).toHaveLength(2);
+  const lamp = paper(50, 50);
+  drawDoor(lamp, 4, 45, 40);
+  for (let y = 25; y < 45; y += 2) draw(lamp, [4, y, 40, y]);
   const cross = paper(50, 50);
   draw(cross, [5, 25, 45, 25], [25, 5, 25, 45]);
   const small = paper(20, 20);
   drawDoor(small, 5, 15, 10);
-  for (const other of [cross, small]) expect(findSwingArcs(page, other, {})).toBeNull();
+  for (const other of [lamp, cross, small]) expect(findSwingArcs(page, other, {})).toBeNull();
 });

@@ -1,5 +1,7 @@
+import type { Point } from "@quorvel/core/geometry/geometry";
 import { clamp } from "@quorvel/core/geometry/numbers";
 import {
+  type Crossing,
   crossablePixels,
   likenessAt,
   type PageLevel,
@@ -21,8 +23,10 @@ import {
 
 const MAX_REDUCTIONS = 4;
 const MAX_LEVELS = 4;
+/** Wiring, labels and grid lines cross symbols. Where only the symbol's colour is seen, they merely hide parts of it. */
+const CROSSINGS = { grey: { pixels: 0.08, ink: 0.4 }, coloured: { pixels: 0.04, ink: 0.2 } };
 /** How much lower a copy may score before what crosses it is left out, and by how much more in each smaller picture. */
-const CROSSED = { least: 0.4, perLevel: 0.05 };
+const CROSSED = { least: 0.5, perLevel: 0.05 };
 /** Thin lines of a copy lie between the pixels in another way than those of the symbol, which is tried moved by these parts. */
 const BETWEEN_PIXELS = [0, -1 / 3, 1 / 3];
 /** Moved by a part of a pixel, a symbol is more like a copy by no more than that. */
@@ -39,6 +43,13 @@ const TRIED = [-1, 0, 1, 2];
 const MAX_SCALES = 6;
 /** Between two questions whether to go on. */
 const ROWS_AT_ONCE = 32;
+
+/** The page and the symbol, as they are compared. */
+interface Layer {
+  readonly page: GreyImage;
+  readonly template: GreyImage;
+  readonly crossing: Crossing;
+}
 
 /** One way in which a copy may be drawn. */
 interface Variant {
@@ -66,7 +77,12 @@ export function matchSymbol(
   const isTooSmall = template.width < 3 || template.height < 3;
   if (isTooSmall || template.width > page.width || template.height > page.height) return [];
 
-  const found = matchTemplate(page, template, threshold, options);
+  const { maxMillis = 6000, onProgress } = options;
+  const deadline = performance.now() + maxMillis;
+  const found = layersOf(page, template).flatMap((layer, index, { length }) => {
+    const report = (fraction: number) => onProgress?.((index + fraction) / length);
+    return matchTemplate(layer, threshold, deadline, { ...options, onProgress: report });
+  });
   if (options.swingArc === false) return withoutRepeats(found, maxMatches);
   const { shouldCancel } = options;
   const arcs = findSwingArcs(page, template, { threshold, maxMatches, shouldCancel });
@@ -74,21 +90,28 @@ export function matchSymbol(
   return withoutRepeats([...(arcs ?? []), ...others], maxMatches);
 }
 
+/** Copies are told best by their colour alone. Those that are drawn in another one are found in grey. */
+function layersOf(page: GreyImage, template: GreyImage): readonly Layer[] {
+  const grey = { page, template, crossing: CROSSINGS.grey };
+  if (!page.coloured || !template.coloured) return [grey];
+  const coloured = { page: { ...page, data: page.coloured }, template: { ...template, data: template.coloured } };
+  return [{ ...coloured, crossing: CROSSINGS.coloured }, grey];
+}
+
 function matchTemplate(
-  page: GreyImage,
-  template: GreyImage,
+  { page, template, crossing }: Layer,
   threshold: number,
+  deadline: number,
   options: MatchOptions & MatchWatch,
 ): SymbolMatch[] {
-  const started = performance.now();
-  const { maxMillis = 6000, onProgress } = options;
+  const { onProgress } = options;
   const symbol = blurred(inkPlaneOf(template));
   const levels = pyramid(blurred(inkPlaneOf(page)), symbol, Math.max(64, options.maxTemplatePixels ?? 16_384));
   const variants = variantsOf(options);
   const matches: SymbolMatch[] = [];
   variants.forEach((variant, index) => {
     const { scale, rotation, isMirrored } = variant;
-    if (scale !== 1 && performance.now() - started > maxMillis) return;
+    if (scale !== 1 && performance.now() > deadline) return;
     const drawn = turned(scaledPlane(isMirrored ? mirrored(symbol) : symbol, scale), rotation);
     const templates = templateLevels(drawn, levels.length);
     const watch = {
@@ -96,9 +119,10 @@ function matchTemplate(
       onProgress: (fraction: number) => onProgress?.((index + fraction) / variants.length),
     };
     const found = templates ? search(levels, templates, threshold, watch) : [];
+    const crossable = crossablePixels(drawn, crossing);
     const placed = BETWEEN_PIXELS.flatMap((dx) => BETWEEN_PIXELS.map((dy) => movedPlane(drawn, dx, dy)));
     for (const { x, y } of found) {
-      const score = bestLikeness(levels[0]!, placed, x, y, threshold);
+      const score = bestLikeness(levels[0]!, placed, crossable, { x, y }, threshold);
       if (score < threshold) continue;
       matches.push({
         ...{ x, y, w: drawn.w, h: drawn.h, score, rotation },
@@ -111,9 +135,13 @@ function matchTemplate(
   return matches;
 }
 
-/** The first symbol is the one that isn't moved. */
-function bestLikeness(page: PageLevel, symbols: readonly InkPlane[], x: number, y: number, threshold: number): number {
-  const crossable = crossablePixels(symbols[0]!);
+function bestLikeness(
+  page: PageLevel,
+  symbols: readonly InkPlane[],
+  crossable: number,
+  { x, y }: Point,
+  threshold: number,
+): number {
   let best = 0;
   for (const symbol of symbols) {
     best = Math.max(best, likenessAt(page, symbol, crossable, x, y));

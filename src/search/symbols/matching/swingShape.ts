@@ -20,6 +20,8 @@ const SECTOR_SHARES = [0.2, 0.35, 0.5, 0.65, 0.8];
 const SECTOR_RADII = [0.3, 0.375, 0.45, 0.525, 0.6, 0.675, 0.75, 0.8];
 /** Closer to the edges of the sector their own lines are met. */
 const EDGE_PIXELS = 4;
+/** So much of the sector of a door that was boxed may be hidden by wiring and labels. More is the filling of another symbol. */
+const MOST_CROSSED = 0.3;
 const MAX_LEAF_WIDTH = 8;
 const BEYOND_QUARTER = [-60, -45, -30, 120, 135, 150].map(degToRad);
 const BEFORE_SWEEP = [-60, -45, -30, -20, -12].map(degToRad);
@@ -72,12 +74,12 @@ export class SwingShape {
 
   /**
    * How much of the arc is drawn, from 0 to 1, and 0 for everything that isn't a door: circles go on beyond the arc, walls
-   * and hatches fill the sector, and a leaf is thin.
+   * and hatches fill the sector, and a leaf is thin. The sector of a door that was boxed may be crossed.
    */
-  scoreAt(hinge: number, checksSector: boolean): number {
+  scoreAt(hinge: number, isBoxed: boolean): number {
     const { near } = this.mask;
     if (near[hinge + this.#middle] === 0 || this.#clear.some((step) => near[hinge + step] === 1)) return 0;
-    if (checksSector && drawnOf(near, hinge, this.#sector) > 1) return 0;
+    if (drawnOf(near, hinge, this.#sector) > (isBoxed ? MOST_CROSSED * this.#sector.length : 1)) return 0;
     if (!this.#isLeafThin(hinge) || drawnOf(near, hinge, this.#beyond) > 0) return 0;
     return drawnOf(near, hinge, this.#arc) / this.#arc.length;
   }

@@ -3,6 +3,8 @@ import type { Size } from "@quorvel/core/geometry/geometry";
 export interface GreyImage extends Size {
   /** One byte for each pixel, row by row from the top left, 0 for black. It may be longer than the picture. */
   readonly data: Uint8Array;
+  /** The same, with nothing but what is drawn in the symbol's colour. Left out where that has none. */
+  readonly coloured?: Uint8Array;
 }
 
 /** Where a copy of the symbol stands, in pixels of the page's picture. */

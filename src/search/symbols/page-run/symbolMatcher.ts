@@ -35,18 +35,12 @@ export function symbolMatchClient(createWorker: () => Worker = startWorker): Sym
           else if (data.type === "done") resolve(data.matches);
           else fail(data.error);
         };
-        // The caller keeps its picture: only the copy is handed over.
-        const image = copyOf(page);
-        const request: MatchRequest = { image, template: copyOf(template), options };
-        worker.postMessage(request, [image.data.buffer]);
+        const request: MatchRequest = { image: page, template, options };
+        worker.postMessage(request);
       });
     } finally {
       ended.abort();
       worker.terminate();
     }
   };
-}
-
-function copyOf({ width, height, data }: GreyImage): GreyImage & { readonly data: Uint8Array<ArrayBuffer> } {
-  return { width, height, data: new Uint8Array(data) };
 }

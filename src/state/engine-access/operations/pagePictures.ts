@@ -2,10 +2,12 @@ import type { ReviewStatus } from "@quorvel/annotations/model/markupRecord";
 import type { Point, Size } from "@quorvel/core/geometry/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 
-/** A page in grey, as it is seen. */
+/** A page as it is seen, in grey and in its colours. */
 export interface GreyPicture extends Size {
   /** One byte for each pixel, from the top, 0 for black. */
   readonly data: Uint8Array;
+  /** Red, green, blue and alpha of each pixel. */
+  readonly colours: Uint8ClampedArray;
 }
 
 export interface ThumbnailOptions {

@@ -182,7 +182,7 @@ export function BatchDialog() {
         )}
         <Field
           label="File names"
-          hint={naming === "bates" && action && hasBates(action) ? "From the Bates step" : undefined}
+          hint={action && hasBates(action) ? namingHint(naming, batchFiles?.length ?? 1) : undefined}
         >
           <Choice
             label="File names"
@@ -216,6 +216,13 @@ export function BatchDialog() {
 }
 
 const hasBates = ({ steps }: BatchAction) => steps.some(({ kind }) => kind === "bates");
+
+/** For an action with a Bates step. */
+function namingHint(naming: "original" | "bates", fileCount: number): string | undefined {
+  if (naming === "bates") return "From the Bates step";
+  if (fileCount > 1)
+    return "Every file is numbered from the same start. Bates numbers here count on through all files.";
+}
 
 interface FileSourceProps {
   readonly source: "open" | "files";

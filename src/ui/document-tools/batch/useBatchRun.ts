@@ -2,6 +2,7 @@ import type { BatchAction } from "@app/commands/document-tools/action-lists/chec
 import type { FileRecord } from "@app/commands/document-tools/batch-runner/batchRecords";
 import {
   type BatchFile,
+  type BatchOptions,
   type BatchProgress,
   checkBatchFiles,
 } from "@app/commands/document-tools/batch-runner/runBatch";
@@ -11,6 +12,7 @@ import type { Logo } from "@app/commands/document-tools/steps/logo";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
+import { askBeforeClosing } from "@app/state/runningWork";
 import { useRef, useState } from "react";
 import type { TypedNumbering } from "../BatesFields";
 import { type Delivery, openSink } from "./deliveries";
@@ -76,7 +78,7 @@ export function useBatchRun() {
       const { runBatch } = await import("@app/commands/document-tools/batch-runner/runBatch");
       const [timeLeft, begun] = [new TimeLeft(), performance.now()];
       change({ total: chosen.length, savedIn: sink?.where ?? null });
-      await runBatch(action, chosen, {
+      const options: BatchOptions = {
         logo,
         bates,
         isCancelled: () => isCancelled.current,
@@ -84,7 +86,8 @@ export function useBatchRun() {
           change({ progress: { at, timeLeft: timeLeft.text(at, (performance.now() - begun) / 1000) } }),
         onFileDone: (record) => setState((before) => ({ ...before, records: [...before.records, record] })),
         ...(sink && { save: (name, bytes) => sink!.put(name, bytes, () => isCancelled.current) }),
-      });
+      };
+      await askBeforeClosing("Batch actions", () => runBatch(action, chosen, options));
     } catch (error) {
       change({ message: (error as Error | null)?.message || "The batch could not be run" });
     } finally {

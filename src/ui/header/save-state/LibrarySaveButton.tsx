@@ -1,7 +1,7 @@
-import { useHubStore } from "@app/adapter/models/hubStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { useHubStore } from "@app/state/hubStore";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { messageOf } from "@quorvel/core/messageOf";
 

@@ -1,4 +1,3 @@
-import { navigateHub } from "@app/adapter/models/hubStore";
 import { chooseRibbonTab, chooseTool } from "@app/commands/tool-choice/chooseTool";
 import { ribbonTabs } from "@app/commands/tool-choice/ribbonTabs";
 import { formFieldKinds, setCreateKind } from "@app/forms/design/designStore";
@@ -8,6 +7,7 @@ import { toolRegistry } from "@app/model/tool-registry/toolRegistry";
 import { closeCompare } from "@app/search/compare/comparison/closeCompare";
 import { openFindSimilar } from "@app/search/symbols/dialog/findSimilarStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { navigateHub } from "@app/state/hubStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { useIsComparing } from "@app/state/viewer-store/useViewerStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";

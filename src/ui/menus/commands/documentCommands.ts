@@ -153,6 +153,7 @@ export const documentCommands = {
     menu: "&Work together on this file",
     tool: { label: "Work together on this file", icon: "people" },
     needs: ["copying"],
+    isOn: ({ isShared }) => isShared,
     run: onDrawing(async () => (await import("@app/collab/shared-folder/review/workTogether")).workTogether()),
   },
 } satisfies CommandTable;

@@ -4,6 +4,7 @@ import { commentPanelStore } from "@app/markuplist/comments/commentPanelStore";
 import { appStore } from "@app/state/app-store/appStore";
 import { sessionPermissions } from "@app/state/engine-access/sessionPermissions";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { isFrontShared } from "@app/state/reviewFolder";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { useSyncExternalStore } from "react";
 
@@ -23,6 +24,8 @@ function readFacts() {
     /** Those of a form that is being designed. */
     hasFields: design.isEditing && design.selected.length > 0,
     hidesMarkups: commentPanelStore.get().hideAll,
+    /** Others work on the drawing in its shared folder, too. */
+    isShared: isFrontShared(),
     /** What the owner of a live session allows. */
     mayCopy: session?.saveCopy ?? true,
     mayPrint: session?.print ?? true,

@@ -1,4 +1,3 @@
-import { openHubDialog } from "@app/adapter/models/hubStore";
 import { openAsSet, openSetFilePicker } from "@app/commands/drawing-set/open-set/picking";
 import { saveSetFile, saveSetFiles } from "@app/commands/drawing-set/open-set/saveSetFiles";
 import { downloadWithMarkups } from "@app/drawings/exporting/pdfCopies";
@@ -16,6 +15,7 @@ import { appStore } from "@app/state/app-store/appStore";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { desktopHooks, hiddenMarkupHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
+import { openHubDialog } from "@app/state/hubStore";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { showRightPanel } from "@app/state/sidePanels";
 import { FIRST_IN_DIALOG, typeAhead } from "@app/state/typeAhead";

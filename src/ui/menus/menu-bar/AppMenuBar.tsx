@@ -1,7 +1,7 @@
 import "./menuBar.css";
-import { navigateHub, useHubStore } from "@app/adapter/models/hubStore";
 import { showsDrawing } from "@app/model/hub/routes";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { navigateHub, useHubStore } from "@app/state/hubStore";
 import { useOpenDialog } from "@app/state/useOpenDialog";
 import { onFirstClick } from "@app/widgets/button/onFirstClick";
 import { later } from "@app/widgets/late-views/later";

@@ -1,7 +1,7 @@
-import { navigateHub } from "@app/adapter/models/hubStore";
 import { hubSections } from "@app/collab/hub/sections";
 import { setPageLayout } from "@app/commands/markup-and-view/view";
 import { desktopHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { navigateHub } from "@app/state/hubStore";
 import { reachesServers } from "@app/state/reachesServers";
 import { setThemeMode } from "@app/state/theme/themeChanges";
 import type { ProfileBook } from "@app/ui/settings/profiles/profileBook";

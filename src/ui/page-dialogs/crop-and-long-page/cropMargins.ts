@@ -1,3 +1,4 @@
+import { sizeWithDecimalPoint } from "@app/model/measuring/quantity-units/typedNumbers";
 import type { SheetBoxes } from "@app/state/engine-access/operations/lifecycle";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { ReaderSpace } from "@quorvel/core/geometry/readerSpace";
@@ -58,7 +59,7 @@ export function typedMargins(margins: PageMargins, unit: PaperUnit): TypedMargin
 
 /** In points; null unless all are numbers from 0 on and one is more than that. */
 export function readMargins(typed: TypedMargins, unit: PaperUnit): PageMargins | null {
-  const read = (text: string) => toPoints(Number(text.trim().replace(",", ".")), unit);
+  const read = (text: string) => toPoints(Number(sizeWithDecimalPoint(text)), unit);
   const margins = {
     top: read(typed.top),
     bottom: read(typed.bottom),

@@ -1,4 +1,5 @@
 import { insertBlank } from "@app/commands/pages/pageOrder";
+import { sizeWithDecimalPoint } from "@app/model/measuring/quantity-units/typedNumbers";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
@@ -129,7 +130,7 @@ function useCustomSize(start: Size) {
     width: shortText(fromPoints(start.width, "mm"), 1),
     height: shortText(fromPoints(start.height, "mm"), 1),
   }));
-  const read = (text: string) => toPoints(Number(text.trim().replace(",", ".") || Number.NaN), unit);
+  const read = (text: string) => toPoints(Number(sizeWithDecimalPoint(text) || Number.NaN), unit);
   const size = { width: read(typed.width), height: read(typed.height) };
   const changeUnit = (next: PaperUnit) => {
     const convert = (points: number, text: string) =>

@@ -1,5 +1,5 @@
 import { replacePages } from "@app/commands/pages/insert-replace-extract/inserting";
-import { orderBySheetNumbers } from "@app/commands/pages/insert-replace-extract/sheetOrder";
+import { pairBySheetNumbers, type SheetPairs } from "@app/commands/pages/insert-replace-extract/sheetOrder";
 import type { MarkupRow } from "@app/model/markupRow";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
@@ -11,6 +11,7 @@ import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { PageRangeField, usePageRangeText } from "@app/widgets/dialog-shell/PageRangeField";
 import { CheckRow } from "@app/widgets/field/choices";
+import { Notice } from "@app/widgets/notices";
 import { readDynamicStamp } from "@quorvel/annotations/model/data-records/filledStamp";
 import { legendTableOf } from "@quorvel/annotations/model/data-records/legendTable";
 import type { PageNumber } from "@quorvel/core/pageCounting";
@@ -53,7 +54,9 @@ export function ReplacePagesDialog({ pages, file }: ReplacePagesDialogProps) {
   const inPlace =
     sheets.order && goesByNumber
       ? "Each page is swapped in place, for the one with its sheet number."
-      : "Each page is swapped in place, in order.";
+      : `Each page is swapped in place, in order.${sheets.isLate ? " The sheet numbers are still being read." : ""}`;
+  const markedPages = new Set(keepsMarkups ? markups.map(({ page }) => page) : []);
+  const gone = sheets.order && !goesByNumber ? [] : sheets.gone.filter((page) => markedPages.has(page));
   const hint =
     replaced === chosen.pages.length
       ? inPlace
@@ -80,6 +83,7 @@ export function ReplacePagesDialog({ pages, file }: ReplacePagesDialogProps) {
           onChange={setGoesByNumber}
         />
       )}
+      {gone.length > 0 && <Notice tone="warn" text={goneText(gone.map((page) => range.labels[page - 1] ?? `${page}`))} />}
       <CheckRow
         label="Keep markups and scale on the new pages"
         note={approvalsText(approvals)}
@@ -93,32 +97,34 @@ export function ReplacePagesDialog({ pages, file }: ReplacePagesDialogProps) {
 /** Nobody is held up any longer, in milliseconds. What is read later still shows. */
 const MOST_PATIENCE = 8000;
 
-interface SheetOrder {
+interface SheetOrder extends SheetPairs {
   /** The person should wait for the order. */
   readonly isReading: boolean;
-  /** The new pages by the numbers of the sheets that they replace; null where that is their own order. */
-  readonly order: readonly PageNumber[] | null;
+  /** It took too long to wait for, and is still to come. */
+  readonly isLate: boolean;
 }
+
+const UNORDERED: SheetOrder = { isReading: false, isLate: false, order: null, gone: [] };
 
 /** Markups would come to lie on other sheets when a new issue has its sheets in another order. */
 function useSheetOrder(replaced: readonly PageNumber[], { source, pages }: PickedPages): SheetOrder {
-  const [sheets, setSheets] = useState<SheetOrder>({ isReading: false, order: null });
+  const [sheets, setSheets] = useState(UNORDERED);
   const replacedText = replaced.join(" ");
   useEffect(() => {
     const reading = new AbortController();
-    const show = (order: SheetOrder["order"]) => {
-      if (!reading.signal.aborted) setSheets({ isReading: false, order });
+    const show = (found: Partial<SheetOrder>) => {
+      if (!reading.signal.aborted) setSheets({ ...UNORDERED, ...found });
     };
     if (!source || replacedText === "") {
-      show(null);
+      show({});
       return;
     }
-    setSheets({ isReading: true, order: null });
-    const timer = setTimeout(() => show(null), MOST_PATIENCE);
-    orderBySheetNumbers(replacedText.split(" ").map(Number), source, pages, reading.signal)
+    setSheets({ ...UNORDERED, isReading: true });
+    const timer = setTimeout(() => show({ isLate: true }), MOST_PATIENCE);
+    pairBySheetNumbers(replacedText.split(" ").map(Number), source, pages, reading.signal)
       .then(show, (error) => {
         if (!reading.signal.aborted) console.warn("The sheet numbers could not be read:", error);
-        show(null);
+        show({});
       })
       .finally(() => clearTimeout(timer));
     return () => {
@@ -127,6 +133,14 @@ function useSheetOrder(replaced: readonly PageNumber[], { source, pages }: Picke
     };
   }, [replacedText, source, pages]);
   return sheets;
+}
+
+/** A sheet that was dropped from a set has no page in its new issue, but the pages are swapped one for one. */
+function goneText(pages: readonly string[]): string {
+  const names = new Intl.ListFormat("en-GB").format(pages);
+  return pages.length === 1
+    ? `No new page has the sheet number of page ${names}. Its markups will lie on another sheet.`
+    : `No new pages have the sheet numbers of pages ${names}. Their markups will lie on other sheets.`;
 }
 
 const MOST_NAMED = 3;

@@ -1,4 +1,3 @@
-import { hubStore } from "@app/adapter/models/hubStore";
 import { shareStatus } from "@app/collab/session/client/forPanels";
 import { setMarkupStatus } from "@app/commands/markup-and-view/markups";
 import type { MarkupRow } from "@app/model/markupRow";
@@ -10,6 +9,7 @@ import { statusTone } from "@app/model/review-statuses/statusTone";
 import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine, storeInFront } from "@app/state/engine-access/adapterAccess";
+import { hubStore } from "@app/state/hubStore";
 import { togglePopup } from "@app/state/namedPopup";
 import { useStore } from "@app/state/useStore";
 import { moveFocus } from "@app/widgets/arrowKeys";

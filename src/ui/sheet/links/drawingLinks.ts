@@ -1,4 +1,4 @@
-import { hiddenWidgetIds } from "@app/adapter/checks-and-waits/hiddenWidgets";
+import { hiddenWidgetIds } from "@app/adapter/form-fields/hiddenWidgets";
 import type { Drawing } from "@app/state/drawing/drawing";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";

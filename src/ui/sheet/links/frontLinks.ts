@@ -1,4 +1,4 @@
-import { onHiddenWidgetsChange } from "@app/adapter/checks-and-waits/hiddenWidgets";
+import { onHiddenWidgetsChange } from "@app/adapter/form-fields/hiddenWidgets";
 import { appStore } from "@app/state/app-store/appStore";
 import { frontDrawing } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";

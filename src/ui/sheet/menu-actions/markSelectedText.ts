@@ -1,5 +1,5 @@
 import { tellIfHidden } from "@app/adapter/markups/creation/hiddenLayer";
-import { defaultSubjectFor } from "@app/adapter/models/subjects";
+import { defaultSubjectFor } from "@app/adapter/markups/subjects";
 import { markTextForRedaction } from "@app/commands/content/redaction-marks/marks";
 import { selectMarkups } from "@app/commands/markup-and-view/markups";
 import { toolStyleFor } from "@app/model/saved-tools/toolStyle";

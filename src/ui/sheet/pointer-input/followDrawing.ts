@@ -1,4 +1,4 @@
-import { awaitFirstPaint } from "@app/adapter/checks-and-waits/awaitFirstPaint";
+import { awaitFirstPaint } from "@app/adapter/documents/lifecycle/awaitFirstPaint";
 import { listDocumentMedia, refreshDocumentMedia } from "@app/commands/pages/media/documentMedia";
 import { onDrawingChange } from "@app/state/drawing/changes";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";

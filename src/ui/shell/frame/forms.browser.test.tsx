@@ -1,5 +1,5 @@
-import { setHiddenWidgets } from "@app/adapter/checks-and-waits/hiddenWidgets";
 import { getMarkupAdapter } from "@app/adapter/engine/makeAdapter";
+import { setHiddenWidgets } from "@app/adapter/form-fields/hiddenWidgets";
 import { encryptInWorker } from "@app/commands/document-tools/encryption";
 import { redoCommand, undoCommand } from "@app/commands/markup-and-view/undo";
 import { deletePages, insertBlank, rotatePages } from "@app/commands/pages/pageOrder";

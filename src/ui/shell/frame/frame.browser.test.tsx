@@ -1,4 +1,4 @@
-import { hubStore } from "@app/adapter/models/hubStore";
+import { hubStore } from "@app/state/hubStore";
 import "@app/widgets/look";
 import { EMPTY_DOC } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";

@@ -1,11 +1,11 @@
-import { hubStore } from "@app/adapter/models/hubStore";
 import { selectPageMarkups } from "@app/commands/markup-and-view/markups";
 import { handleFormKey } from "@app/forms/handleFormKey";
 import { showsDrawing } from "@app/model/hub/routes";
 import { matchShortcut } from "@app/model/shortcuts/overrides";
-import { canMeanText, editsText, isTextEntryTarget, keyFromEvent } from "@app/model/shortcuts/shortcutKeys";
+import { canMeanText, editsText, isFieldsKey, isTextEntryTarget, keyFromEvent } from "@app/model/shortcuts/shortcutKeys";
 import { appStore } from "@app/state/app-store/appStore";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { hubStore } from "@app/state/hubStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { runCommand } from "@app/ui/menus/commands/runCommand";
 import { builtInCommandOf, shortcutCommands, zoomKeyCommands } from "@app/ui/menus/commands/shortcuts";
@@ -114,6 +114,6 @@ function copyAction(): KeyAction | null {
 }
 
 /** Fields keep their keys. Undo and redo are theirs where they edit a text. */
-function isFieldsOwn({ target }: KeyboardEvent, isUndo: boolean): boolean {
-  return isUndo ? editsText(target) : isTextEntryTarget(target);
+function isFieldsOwn(event: KeyboardEvent, isUndo: boolean): boolean {
+  return isUndo ? editsText(event.target) : isFieldsKey(event);
 }

@@ -1,4 +1,5 @@
-import { hideWidgetsOnSheet } from "@app/adapter/checks-and-waits/hiddenWidgets";
+import { hideWidgetsOnSheet } from "@app/adapter/form-fields/hiddenWidgets";
+import { remindOfReviews } from "@app/collab/shared-folder/formerReviews";
 import { installPageTools } from "@app/commands/content/tools/installPageTools";
 import { installDrawingSet } from "@app/commands/drawing-set/open-set/installDrawingSet";
 import { watchDocument } from "@app/commands/pages/command-frame/pageFacts";
@@ -36,6 +37,7 @@ export const frameServices: readonly (() => () => void)[] = [
   watchSpaceLabels,
   watchHiddenComments,
   tellLostLetters,
+  remindOfReviews,
   hideWidgetsOnSheet,
   () => installToolChest(addLinkOver),
   () => installForms(openWebLink),

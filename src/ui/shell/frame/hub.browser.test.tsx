@@ -1,9 +1,9 @@
-import { navigateHub } from "@app/adapter/models/hubStore";
 import { selectMarkups } from "@app/commands/markup-and-view/markups";
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { appStore } from "@app/state/app-store/appStore";
 import { frontDrawing } from "@app/state/drawing/front";
 import { desktopHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { navigateHub } from "@app/state/hubStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { testForm } from "@quorvel/forms/fields/testForm";

@@ -1,9 +1,9 @@
-import { hubStore, navigateHub } from "@app/adapter/models/hubStore";
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { activate, cycle } from "@app/drawings/tabs/drawingTabs";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
+import { hubStore, navigateHub } from "@app/state/hubStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { allCommands } from "@app/ui/menus/testCommands";
 import { fetchViewsWhenIdle } from "@app/widgets/late-views/later";

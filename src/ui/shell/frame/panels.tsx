@@ -1,8 +1,8 @@
-import { useHubStore } from "@app/adapter/models/hubStore";
 import { useIsInSession } from "@app/collab/session/client/forPanels";
 import { signatureChecking } from "@app/forms/signing-client/checking";
 import type { LeftPanel, RightPanel } from "@app/state/app-store/appState";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { useHubStore } from "@app/state/hubStore";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { useStyleTarget } from "@app/ui/panels/style/properties/styleTarget";
 import { type Preparation, readFirst, useOnceReady } from "@app/widgets/late-views/later";

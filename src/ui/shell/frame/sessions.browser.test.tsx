@@ -1,4 +1,3 @@
-import { hubStore, navigateHub } from "@app/adapter/models/hubStore";
 import { setProfile, setSessionServer } from "@app/collab/hubSettings";
 import { currentLiveClient, liveStore } from "@app/collab/session/client/liveStore";
 import { outbox } from "@app/collab/session/outbox";
@@ -12,6 +11,7 @@ import { appStore } from "@app/state/app-store/appStore";
 import { comingDrawing } from "@app/state/comingDrawing";
 import { isUnsaved } from "@app/state/drawing/changes";
 import { frontDrawing } from "@app/state/drawing/front";
+import { hubStore, navigateHub } from "@app/state/hubStore";
 import { showRightPanel } from "@app/state/sidePanels";
 import { testForm } from "@quorvel/forms/fields/testForm";
 import { unzipSync } from "fflate";

@@ -103,7 +103,16 @@ test("a signed copy never takes the place of unsaved work", async () => {
 test("a signed copy never takes the place of a drawing that a session works on", async () => {
   await askBob();
   const drawing = frontDrawing();
-  const facts = { endedReason: null, snapshot: null, you: null, pending: 0, unshared: 0, unread: [], unreadByDoc: {} };
+  const facts = {
+    endedReason: null,
+    snapshot: null,
+    you: null,
+    pending: 0,
+    unshared: 0,
+    asking: 0,
+    unread: [],
+    unreadByDoc: {},
+  };
   liveStore.set({ ...facts, sessionId: "s", status: "open", docId: "d" });
   await bobSigns();
   await soon(() => expect(toast()).toBe("Everyone has signed plan.pdf. Open the signed copy from Signatures."));

@@ -2,7 +2,9 @@ import { noteSheetPlace } from "@app/adapter/documents/lifecycle/firstSheet";
 import { openPdfFiles } from "@app/drawings/opening/openFiles";
 import { isPdfFile } from "@app/model/pdfFiles";
 import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { runningWorkStore } from "@app/state/runningWork";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { installMenuCommands } from "@app/ui/menus/commands/runCommand";
 import { useLayoutEffect } from "react";
@@ -35,12 +37,16 @@ function installKeys(): () => void {
 
 const finishHalfDrawn = () => callEngine("Finishing the shape", (adapter) => adapter.finishHalfDrawn());
 
-/** The browser asks before it leaves the page while any drawing is unsaved. The desktop window asks in its own way. */
+/**
+ * The browser asks before it leaves the page while any drawing is unsaved, or work on files would end half-way. The desktop
+ * window asks in its own way.
+ */
 function installLeaveGuard(): () => void {
   const ask = (event: BeforeUnloadEvent) => {
     const { tabs } = viewerStore.get().tabs;
     const isUnsaved = appStore.get().dirty || tabs.some(({ dirty }) => dirty);
-    if (isUnsaved && !window.quorvelDesktop) event.preventDefault();
+    const isWorking = runningWorkStore.get().names.length > 0;
+    if ((isUnsaved || isWorking) && !window.quorvelDesktop) event.preventDefault();
   };
   window.addEventListener("beforeunload", finishHalfDrawn, true); // before anybody asks
   window.addEventListener("beforeunload", ask);
@@ -62,7 +68,7 @@ function noteSheetPlaceOnLeaving(): () => void {
   return () => window.removeEventListener("pagehide", note);
 }
 
-/** Lets people drop PDFs anywhere on the window. What somebody else has taken is left alone, and other files do nothing. */
+/** Lets people drop PDFs anywhere on the window. What somebody else has taken is left alone. */
 function installFileDrop(): () => void {
   const onDragOver = (event: DragEvent) => {
     if (!event.defaultPrevented && event.dataTransfer?.types.includes("Files")) event.preventDefault();
@@ -70,8 +76,10 @@ function installFileDrop(): () => void {
   const onDrop = (event: DragEvent) => {
     if (event.defaultPrevented || !event.dataTransfer?.types.includes("Files")) return;
     event.preventDefault(); // or the browser would leave the page for the file
-    const pdfs = [...event.dataTransfer.files].filter(isPdfFile);
+    const files = [...event.dataTransfer.files];
+    const pdfs = files.filter(isPdfFile);
     if (pdfs.length > 0) void openPdfFiles(pdfs);
+    else if (files.length > 0) showToast("Only PDFs can be dropped here. Pictures can be copied and pasted.", "error");
   };
   window.addEventListener("dragover", onDragOver);
   window.addEventListener("drop", onDrop);

@@ -1,5 +1,4 @@
 import "./prompts.css";
-import { useHubStore } from "@app/adapter/models/hubStore";
 import { pageEditStore } from "@app/commands/content/redaction-marks/pageEditStore";
 import { setAuthorName } from "@app/commands/markup-and-view/markups";
 import { showsDrawing } from "@app/model/hub/routes";
@@ -9,6 +8,7 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { answerAuthorName, hasAuthorName, useIsNameRequested } from "@app/state/authorName";
 import { frontDrawing } from "@app/state/drawing/front";
 import { engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { useHubStore } from "@app/state/hubStore";
 import { useStore } from "@app/state/useStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { Button } from "@app/widgets/button/Button";

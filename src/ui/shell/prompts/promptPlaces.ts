@@ -1,6 +1,6 @@
-import { useHubStore } from "@app/adapter/models/hubStore";
 import { showsDrawing } from "@app/model/hub/routes";
 import type { ClientRect } from "@app/state/engine-access/operations/paging";
+import { useHubStore } from "@app/state/hubStore";
 import type { Size } from "@quorvel/core/geometry/geometry";
 import { useLayoutEffect, useState } from "react";
 import { flushSync } from "react-dom";

@@ -1,11 +1,12 @@
 import { makeColour } from "@quorvel/core/geometry/colour";
 import type { Point } from "@quorvel/core/geometry/geometry";
+import { polygonArea } from "@quorvel/core/geometry/polygon";
 import { type MeasureSettings, makeScale } from "@quorvel/measure/scales/scale";
 import { describe, expect, test } from "vitest";
 import { hatchExtrasFor, hatchSettingsOf, setHatch } from "../data-records/hatchSettings";
 import type { Annotation, MarkupExtras } from "../markupRecord";
 import { createAnnotation, makeReply, updateAnnotation } from "./createAndUpdate";
-import { checkCutout, ellipsePerimeter } from "./cutouts";
+import { checkCutout, ellipsePerimeter, withoutOverhang } from "./cutouts";
 import { slopeText } from "./slope";
 import { cutoutRings, labelOffsetOf, takeoffKindOf } from "./takeoff";
 
@@ -165,6 +166,22 @@ describe("take-off data", () => {
     [null, [at(0, 5), at(5, 5), at(5, 10), at(0, 10)]],
   ])("finds a cut-out %s", (fault, cutout) => {
     expect(checkCutout(cutout, SQUARE, [[at(1, 1), at(5, 1), at(5, 5), at(1, 5)]])).toBe(fault);
+  });
+
+  const room = [at(0, 0), at(100, 0), at(130, 60), at(60, 60), at(60, 40), at(0, 40)];
+  test.each([
+    ["at a wall", [at(-4, 10), at(20, 10), at(20, 20), at(-4, 20)], 200],
+    ["in a corner", [at(-4, -3), at(20, -3), at(20, 20), at(-4, 20)], 400],
+    ["at a slanting wall", [at(90, 10), at(110, 10), at(114, 20), at(90, 20)], 175],
+    ["round a corner that stands in", [at(55, 30), at(70, 30), at(70, 45), at(55, 45)], 200],
+    ["mostly in the room beside", [at(-4, 10), at(1, 10), at(1, 20), at(-4, 20)], null],
+    ["too far out", [at(-7, 10), at(20, 10), at(20, 20), at(-7, 20)], null],
+  ])("cuts off what a cut-out has outside: %s", (_, ring, area) => {
+    for (const turned of [ring, ring.toReversed()]) {
+      const fitted = withoutOverhang(turned, room);
+      if (area === null) expect(fitted).toBe(turned);
+      else expect([polygonArea(fitted), checkCutout(fitted, room, [])]).toEqual([expect.closeTo(area), null]);
+    }
   });
 
   test("refuses a cut-out that would never be read", () => {

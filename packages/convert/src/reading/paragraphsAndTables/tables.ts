@@ -1,5 +1,5 @@
 import { type RecordedLine, RULE_LIMIT, type RuleLine } from "../pageRecord";
-import { type Cell, cellsOf } from "./cells";
+import { type Cell, cellsOf, type LineCell } from "./cells";
 import type { LineGroup } from "./paragraphs";
 import { cellsFromColumnStart, columnLefts, columnReach, columnsOfCells, nearestColumn } from "./textColumns";
 
@@ -15,7 +15,7 @@ const SPAN_SHARE = 0.3;
 export interface TableModel {
   /** Where the columns begin, from left to right. */
   readonly lefts: readonly number[];
-  readonly rows: readonly { readonly line: RecordedLine; readonly cells: readonly Cell[] }[];
+  readonly rows: readonly { readonly line: RecordedLine; readonly cells: readonly LineCell[] }[];
 }
 
 /** Null when the lines are no such table. */
@@ -33,7 +33,7 @@ export function tableModel(lines: LineGroup): TableModel | null {
 }
 
 export interface LooseCell {
-  /** One for each of its lines. */
+  /** One for each of its lines, which have the pieces of this cell alone. */
   readonly texts: string[];
   readonly lines: RecordedLine[];
   readonly x: number;
@@ -94,7 +94,7 @@ function addRow(
   rows: LooseRow[],
   lefts: readonly number[],
   line: RecordedLine,
-  cells: readonly Cell[],
+  cells: readonly LineCell[],
   columns: readonly number[],
 ): boolean {
   if (columns.at(-1)! >= lefts.length || !cells.every(({ w }) => Number.isFinite(w))) return false;
@@ -123,8 +123,8 @@ function emptyRow(lefts: readonly number[], line: RecordedLine): LooseRow {
   return { line, lines: [line], cells: lefts.map(() => null) };
 }
 
-function cellOf({ x, w, text }: Cell, line: RecordedLine, span: number): LooseCell {
-  return { texts: [text], lines: [line], x, w, span };
+function cellOf({ x, w, text, items }: LineCell, line: RecordedLine, span: number): LooseCell {
+  return { texts: [text], lines: [{ ...line, items }], x, w, span };
 }
 
 /** A line of one cell may belong to the row above it. */
@@ -132,7 +132,7 @@ function addSingleCell(
   rows: LooseRow[],
   lefts: readonly number[],
   line: RecordedLine,
-  cell: Cell,
+  cell: LineCell,
   rules: readonly RuleLine[],
 ): boolean {
   const row = rows.at(-1);
@@ -151,7 +151,7 @@ function addSingleCell(
   const wraps = gap > 0 && gap <= WRAP_GAP_SHARE * line.size && above?.span === 1;
   if (wraps && !rules.some((rule) => isBetween(rule, previous, line, x))) {
     above.texts.push(cell.text);
-    above.lines.push(line);
+    above.lines.push({ ...line, items: cell.items });
     above.w = Math.max(above.w, x + w - above.x);
     row.lines.push(line);
     return true;

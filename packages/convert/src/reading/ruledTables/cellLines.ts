@@ -4,7 +4,7 @@ import type { RuledCell, RuledTable } from "./ruledTables";
 
 export interface CellText {
   readonly text: string;
-  /** The first of the lines that it took on the page. */
+  /** The first of the lines that it took on the page, with the pieces of all of them. */
   readonly line: RecordedLine;
 }
 
@@ -17,7 +17,7 @@ export function cellTexts({ lefts }: RuledTable, { column, columns, lines }: Rul
   const [left, right] = [lefts[column], lefts[column + columns]];
   const padding = Math.max(0, Math.min(...lines.flatMap((line) => [line.x - left, right - rightOf(line)])));
   const room = right - left - 2 * padding;
-  const texts: { text: string; readonly line: RecordedLine }[] = [];
+  const texts: { text: string; line: RecordedLine }[] = [];
   for (const [at, line] of lines.entries()) {
     const text = recordedLineText(line);
     const above = lines[at - 1];
@@ -25,8 +25,11 @@ export function cellTexts({ lefts }: RuledTable, { column, columns, lines }: Rul
     const wordWidth = (word.length / Math.max(1, text.length)) * (rightOf(line) - line.x);
     const areFigures = above && FIGURE.test(text) && FIGURE.test(recordedLineText(above));
     const isWrapped = above && !areFigures && rightOf(above) - above.x + BLANK * line.size + wordWidth > room;
-    if (isWrapped) texts.at(-1)!.text += ` ${text}`;
-    else texts.push({ text, line });
+    const last = texts.at(-1);
+    if (last && isWrapped) {
+      last.text += ` ${text}`;
+      last.line = { ...last.line, items: [...last.line.items, ...line.items] };
+    } else texts.push({ text, line });
   }
   return texts;
 }

@@ -19,7 +19,29 @@ export function twips(points: number): number {
   return Math.round(points * TWIPS_PER_POINT);
 }
 
-export function textRun(text: string, { bold, italic, size }: Pick<RecordedLine, "bold" | "italic" | "size">): string {
+/** A text of a line, some of whose words may be bold. The line has the pieces of this text alone. */
+export function textRuns(text: string, { bold, italic, size, items }: RecordedLine): string {
+  const runs: { end: number; readonly bold: boolean; readonly italic: boolean }[] = [];
+  let end = 0;
+  for (const piece of items) {
+    const letters = piece.text.replace(/\s+/g, "").length;
+    if (letters === 0) continue;
+    for (let left = letters; left > 0 && end < text.length; end++) if (text[end].trim() !== "") left--;
+    const looks = { bold: bold || piece.bold === true, italic: italic || piece.italic === true };
+    const last = runs.at(-1);
+    if (last?.bold === looks.bold && last.italic === looks.italic) last.end = end;
+    else runs.push({ end, ...looks });
+  }
+  if (runs.length < 2) return textRun(text, { size, ...(runs[0] ?? { bold, italic }) });
+  const startOf = (run: number) => runs[run - 1]?.end ?? 0;
+  return runs
+    .map((looks, run) =>
+      textRun(text.slice(startOf(run), run === runs.length - 1 ? undefined : looks.end), { size, ...looks }),
+    )
+    .join("");
+}
+
+function textRun(text: string, { bold, italic, size }: Pick<RecordedLine, "bold" | "italic" | "size">): string {
   const looks = `${bold ? "<w:b/>" : ""}${italic ? "<w:i/>" : ""}<w:sz w:val="${Math.max(2, Math.round(size * 2))}"/>`;
   return `<w:r><w:rPr>${looks}</w:rPr><w:t xml:space="preserve">${escapeXmlText(text)}</w:t></w:r>`;
 }

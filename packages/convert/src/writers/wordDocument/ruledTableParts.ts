@@ -3,7 +3,7 @@ import { medianGap } from "../../reading/paragraphsAndTables/paragraphs";
 import { cellAlignment } from "../../reading/ruledTables/cellAlignment";
 import { cellTexts } from "../../reading/ruledTables/cellLines";
 import type { RuledCell, RuledTable } from "../../reading/ruledTables/ruledTables";
-import { paragraph, textRun, WORD_LINE_BREAK } from "./markup";
+import { paragraph, textRuns, WORD_LINE_BREAK } from "./markup";
 import { CELL_MARGIN, cellXml, rowXml, SIDES, TABLE_END, type TableParts, tableStart } from "./tables";
 
 /** From line to line where a cell has but one, as a share of its text's size. */
@@ -49,7 +49,7 @@ function cellText(table: RuledTable, cell: RuledCell): string {
   const { lines } = cell;
   const { across, indent } = cellAlignment(table, cell);
   const pitch = medianGap(lines.slice(1).map(({ top }, above) => top - lines[above].top));
-  const runs = cellTexts(table, cell).map(({ text, line }) => textRun(text, line));
+  const runs = cellTexts(table, cell).map(({ text, line }) => textRuns(text, line));
   return paragraph(runs.join(WORD_LINE_BREAK), {
     line: Math.max(pitch ?? 0, LINE_PITCH * lines[0].size),
     ...(across === "left" ? { indent: Math.max(0, indent - CELL_MARGIN * POINTS_PER_TWIP) } : { align: across }),

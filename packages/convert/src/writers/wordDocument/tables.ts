@@ -20,7 +20,7 @@ import {
   ruleEdges,
   type TableEdges,
 } from "../../reading/tableBorders";
-import { lengthTwips, paragraph, textRun, twips, WORD_LINE_BREAK } from "./markup";
+import { lengthTwips, paragraph, textRuns, twips, WORD_LINE_BREAK } from "./markup";
 
 /** A table in parts, since one on the next page may go on with it. */
 export interface TableParts {
@@ -74,8 +74,11 @@ export function tableParts(model: TableModel, rules: readonly RuleLine[] | undef
     rows: rows.map(({ line, cells }, row) => {
       const height = row === 0 ? place.pitch : Math.max(1, line.top - rows[row - 1].line.top);
       const isExact = edges.bits.get(row)?.some(Boolean) || height < EXACT_ROW_SHARE * line.size;
-      const written = cells.map(({ x, text }, column) => {
-        const content = paragraph(textRun(text.trim(), line), { line: height, indent: x - lefts[column] });
+      const written = cells.map(({ x, text, items }, column) => {
+        const content = paragraph(textRuns(text.trim(), { ...line, items }), {
+          line: height,
+          indent: x - lefts[column],
+        });
         return cellXml(content, { width: widths[column], borders: bordersOf(edges, row, column) });
       });
       return rowXml(written, height, isExact);
@@ -133,7 +136,7 @@ function ruledCell({ x, w, texts }: LooseCell): RuledRow["cells"] {
 }
 
 function looseCellText({ x, texts, lines }: LooseCell, left: number, first: number, further: number): string {
-  const runs = texts.map((text, index) => textRun(text.trim(), lines[index])).join(WORD_LINE_BREAK);
+  const runs = texts.map((text, index) => textRuns(text.trim(), lines[index])).join(WORD_LINE_BREAK);
   const isLong = texts.length > 1;
   return paragraph(runs, {
     before: isLong ? Math.max(0, first - further) : 0,

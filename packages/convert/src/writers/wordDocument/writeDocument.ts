@@ -12,7 +12,7 @@ import {
 import { looseTableModel, tableModel } from "../../reading/paragraphsAndTables/tables";
 import type { RuledTable } from "../../reading/ruledTables/ruledTables";
 import { contentTypes, officePackage, relations, XML_HEAD } from "../officePackage";
-import { paragraph, TAB, textRun, twips, WORD_LINE_BREAK } from "./markup";
+import { paragraph, TAB, textRuns, twips, WORD_LINE_BREAK } from "./markup";
 import { ruledTableParts } from "./ruledTableParts";
 import { asHeaderRow, looseTableParts, type TableParts, tableParts } from "./tables";
 import { type WordSheet, wordSheet } from "./wordSheet";
@@ -179,10 +179,10 @@ function plainParagraph(group: LineGroup, { before, line }: GroupSpacing, pageLe
   const widest = group.reduce((most, { x, items }) => Math.max(most, rightOf(items) - x), 0);
   const keepsLines = widest < NARROW_SHARE * room;
   const runs = group.map((one, index) => {
-    if (index === 0) return textRun(recordedLineText(one), one);
+    if (index === 0) return textRuns(recordedLineText(one), one);
     return keepsLines
-      ? `${WORD_LINE_BREAK}${textRun(recordedLineText(one), one)}`
-      : textRun(` ${recordedLineText(one)}`, one);
+      ? `${WORD_LINE_BREAK}${textRuns(recordedLineText(one), one)}`
+      : textRuns(` ${recordedLineText(one)}`, one);
   });
   return paragraph(runs.join(""), { before, mostBefore: MAX_BEFORE, line, indent: group[0].x - pageLeft });
 }
@@ -202,7 +202,7 @@ function tableOf(
 function tabbedLines(group: LineGroup, { before, line, rowBefore }: GroupSpacing, pageLeft: number): string[] {
   return group.map((one, index) => {
     const cells = cellsOf(one);
-    return paragraph(cells.map(({ text }) => textRun(text, one)).join(TAB), {
+    return paragraph(cells.map(({ text, items }) => textRuns(text, { ...one, items })).join(TAB), {
       before: index === 0 ? before : rowBefore[index - 1],
       mostBefore: MAX_BEFORE,
       line,

@@ -1,4 +1,3 @@
-import { closeHubDialog, useHubStore } from "@app/adapter/models/hubStore";
 import type { CloudConnector } from "@app/collab/cloud/connectors/cloudConnector";
 import { connectorOf } from "@app/collab/cloud/connectors/connectAccount";
 import { exportToAccount } from "@app/collab/library/store/itemFiles";
@@ -6,6 +5,7 @@ import type { LibraryItem } from "@app/collab/library/store/libraryItems";
 import type { CloudAccount } from "@app/model/hub/accounts";
 import { shortenName } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
+import { closeHubDialog, useHubStore } from "@app/state/hubStore";
 import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
 import { Choice } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";

@@ -1,9 +1,9 @@
-import { closeHubDialog, hubStore, useHubStore } from "@app/adapter/models/hubStore";
 import { type LibraryItem, PERSONAL } from "@app/collab/library/store/libraryItems";
 import { library } from "@app/collab/library/store/opened";
 import type { Project } from "@app/model/hub/project";
 import { countText, shortenName } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
+import { closeHubDialog, hubStore, useHubStore } from "@app/state/hubStore";
 import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
 import { Choice } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";

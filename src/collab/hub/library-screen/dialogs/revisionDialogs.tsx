@@ -1,10 +1,10 @@
-import { closeHubDialog, navigateHub, useHubStore } from "@app/adapter/models/hubStore";
 import { readItemBlob } from "@app/collab/library/store/itemFiles";
 import type { LibraryItem } from "@app/collab/library/store/libraryItems";
 import { openBytes } from "@app/drawings/opening/openBytes";
 import type { Project, Revision } from "@app/model/hub/project";
 import { shortenName } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
+import { closeHubDialog, navigateHub, useHubStore } from "@app/state/hubStore";
 import { Button } from "@app/widgets/button/Button";
 import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
 import { Field } from "@app/widgets/field/Field";

@@ -1,6 +1,6 @@
 import { useUnreadIds } from "@app/collab/session/client/forPanels";
 import { useCommentPanelStore } from "@app/markuplist/comments/commentPanelStore";
-import type { CommentGroup } from "@app/markuplist/comments/comments";
+import { type CommentGroup, countNews, markupsOfComment } from "@app/markuplist/comments/comments";
 import type { MarkupRow } from "@app/model/markupRow";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { renameInPanel } from "@app/state/noteFocus";
@@ -33,12 +33,13 @@ export function CommentList({ groups, numbers, sort, onSelect }: CommentListProp
   const doubleClicks = useDoubleClicks(multi);
   const now = Date.now();
 
-  const toggle = ({ id, props }: MarkupRow) => {
+  const toggle = (row: MarkupRow) => {
+    const { id } = row;
     if (!multi) {
       onSelect(id === expandedId ? [] : [id], true);
       return;
     }
-    const whole = new Set([id, ...(props?.members ?? []).map((member) => member.id)]);
+    const whole = new Set(markupsOfComment(row));
     onSelect(picked.has(id) ? selection.filter((other) => !whole.has(other)) : [...selection, id], false);
   };
   const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
@@ -71,7 +72,7 @@ export function CommentList({ groups, numbers, sort, onSelect }: CommentListProp
                   isExpanded={row.id === expandedId}
                   isPicked={picked.has(row.id)}
                   isMulti={multi}
-                  isUnread={unread.has(row.id) || row.replies.some(({ id }) => unread.has(id))}
+                  isUnread={countNews([row], unread) > 0}
                   now={now}
                   onToggle={toggle}
                 />
@@ -119,9 +120,7 @@ function useDoubleClicks(isMulti: boolean) {
 function topRows(rows: readonly MarkupRow[], selection: readonly string[]): ReadonlySet<string> {
   if (selection.length === 0) return new Set();
   const wanted = new Set(selection);
-  const isChosen = ({ id, props }: MarkupRow) =>
-    wanted.has(id) || props?.members?.some((member) => wanted.has(member.id)) === true;
-  return new Set(rows.filter(isChosen).map(({ id }) => id));
+  return new Set(rows.filter((row) => markupsOfComment(row).some((id) => wanted.has(id))).map(({ id }) => id));
 }
 
 /** Draws only what is near the view, once the list is long, and keeps the row with the thread in sight. */

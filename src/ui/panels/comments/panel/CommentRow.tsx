@@ -1,6 +1,6 @@
 import { markRead } from "@app/collab/session/client/forPanels";
 import { useCommentPanelStore } from "@app/markuplist/comments/commentPanelStore";
-import { type CommentCard, commentCard, typeLabel } from "@app/markuplist/comments/comments";
+import { type CommentCard, commentCard, markupsOfComment, typeLabel } from "@app/markuplist/comments/comments";
 import { reactionSummary } from "@app/markuplist/comments/reactionSummary";
 import { isFixed, type MarkupRow } from "@app/model/markupRow";
 import { canMeanText } from "@app/model/shortcuts/shortcutKeys";
@@ -42,8 +42,8 @@ export const CommentRow = memo(function CommentRow(props: CommentRowProps) {
     if (isRenameAsked && !isRenamed) renameInPanel(null);
   }, [isRenameAsked, isRenamed]);
   useEffect(() => {
-    if (isExpanded && isUnread) markRead([id]);
-  }, [isExpanded, isUnread, id]);
+    if (isExpanded && isUnread) markRead(markupsOfComment(row));
+  }, [isExpanded, isUnread, row]);
 
   const label = `${isUnread ? "Unread: " : ""}${card.title}, ${typeLabel(kind)} on page ${page}, by ${card.author}`;
   const content = <RowContent {...props} isRenamed={isRenamed} />;

@@ -10,7 +10,13 @@ import {
   setMultiSelect,
   useCommentPanelStore,
 } from "@app/markuplist/comments/commentPanelStore";
-import { type CommentGroup, groupComments, listedByPlace, numberComments } from "@app/markuplist/comments/comments";
+import {
+  type CommentGroup,
+  countNews,
+  groupComments,
+  listedByPlace,
+  numberComments,
+} from "@app/markuplist/comments/comments";
 import type { MarkupRow } from "@app/model/markupRow";
 import { colourName } from "@app/model/measuring/quantity-units/colourNames";
 import type { appStore } from "@app/state/app-store/appStore";
@@ -38,6 +44,7 @@ export function CommentsPanel({ side = "right" }: { readonly side?: "left" | "ri
   const phase = useAppStore(({ doc }) => doc.phase);
   const multi = useCommentPanelStore((state) => state.multi);
   const unread = useUnreadIds();
+  const news = useMemo(() => countNews(rows, new Set(unread)), [rows, unread]);
   // A long list comes once the panel is there: both at once would hold up the page.
   const isListed = useDeferredValue(true, rows.length <= LONG_LIST);
   const sort = useDeferredValue(useCommentPanelStore((state) => state.sort));
@@ -52,15 +59,15 @@ export function CommentsPanel({ side = "right" }: { readonly side?: "left" | "ri
         count={!areAwaited && <Count shown={isListed ? shown : rows.length} total={rows.length} />}
         onClose={() => showRightPanel(null)}
       >
-        {unread.length > 0 && (
+        {news > 0 && (
           <button
             type="button"
             className="badge"
             title="Mark all read"
-            aria-label={`${unread.length} new; mark all read`}
+            aria-label={`${news} new; mark all read`}
             onClick={markAllRead}
           >
-            {unread.length} new
+            {news} new
           </button>
         )}
         <CommentFilterButton rows={rows} />

@@ -9,13 +9,13 @@ import {
   switchPrecisionStyle,
   toImperialPrecision,
 } from "@app/model/measuring/rules/precisionChoices";
-import type { MeasureChoice } from "@app/model/saved-tools/savedTool";
 import { builtInStamps, DYNAMIC_STAMP_PREFIX, stampById, unsignedSealStamp } from "@app/model/stamps/builtInStamps";
 import { customStamps, onCustomStampsChange } from "@app/model/stamps/customStamps";
 import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
 import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { applyToolToEngine } from "@app/state/engine-access/engineCommands";
+import { chooseToolUnits } from "@app/state/labelUnits";
 import { useShortcutHints } from "@app/ui/menus/commands/shortcuts";
 import { CheckRow, Choice } from "@app/widgets/field/choices";
 import { FieldRow } from "@app/widgets/field/FieldRow";
@@ -119,15 +119,10 @@ function SubjectFields({ tool, label }: { readonly tool: ToolKind; readonly labe
   );
 }
 
-function setMeasure(change: Partial<MeasureChoice>): void {
-  appStore.set(({ measure }) => ({ measure: { ...measure, ...change }, activeSavedTool: null }));
-  applyToolToEngine();
-}
-
 function chooseLabelUnits(units: LabelUnitChoice): void {
   const { precision } = appStore.get().measure;
   const fitted = units === "both" ? precision : precisionForUnits(precision, units, "m");
-  setMeasure({ units, unitsChosen: true, precision: fitted });
+  chooseToolUnits({ units, unitsChosen: true, precision: fitted });
 }
 
 function MeasuringFields() {
@@ -148,7 +143,7 @@ function MeasuringFields() {
           label="Precision"
           value={precision}
           choices={precisionOptions(units, precision)}
-          onChange={(chosen) => setMeasure({ precision: chosen })}
+          onChange={(chosen) => chooseToolUnits({ precision: chosen })}
         />
       </FieldRow>
       {takesFractions && (
@@ -156,7 +151,7 @@ function MeasuringFields() {
           <CheckRow
             label="Fractions"
             value={isFractionPrecision(precision, units)}
-            onChange={(isOn) => setMeasure({ precision: switchPrecisionStyle(isOn, precision, units) })}
+            onChange={(isOn) => chooseToolUnits({ precision: switchPrecisionStyle(isOn, precision, units) })}
           />
         </span>
       )}

@@ -2,7 +2,7 @@ import type { Drawing, FileOnDisk } from "@app/state/drawing/drawing";
 import type { SignedUpdate } from "@app/state/engine-access/operations/saving";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
 import type { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
-import { doFileWork } from "./file-work/fileWork";
+import { doFileWork } from "../file-work/fileWork";
 
 /** Big files take a moment to look through, and they are asked for at every save. */
 const answers = new WeakMap<Uint8Array, boolean>();

@@ -1,0 +1,26 @@
+import { makeOutlineItem } from "@quorvel/editing/pages/navigation/outlines/outlineItem";
+import { writeOutline } from "@quorvel/editing/pages/navigation/outlines/writing";
+import { cropFilePages } from "@quorvel/editing/pages/sequence/pageGeometry";
+import { writeLabels } from "@quorvel/editing/pages/sequence/pageLabels";
+import { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { expect, test } from "vitest";
+import { differencesBesideMarkups } from "./besideMarkups";
+
+test("what differs besides the markups of a file is told, however it was written", async () => {
+  const document = await PDFDocument.create();
+  for (const text of ["a", "b"]) document.addPage([300, 200]).drawText(text);
+  const plain = await document.save();
+  const bookmarks = () => [makeOutlineItem("Sections", { page: 1, left: null, top: null, zoom: null, fit: "Fit" })];
+  const bookmarked = await writeOutline(plain, bookmarks());
+  const labelled = await writeLabels(plain, [{ start: 1, style: "decimal", prefix: "A-", first: 1 }]);
+  const cropped = await cropFilePages(plain, [0], {
+    kind: "margins",
+    margins: { left: 9, right: 0, top: 0, bottom: 0 },
+  });
+  const { context } = document;
+  document.getPage(0).node.addAnnot(context.register(context.obj({ Type: "Annot", Subtype: "Square" })));
+  const marked = await document.save({ useObjectStreams: false });
+  const differences = [marked, bookmarked, labelled, cropped].map((bytes) => differencesBesideMarkups(plain, bytes));
+  expect(await Promise.all(differences)).toEqual([[], ["bookmarks"], ["page labels"], ["pages"]]);
+  expect(await differencesBesideMarkups(bookmarked, await writeOutline(bookmarked, bookmarks()))).toEqual([]);
+});
