@@ -9,7 +9,7 @@ import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { beforeEach, expect, test, vi } from "vitest";
 import { addLayer } from "./markup-and-view/layers";
-import { deleteSelection, updateSelectedMarkups } from "./markup-and-view/markups";
+import { deleteSelection, selectPageMarkups, updateSelectedMarkups } from "./markup-and-view/markups";
 import { promptAnchors, setNotesWide } from "./markup-and-view/panels";
 import { quickSearch, searchAndShowHit, searchText, stepSearchHit } from "./markup-and-view/search";
 import { chooseRibbonTab, chooseTool, setTextFont, setToolStyle } from "./tool-choice/chooseTool";
@@ -52,6 +52,13 @@ test("what a browser remembers of tabs and tools is checked", () => {
   expect(readLastTools(record({ tools: { measure: "area", shapes: "area", toString: "area", view: 1 } }))).toEqual({
     measure: "area",
   });
+});
+
+test("all markups of a page are selected as soon as they are read", async () => {
+  appStore.set({ page: 2, areMarkupsAwaited: true });
+  const markups = [1, 2].map((page) => ({ id: `on ${page}`, page })) as never;
+  adapter.settleBackgroundWork = async () => appStore.set({ areMarkupsAwaited: false, markups });
+  expect([await selectPageMarkups(), state().selection]).toEqual([true, ["on 2"]]);
 });
 
 test("stamps are picked in their panel, unless the tool chest shows one", () => {

@@ -16,7 +16,17 @@ import { isRewritten, maySayTheSame, plainCellText, trimmedText, UNREADABLE } fr
 export type CsvMarkup = FormulaRow &
   Pick<
     MarkupRow,
-    "subject" | "contents" | "status" | "customStatus" | "locked" | "notMine" | "layer" | "color" | "author" | "props"
+    | "subject"
+    | "contents"
+    | "status"
+    | "customStatus"
+    | "locked"
+    | "notMine"
+    | "layer"
+    | "color"
+    | "author"
+    | "props"
+    | "measuredMembers"
   >;
 
 export interface MarkupCsvPatch {

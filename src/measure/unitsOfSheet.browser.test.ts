@@ -6,6 +6,7 @@ import { DEFAULT_LEGEND_SETTINGS } from "@app/markuplist/legend/legendSettings";
 import { columnCellText } from "@app/model/custom-columns/formula/cellText";
 import { appStore } from "@app/state/app-store/appStore";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
+import { measureAsDrawing } from "@app/state/labelUnits";
 import { measureStore } from "@app/state/panel-stores/measureStore";
 import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { customScale } from "@quorvel/measure/scales/drawingScale";
@@ -84,4 +85,32 @@ test("a drawing is measured on in the units that were chosen for it, not in thos
   expect(again.store.size).toBe(2);
   expect(appStore.get().measure).toMatchObject({ units: "mm", unitsChosen: true });
   await screen.end();
+});
+
+test("a drawing of a former version, which kept units with its measurements alone, is measured on as before", async () => {
+  const screen = await TestScreen.start();
+  setCurrentAdapter(screen.adapter);
+  const fileMeasuredIn = async (...choices: readonly ("mm" | "imperial" | null)[]) => {
+    const drawing = await screen.open(testDrawing([""], { width: 600, height: 400 }));
+    choosePageScale(1, customScale(1, "mm", 100, "mm"));
+    for (const [place, units] of choices.entries()) {
+      drawing.labelUnits = units && { units, precision: units === "mm" ? 0 : 16, unitsChosen: true };
+      measureAsDrawing();
+      screen.choose("length");
+      screen.click(50, 50 + 40 * place);
+      screen.click(150, 50 + 40 * place);
+    }
+    drawing.labelUnits = null;
+    return (await screen.adapter.savePdfReport()).bytes;
+  };
+  const unitsIn = async (file: Uint8Array) => {
+    const drawing = await screen.open(file);
+    const { units, precision } = appStore.get().measure;
+    return [units, precision, drawing.changes];
+  };
+  expect(await unitsIn(await fileMeasuredIn("mm", "mm"))).toEqual(["mm", 0, 0]);
+  expect(await unitsIn(await fileMeasuredIn("imperial", "mm"))).toEqual(["metric", 2, 0]);
+  expect(await unitsIn(await fileMeasuredIn(null))).toEqual(["metric", 2, 0]);
+  await screen.end();
+  measureStore.reset();
 });

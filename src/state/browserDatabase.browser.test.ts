@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { BrowserDatabase, EntryStore } from "./browserDatabase";
 
 test("changes that belong together are kept all or not at all", async () => {
@@ -25,4 +25,19 @@ test("files that a browser which is just ending still holds are tried again", as
   const database = new BrowserDatabase("test-held", ({ result }) => void result.createObjectStore("entries"), held);
   expect(await database.ask("entries", "readonly", (store) => store.count())).toBe(0);
   expect(tries).toBe(3);
+
+  // The next time is no part of the same hold.
+  database.opened!.onclose!(new Event("close"));
+  tries = 0;
+  const now = performance.now() + 60_000;
+  vi.spyOn(performance, "now").mockReturnValue(now);
+  expect(await database.ask("entries", "readonly", (store) => store.count())).toBe(0);
+
+  // Held for longer, it is told in words, and as what it is.
+  database.opened!.onclose!(new Event("close"));
+  tries = Number.NEGATIVE_INFINITY;
+  vi.mocked(performance.now).mockReturnValueOnce(now - 60_000);
+  const failure = { name: "UnknownError", message: "the browser can't open its own storage" };
+  await expect(database.open()).rejects.toMatchObject(failure);
+  vi.restoreAllMocks();
 });

@@ -2,7 +2,8 @@
  * Browsers tell so that the database's files can't be opened. After a crash on a busy computer the browser before this one may
  * still hold them.
  */
-export const isFilesFailure = (error: unknown) => error instanceof Error && error.name === "UnknownError";
+export const isFilesFailure = (error: unknown): error is Error =>
+  error instanceof Error && error.name === "UnknownError";
 /**
  * Browsers tell so that there was no room for a record, or for the file of a blob. Another try would need as much, and
  * Chromium throws away all of a database that it can't write to.
@@ -70,10 +71,16 @@ export class BrowserDatabase {
   async #requestOnceFree(version: number): Promise<IDBDatabase> {
     for (;;) {
       try {
-        return await this.#request(version);
+        const database = await this.#request(version);
+        this.#failsSince = null;
+        return database;
       } catch (error) {
+        if (!isFilesFailure(error)) throw error;
         this.#failsSince ??= performance.now();
-        if (!isFilesFailure(error) || performance.now() - this.#failsSince > LONGEST_HOLD_MS) throw error;
+        if (performance.now() - this.#failsSince > LONGEST_HOLD_MS) {
+          console.warn(`The database ${this.name} could not be opened:`, error);
+          throw new DOMException("the browser can't open its own storage", error.name);
+        }
         await new Promise((done) => setTimeout(done, BETWEEN_TRIES_MS));
       }
     }

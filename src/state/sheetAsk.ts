@@ -1,7 +1,7 @@
 import { Store } from "./store";
 
-/** A point on the sheet, or a box between two corners. */
-type Wanted = "point" | "box";
+/** A point on the sheet, the place for a markup, or a box between two corners. */
+type Wanted = "point" | "place" | "box";
 
 /** What others than the tools ask for. The person shows it with the pointer or by keyboard. */
 export const sheetAsk = new Store<{ readonly wanted: Wanted | null }>({ wanted: null });

@@ -3,6 +3,7 @@ import { useEffect, useRef } from "react";
 import { Button } from "./button/Button";
 import { classNames } from "./classNames";
 import { Icon } from "./Icon";
+import { announceLive } from "./view-aids/announceLive";
 
 export interface NoticeAction {
   readonly label: string;
@@ -15,10 +16,17 @@ interface EmptyProps {
   readonly action?: NoticeAction;
 }
 
+/** While a drawing opens, lists are empty for a moment. */
+const EMPTY_REST_MS = 400;
+
 /** What a list shows when it has nothing: one sentence that names the next step. Loading stands in the same place. */
 export function Empty({ text, action }: EmptyProps) {
+  useEffect(() => {
+    const rest = setTimeout(() => announceLive(text), EMPTY_REST_MS);
+    return () => clearTimeout(rest);
+  }, [text]);
   return (
-    <div className={classNames("empty", text.endsWith("...") && "waits")} role="status">
+    <div className={classNames("empty", text.endsWith("...") && "waits")} role="status" aria-live="off">
       <p>{text}</p>
       {action && <Button onClick={action.run}>{action.label}</Button>}
     </div>

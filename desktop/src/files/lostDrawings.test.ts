@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync, rmSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
@@ -60,12 +60,15 @@ test("all drawings that were open when the application died come back: first the
 
 test("a drawing that ends the application at once is opened again by itself only as long as it has unsaved markups", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout"] });
-  const app = await shellWith(["a", "b"]);
-  app.report("a! b*");
+  const app = await shellWith(["a", "b", "c", "d"]);
+  app.report("a! b* c d");
+  await app.page.reload();
   openLostDrawings(app.shell);
+  expect(noted(app)).toBe("a! c d"); // b is the first to open
+  app.report("a! b* c");
   expect(noted(app)).toBe("a!");
   vi.advanceTimersByTime(10_000);
-  expect(noted(app)).toBe("a! b*");
+  expect(noted(app)).toBe("a! b* c d");
   vi.useRealTimers();
 });
 
@@ -109,8 +112,28 @@ test("one that the person opens themselves comes once, and in front", async () =
   openLostDrawings(app.shell);
   await app.shell.drawings.open(a, c);
   app.host.send("desktop:ready", []);
-  await expect.poll(() => opened(app)).toMatchObject([{ name: "b.pdf" }, { name: "a.pdf" }, { name: "c.pdf" }]);
-  expect(opened(app).map((file) => "comesBack" in file)).toEqual([true, false, false]);
+  await expect.poll(() => opened(app)).toMatchObject([{ name: "a.pdf" }, { name: "c.pdf" }, { name: "b.pdf" }]);
+  expect(opened(app).map((file) => "comesBack" in file)).toEqual([false, false, true]);
+});
+
+test("what hasn't come back yet does so in the next page, and its unsaved markups in the next run", async () => {
+  const app = await startTestShell();
+  const paths = ["a", "b", "gone"].map((name) => join(app.folder, `${name}.pdf`));
+  for (const path of paths.slice(0, 2)) await writeFile(path, "%PDF-1.7\nstartxref\n9\n%%EOF\n");
+  // As a former version has noted them.
+  const formerFile = join(app.host.userData, "unsaved.json");
+  writeJsonSync(formerFile, paths);
+  rmSync(join(app.host.userData, "open-drawings.json"), { force: true });
+  openLostDrawings(app.shell);
+  expect([noted(app), existsSync(formerFile)]).toEqual(["a! b! gone!", false]);
+  app.host.send("desktop:ready", []);
+  app.host.send("desktop:state", [{ active: "", dirty: false, unsaved: [] }]);
+  await expect.poll(() => opened(app).length).toBe(2);
+  await app.page.reload();
+  app.host.send("desktop:ready", []);
+  await expect.poll(() => opened(app).length).toBe(4);
+  await app.window.close();
+  expect(noted(app)).toBe("a! b!");
 });
 
 test("whoever has moved an unsaved drawing is told how its changes come back", async () => {

@@ -13,6 +13,7 @@ import type {
   SaveKind,
   SaveResult,
 } from "@quorvel/core/bridge/files";
+import { Emitter } from "@quorvel/core/events/emitter";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { PageLink } from "../bridge/pageLink";
 import type { DesktopHost } from "../platform/desktopHost";
@@ -40,6 +41,11 @@ export interface OpenTab {
   readonly path: string;
   readonly page: PageNumber;
   readonly isInFront: boolean;
+}
+
+/** The one that opens first when all come back. */
+export function frontOf<Tab extends OpenTab>(tabs: readonly Tab[]): Tab | undefined {
+  return tabs.find(({ isInFront }) => isInFront) ?? tabs.at(-1);
 }
 
 const NO_FILE = { ok: false, error: "This drawing has no file to save to. Use Save As." } as const;
@@ -72,6 +78,8 @@ const SAVE_KIND = /^[a-z0-9]{1,5}$/;
 
 /** Opens drawings in the page and writes them back. The page knows their files by tokens alone. */
 export class DrawingFiles {
+  /** Tells the paths of drawings that couldn't be opened. The person knows of them. */
+  readonly events = new Emitter<{ "open-failed": string }>();
   readonly registry: FileRegistry;
   /** Whatever writes a file of the page takes its turn here. */
   readonly turns = new FileTurns();
@@ -112,8 +120,6 @@ export class DrawingFiles {
     page.events.on("ready", () => {
       void this.#openAll(this.#pending.splice(0));
     });
-    // A page that is loaded again gets back what the one before it showed.
-    window.events.on("page-lost", () => this.#pending.push(...this.#inOrderOfReturn(this.openNow)));
   }
 
   /** Those that open as soon as there is a page for them. */
@@ -139,7 +145,7 @@ export class DrawingFiles {
   }
 
   #inOrderOfReturn(tabs: readonly OpenTab[]): string[] {
-    const front = tabs.find(({ isInFront }) => isInFront) ?? tabs.at(-1);
+    const front = frontOf(tabs);
     if (!front) return [];
     const token = this.registry.register(front.path);
     for (const [place, tab] of tabs.entries()) {
@@ -153,8 +159,11 @@ export class DrawingFiles {
     for (const [index, path] of paths.entries()) {
       if (!this.#page.isReady) {
         const later = paths.slice(index);
-        // What was unsaved at a crash may be among them: each comes once, and what was asked for last stays in front.
-        this.#pending = [...this.#pending.filter((pending) => !later.includes(pending)), ...later];
+        // Each comes once, and what was asked for last stays in front.
+        const all = [...this.#pending.filter((pending) => !later.includes(pending)), ...later];
+        // There may be no room for what comes back and all that the person asks for.
+        const comesBack = (path: string) => this.#comingBack.has(path);
+        this.#pending = [...all.filter((path) => !comesBack(path)), ...all.filter(comesBack)];
         return;
       }
       // One on a share that hangs keeps no other waiting.
@@ -387,12 +396,16 @@ export class DrawingFiles {
     if (!isPdfPath(path)) return this.#window.showError("Only PDF drawings can be opened.", path);
     try {
       const file = await this.turns.read(path, () => this.#read(path));
-      if (!this.#page.isReady) return void this.#pending.push(path); // it was loaded again meanwhile
+      if (!this.#page.isReady) {
+        if (!this.#pending.includes(path)) this.#pending.push(path); // it was loaded again meanwhile
+        return;
+      }
       this.noteUse(path);
       const comesBack = this.#comingBack.get(path);
       this.#comingBack.delete(path);
       this.#page.send("desktop:open", { ...file, ...(comesBack && { comesBack }) });
     } catch (error) {
+      this.events.emit("open-failed", path);
       this.#tellOpenFailed(path, error as NodeJS.ErrnoException);
     }
   }

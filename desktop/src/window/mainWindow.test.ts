@@ -51,17 +51,17 @@ test("unsaved markups keep the window open until they are saved or given up", as
 
 test("work on files keeps the window open until it is done or given up", async () => {
   const { host, window } = await startTestShell();
-  const report = (running: string[], unsaved: string[] = []) =>
-    host.send("desktop:state", [{ active: "", dirty: false, unsaved, running }]);
-  report(["Batch actions"], ["plan.pdf"]);
+  const report = (unfinished: string[], unsaved: string[] = []) =>
+    host.send("desktop:state", [{ active: "", dirty: false, unsaved, unfinished }]);
+  report(["OCR is not finished."], ["plan.pdf"]);
   host.dialogs.answers.push(1, 0);
   await window.close();
   expect(host.dialogs.shown).toMatchObject([
     { message: "Save the markups on plan.pdf?" },
-    { message: "Batch actions is still running. Stop it and close?" },
+    { message: "OCR is not finished. Close all the same?" },
   ]);
   expect(window.isOpen).toBe(true);
-  report(["Batch actions"]);
+  report(["OCR is not finished."]);
   host.dialogs.answers.push(1);
   await window.close();
   expect([window.isOpen, host.dialogs.shown.length]).toEqual([false, 3]);

@@ -24,7 +24,7 @@ export function pageOf(value: unknown): PageNumber {
 
 /** The page's report of its drawings. */
 export function parseState(value: unknown): ShellState {
-  const { active, dirty, unsaved, running, readByParts, files } = isPlainObject(value) ? value : {};
+  const { active, dirty, unsaved, unfinished, readByParts, files } = isPlainObject(value) ? value : {};
   const nameOf = (name: unknown) => (typeof name === "string" ? name.slice(0, MAX_NAME) : "");
   const namesOf = (names: unknown) =>
     Array.isArray(names)
@@ -40,7 +40,7 @@ export function parseState(value: unknown): ShellState {
     active: nameOf(active),
     dirty: dirty === true,
     unsaved: namesOf(unsaved),
-    ...(running !== undefined && { running: namesOf(running) }),
+    ...(unfinished !== undefined && { unfinished: namesOf(unfinished) }),
     ...(isPlainObject(files) && {
       files: {
         open: entriesOf(files.open).map(({ token, page }) => ({ token: nameOf(token), page: pageOf(page) })),
@@ -130,9 +130,9 @@ export class MainWindow {
     });
     window.events.once("ready-to-show", () => this.bringToFront());
     window.events.once("closed", () => {
-      if (!isWanted) this.#forgetDrawings(); // the next start brings them back
       this.#window = null;
       this.#page.follow(null);
+      if (!isWanted) this.#forgetDrawings(); // the next start brings them back
     });
     window.contents.events.on("new-document", () => this.#forgetDrawings());
     window.contents.events.on("crashed", () => this.#offerReload(window));
@@ -208,7 +208,7 @@ export class MainWindow {
       void this.#saveAndClose(window); // which closes it once more
       return false;
     }
-    if (button !== 1 || !(await this.#mayEndWork())) {
+    if (button !== 1 || !(await this.#mayLoseWork())) {
       this.events.emit("kept-open");
       return false;
     }
@@ -217,15 +217,15 @@ export class MainWindow {
     return true;
   }
 
-  async #mayEndWork(): Promise<boolean> {
-    const { running = [] } = this.#state;
-    if (running.length === 0) return true;
+  async #mayLoseWork(): Promise<boolean> {
+    const { unfinished = [] } = this.#state;
+    if (unfinished.length === 0) return true;
     const button = await this.#host.dialogs.showMessage({
       kind: "warning",
       title: PRODUCT,
-      message: `${running[0]} is still running. Stop it and close?`,
-      detail: "What it has saved so far is kept. The rest is not done.",
-      buttons: ["Keep open", "Stop and close"],
+      message: `${unfinished[0]} Close all the same?`,
+      detail: "What was saved so far is kept. The rest is lost.",
+      buttons: ["Keep open", "Close"],
       defaultButton: 0,
       cancelButton: 0,
     });

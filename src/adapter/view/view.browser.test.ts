@@ -202,12 +202,13 @@ test("markers that are added in bulk look like those of the count tool", async (
   const style = { ...toolStyleFor(toolStyles, "count"), color: "#00aa44", opacity: 0.5 };
   appStore.set({ toolStyles: { ...toolStyles, count: style } });
   measureStore.set({ countStyle: { ...measureStore.get().countStyle, shape: "diamond", size: 20 } });
-  adapter.addCountMarks49(1, [{ x: 100, y: 100 }], "Count");
+  adapter.addCountMarks49(1, [{ x: 100, y: 100 }], "Downlights");
   adapter.setTool("count", style, adapter.state.toolOptions);
   const tool = adapter.needDoc().mk!.tools.active as StyledCountTool;
   expect(tool).toBeInstanceOf(StyledCountTool);
   const [marker] = adapter.annotationStore()!.all();
   expect(marker).toMatchObject({ colour: tool.style.colour, opacity: 0.5, strokeWidth: tool.style.strokeWidth });
+  expect(adapter.currentTakeoff()!.quantities().items).toMatchObject([{ subject: "Downlights" }]);
   expect(marker!.data[TAKEOFF_KEYS.countStyle]).toMatchObject({ shape: "diamond", size: 20 });
 });
 

@@ -89,15 +89,17 @@ test("a server that fails or hangs is no network for the page itself; what it an
   vi.useRealTimers();
 });
 
-test("a font that was needed once is there without a network", async () => {
+test("a font that was needed once is there without a network, also for the next build", async () => {
   const font = `${SCOPE}fonts/pdf/NotoSansJP-400.ttf`;
   const served: Record<string, string> = { [font]: "letters" };
   const { worker, stores } = browser(served);
-  const ask = async () => (await answerRequest(worker, { version: "1", files: ["./"] }, new Request(font)))?.text();
-  expect(await ask()).toBe("letters");
-  await vi.waitFor(() => expect(stores.get("quorvel-shell-1")?.size).toBe(1));
+  const build = (version: string) => ({ version, files: ["./"] });
+  const ask = async (version: string) => (await answerRequest(worker, build(version), new Request(font)))?.text();
+  expect(await ask("1")).toBe("letters");
+  await vi.waitFor(() => expect(stores.get("quorvel-fonts")?.size).toBe(1));
   delete served[font];
-  expect(await ask()).toBe("letters");
+  await removeUnusedBuilds(worker, build("2"));
+  expect(await ask("2")).toBe("letters");
 });
 
 test("everything else goes to the network", () => {

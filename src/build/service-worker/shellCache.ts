@@ -21,8 +21,12 @@ const PAGE_LOCK = "quorvel-page:";
 /** Files in here are named by their content. */
 const BUILT_FOLDER = "assets/";
 
-/** Some are too large to be kept for everybody. Whoever has needed one once needs it again where there is no network. */
+/**
+ * Some are too large to be kept for everybody. Whoever has needed one once needs it again where there is no network, whichever
+ * build there is by then.
+ */
 const FONT_FOLDER = "fonts/";
+const FONT_CACHE = "quorvel-fonts";
 
 /** So long a page load waits for the server. */
 const PAGE_PATIENCE_MS = 4000;
@@ -62,7 +66,7 @@ export function answerRequest(worker: WorkerScope, build: BuildFiles, request: R
   const isKept = build.files.some((file) => new URL(file, scope).pathname === pathname);
   const isIn = (folder: string) => `${origin}${pathname}`.startsWith(`${scope}${folder}`);
   if (isKept || isIn(BUILT_FOLDER)) return answerFile(worker, build, request);
-  return isIn(FONT_FOLDER) ? answerAndKeep(worker, build, request) : null;
+  return isIn(FONT_FOLDER) ? answerFont(worker, build, request) : null;
 }
 
 /**
@@ -80,9 +84,11 @@ async function answerPageLoad(worker: WorkerScope, build: BuildFiles, request: R
   return (await cache.match(new URL(page, scope), { ignoreVary: true })) ?? answer;
 }
 
-async function answerAndKeep(worker: WorkerScope, build: BuildFiles, request: Request): Promise<Response> {
+async function answerFont(worker: WorkerScope, build: BuildFiles, request: Request): Promise<Response> {
+  const cache = await worker.caches.open(FONT_CACHE);
+  const kept = await cache.match(request, { ignoreSearch: true, ignoreVary: true });
+  if (kept) return kept;
   const answer = await answerFile(worker, build, request);
-  const cache = await worker.caches.open(cacheName(build));
   if (answer.status === 200) void cache.put(request.url, answer.clone()).catch(() => {}); // there may be no room for it
   return answer;
 }

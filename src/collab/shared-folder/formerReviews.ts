@@ -1,7 +1,7 @@
 import { keptSetting } from "@app/model/keptSetting";
-import { showToastAfterwards } from "@app/state/app-store/toasts";
+import { askUntilAnswered } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
-import { frontDrawing, onOtherDrawing } from "@app/state/drawing/front";
+import { closeWithDrawing, onOtherDrawing } from "@app/state/drawing/front";
 import { reviewHooks } from "@app/state/reviewFolder";
 
 const MOST_KEPT = 50;
@@ -11,34 +11,24 @@ const shared = keptSetting<readonly string[]>("quorvel-markup.sharedDrawings", (
   Array.isArray(stored) ? stored.filter((token) => typeof token === "string").slice(0, MOST_KEPT) : [],
 );
 
+let endQuestion = () => {};
+
 export function keepAsShared({ token }: Drawing): void {
+  endQuestion();
   if (token) shared.set([token, ...shared.get().filter((other) => other !== token)].slice(0, MOST_KEPT));
 }
 
-/** Opening a drawing has messages of its own, such as what drafts are there. */
-const OPENING_MS = 1500;
-
 /** A review ends with the page, also when that crashes. Whoever has the drawing before them again would go on unheard. */
-export function remindOfReviews(): () => void {
-  let soon: ReturnType<typeof setTimeout> | undefined;
-  const stop = onOtherDrawing((drawing) => {
-    clearTimeout(soon);
-    soon = setTimeout(() => frontDrawing() === drawing && remindOf(drawing), OPENING_MS);
+export function remindOfReviews(workTogether: () => void): () => void {
+  return onOtherDrawing((drawing) => {
+    const { token, name } = drawing;
+    const forget = () => shared.set(shared.get().filter((other) => other !== token));
+    if (!token || !shared.get().includes(token) || reviewHooks.isShared?.(drawing)) return;
+    const text = `You worked together on ${name}. Until you do so again, your markups are not shared.`;
+    endQuestion = askUntilAnswered(text, "Work together?", [
+      { label: "Work together", run: workTogether },
+      { label: "Not now", run: forget },
+    ]);
+    closeWithDrawing(endQuestion);
   });
-  return () => {
-    clearTimeout(soon);
-    stop();
-  };
-}
-
-function remindOf(drawing: Drawing): void {
-  const tokens = shared.get();
-  if (!drawing.token || !tokens.includes(drawing.token) || reviewHooks.isShared?.(drawing)) return;
-  shared.set(tokens.filter((token) => token !== drawing.token)); // it is said once
-  const run = async () => {
-    const { workTogether } = await import("./review/workTogether");
-    if (frontDrawing() === drawing) await workTogether();
-  };
-  const text = `You worked together on ${drawing.name}. Until you do so again, your markups are not shared.`;
-  showToastAfterwards(text, "info", { label: "Work together", run: () => void run(), lasts: true });
 }

@@ -283,12 +283,12 @@ test("names in markups and form fields are found, and looked for wherever else t
   await end();
 });
 
-test("a price among the words to find stays whole", async () => {
-  const { end } = await openForCommands(plan(`${CONTENT} BT /F1 12 Tf 50 50 Td (1,272.00) Tj ET`));
-  setRedactionSearch({ terms: "Plot,1,272.00, Client" });
+test("a price among the words to find stays whole, and numbers in a row are parted", async () => {
+  const { end } = await openForCommands(plan(`${CONTENT} BT /F1 12 Tf 50 50 Td (1,272.00 for 8143 and 8144) Tj ET`));
+  setRedactionSearch({ terms: "Plot,1,272.00,8143,8144, Client" });
   await runRedactionSearch();
   const found = pageEditStore.get().search.results.map(({ text }) => text);
-  expect(found.sort()).toEqual(["1,272.00", "Client", "Plot"]);
+  expect(found.sort()).toEqual(["1,272.00", "8143", "8144", "Client", "Plot"]);
   setRedactionSearch({ terms: "", results: [], picked: [] });
   await end();
 });

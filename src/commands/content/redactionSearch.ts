@@ -15,8 +15,11 @@ import { textsOnTop } from "./wordsOnTop";
 
 export const DETAIL_KINDS = DETAIL_PATTERNS;
 
-/** The comma of 1,272.00 parts no words: every 1 of the drawing would be found. */
-const BETWEEN_WORDS = /(?<!\d),|,(?!\d)/;
+/**
+ * What stands between commas. Those of 1,272.00 and 2,50 part no words, or every 1 of the drawing would be found; those of
+ * 12,15,18 do.
+ */
+const WORDS = /(?:(?<!\w-?|\d[.,])(?:\d{1,3}(?:,\d{3})+|\d+(?:\.\d{3})*,\d{1,2})(?!\d|,\d)|[^,])+/g;
 
 export function setRedactionSearch(patch: Partial<RedactionSearchState>): void {
   pageEditStore.set(({ search }) => ({ search: { ...search, ...patch } }));
@@ -28,7 +31,7 @@ export async function runRedactionSearch(): Promise<void> {
   const handles = engineInFront().engineHandles();
   const texts = handles?.text;
   if (!handles || !texts || busy) return;
-  const words = typed.split(BETWEEN_WORDS).map((word) => word.trim());
+  const words = (typed.match(WORDS) ?? []).map((word) => word.trim());
   const terms = isRegex ? [] : words.filter(Boolean);
   const regex = isRegex ? typed.trim() : "";
   if (terms.length + patterns.length === 0 && !regex) {

@@ -1,11 +1,14 @@
 import { keptAuthor } from "@app/model/hub/person";
 import { isFixed, type MarkupRow } from "@app/model/markupRow";
 import { rowsById } from "@app/model/rowsById";
+import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { DEFAULT_AUTHOR } from "@app/state/authorName";
+import { frontDrawing } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import type { MarkupEdit } from "@app/state/engine-access/operations/edits";
+import { announceLive } from "@app/widgets/view-aids/announceLive";
 import type { ReviewStatus } from "@quorvel/annotations/model/markupRecord";
 import { type RichTextRun, trimRuns } from "@quorvel/annotations/rich-text/runs/richTextRun";
 
@@ -21,13 +24,23 @@ export function selectMarkups(ids: readonly string[], reveal = false): void {
   });
 }
 
-/** All that can be selected on the page in front. */
-export function selectPageMarkups(): void {
-  const { markups, page } = appStore.get();
+/**
+ * Selects all that can be selected on the page in front. The file's own markups may still have to be read; false when the
+ * person went elsewhere meanwhile.
+ */
+export async function selectPageMarkups(): Promise<boolean> {
+  const { page, areMarkupsAwaited } = appStore.get();
+  if (areMarkupsAwaited) {
+    const drawing = frontDrawing();
+    await callEngine("Selecting", (adapter) => adapter.settleBackgroundWork("reading"));
+    if (frontDrawing() !== drawing || appStore.get().page !== page) return false;
+  }
+  const { markups } = appStore.get();
   selectMarkups(markups.filter((markup) => markup.page === page).map(({ id }) => id));
   const taken = callEngine("Selecting", (adapter) => adapter.engineHandles()?.markup?.selection);
   // Those on hidden and locked layers aren't.
   if (taken && taken.size < appStore.get().selection.length) appStore.set({ selection: taken.ids });
+  return true;
 }
 
 /** Changes those of the selected markups that the person may change. */
@@ -54,6 +67,7 @@ export function deleteSelection(): void {
   // A group has one row, that of its first markup: others in it may still be the person's own.
   const fixed = selection.flatMap((id) => rows.get(id) ?? []).filter(isFixed);
   const gone = callEngine("Deleting", (adapter) => adapter.deleteSelected());
+  if (gone) announceLive(`${countText(gone, "markup")} deleted.`);
   if (gone !== 0 || fixed.length === 0) return;
   const isLocked = fixed.some(({ notMine }) => !notMine);
   showToast(isLocked ? "Not deleted: it is locked." : "Not deleted: somebody else made it.");

@@ -7,7 +7,7 @@ import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
 import { engineFor } from "@app/state/engine-access/adapterAccess";
-import { askBeforeClosing } from "@app/state/runningWork";
+import { untilFinished } from "@app/state/unfinishedWork";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
@@ -103,7 +103,7 @@ export function cancelOcr(): void {
 export async function runOcr(): Promise<void> {
   const toWrite: WordsByPage[] = [];
   await readChosenPages("OCR failed", async (input) => {
-    const found = await askBeforeClosing("OCR", () => recognisePages(input));
+    const found = await untilFinished("OCR", () => recognisePages(input));
     if (input.signal.aborted) return;
     if (![...found.values()].some((words) => words.length > 0)) showToast("No words were found.");
     else if (ocrStore.get().review) ocrStore.set({ listed: reviewListOf(found), edits: new Map() });

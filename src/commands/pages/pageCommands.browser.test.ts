@@ -197,14 +197,17 @@ test("sheets that stand in another order in a revision are told by their numbers
   const pairsOf = async (replaced: readonly number[], ...sheets: readonly string[]) => {
     const source = await readSource(new File([numbered(...sheets) as BlobPart], "new.pdf"));
     const newPages = [...sheets.keys()].map((page) => page + 1);
-    const { order, gone } = await pairBySheetNumbers(replaced, source, newPages);
-    return [order, gone];
+    const { order, gone, formerPages } = await pairBySheetNumbers(replaced, source, newPages);
+    return formerPages ?? [order, gone];
   };
   expect(await pairsOf([1, 2, 3], "A-103", "A-102", "A-101")).toEqual([[3, 2, 1], []]);
   expect(await pairsOf([2, 3, 4], "A-104", "A-105", "A-102")).toEqual([[3, 2, 1], [3]]);
   expect(await pairsOf([1, 2], "A-101", "A-102")).toEqual([null, []]);
   expect(await pairsOf([1, 2], "A-101", "A-105")).toEqual([null, [2]]);
   expect(await pairsOf([1, 2], "B-1", "B-2")).toEqual([null, []]);
+  expect(await pairsOf([1, 2, 3, 4], "A-101", "A-103", "A-104")).toEqual([1, 3, 4]);
+  expect(await pairsOf([2, 3], "A-101", "A-102", "", "A-103")).toEqual([null, 2, null, 3]);
+  expect(await pairsOf([1, 2, 3], "A-101", "A-102")).toEqual([null, []]);
   expect(await movePages([1], 5)).toBe(true);
   expect(await pairsOf([1, 2], "A-103", "A-102")).toEqual([[2, 1], []]);
 });

@@ -72,9 +72,11 @@ export class DraftStorage {
       listDraft(this.local, key);
       dropLeftChanges(this.local, key, record.seq);
     } catch (error) {
-      if (error instanceof DOMException && DISK_FAILURES.includes(error.name))
-        throw new Error("the disk is full, or can't be written to");
-      const failure = writeLocalDraft(this.local, key, record);
+      const isDiskFailure = error instanceof DOMException && DISK_FAILURES.includes(error.name);
+      const mayTakeIt = !isDiskFailure || isFilesFailure(error);
+      const failure = mayTakeIt ? writeLocalDraft(this.local, key, record) : null;
+      // Nobody can tell then whether the local storage has it.
+      if (isDiskFailure) throw new Error("the disk is full, or can't be written to");
       if (failure) throw new Error(failure);
     }
   }

@@ -158,6 +158,10 @@ test("a full disk is told, although the local storage would take the draft, whic
     put.mockRejectedValue(new DOMException("Encountered disk full while committing transaction.", name));
     await expect(storage.keep("a", draft("a"))).rejects.toThrow("the disk is full, or can't be written to");
   }
+  expect((await storage.read("a")).draft).toBeNull();
+  put.mockRejectedValue(new DOMException("Internal error opening backing store.", "UnknownError"));
+  await expect(storage.keep("held", draft("held"))).rejects.toThrow("can't be written to");
+  expect((await storage.read("held")).draft?.name).toBe("held");
   put.mockRejectedValue(new DOMException("The database connection is closing.", "InvalidStateError"));
   await storage.keep("a", draft("a"));
   expect((await storage.read("a")).draft?.name).toBe("a");

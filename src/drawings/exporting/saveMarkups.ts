@@ -16,6 +16,7 @@ import { runSave, type SaveWriter } from "../save-state/runSave";
 import { activeDrawing, whileInFront } from "../tabs/showing";
 import { downloadBlob, drawingBaseName, PDF_TYPE, XFDF_TYPE } from "./downloads";
 import { countHiddenMarkups, hiddenLeftOutText, hideModeOfView } from "./hiddenMarkups";
+import { onTheirSheets, withSheetNames } from "./sheetsOfMarkups";
 import { agreesToBreak } from "./signatureWarning";
 
 const SAVED_AS_XFDF = "Markups saved as XFDF.";
@@ -61,7 +62,8 @@ async function saveAsDownload(drawing: Drawing, within?: Turn): Promise<void> {
     // The turn that took the picture isn't over yet: the drawing is still as the picture has it.
     if (hasFileOf(picture)) {
       const engine = engineFor(drawing);
-      const exporting = engine.exportXfdfInSlices().then((xfdf) => engine.xfdfForOthers(xfdf));
+      const writing = engine.exportXfdfInSlices().then((xfdf) => engine.xfdfForOthers(xfdf));
+      const exporting = withSheetNames(writing, drawing, engine);
       engine.trackBackgroundWork(exporting, "writing"); // whoever goes on to another drawing waits for as long
       return downloadXfdf(await exporting, drawing) ? { ok: true } : null;
     }
@@ -153,7 +155,7 @@ export async function exportMarkupsXfdf(all: boolean): Promise<string | null> {
   const mode = all ? null : hideModeOfView();
   const written = callEngine("Exporting markups", async (engine) => {
     await engine.settleBackgroundWork("reading"); // the file's own markups belong to them, too
-    return engine.xfdfForOthers(engine.exportXfdf(mode));
+    return withSheetNames(engine.xfdfForOthers(engine.exportXfdf(mode)), frontDrawing(), engine);
   });
   return (await written?.catch(() => null)) ?? null;
 }
@@ -182,12 +184,15 @@ export async function loadXfdfFile(file: File, drawing = frontDrawing()): Promis
     unread = ` ${sentences}`;
   };
   try {
-    const count = await engineFor(drawing).importXfdf(await file.text(), { undoable: true, tell });
+    const engine = engineFor(drawing);
+    const placed = await onTheirSheets(await file.text(), engine.engineHandles()?.backend);
+    const count = await engine.importXfdf(placed.xfdf, { undoable: true, tell });
     assertInFront(drawing); // else nothing was put anywhere
     if (drawing) noteChange(drawing);
     const typed = typedValuesOf(drawing?.forms).size - typedBefore;
     const what = `${countText(count, "markup")}${typed > 0 ? ` and ${countText(typed, "form value")}` : ""}`;
-    showToast(`Loaded ${what} from ${file.name}.${unread}`, unread ? "error" : "info");
+    const where = placed.told && ` ${placed.told}`;
+    showToast(`Loaded ${what} from ${file.name}.${where}${unread}`, unread || placed.isWorrying ? "error" : "info");
   } catch (error) {
     reportEngineFailure("Loading markups", error);
   }

@@ -86,13 +86,12 @@ export async function openPdfFile(file: File, request: OpenRequest = {}): Promis
   return (await openFile(file, file.name, request)) !== null;
 }
 
-/** What is read by parts has to be shown for that. */
+/** Another try of a bigger one would begin anew. */
 const canOpenBehind = ({ size }: BlobLike) => size < LAZY_OPEN_MIN_BYTES;
 
 /** Opens whatever can be read part by part in a new tab. The biggest files are never read whole. */
 export async function openFile(file: BlobLike, name: string, request: OpenRequest = {}): Promise<Drawing | null> {
-  const staysBehind = canOpenBehind(file) ? request.staysBehind : undefined;
-  const drawing = await openInTurn(name, { ...request, staysBehind }, (turn, signal, isBehind) =>
+  const drawing = await openInTurn(name, request, (turn, signal, isBehind) =>
     openFrom(file, name, turn, signal, { ...request, isBehind }),
   );
   if (drawing && file instanceof File) notePickedFile(drawing, file);
@@ -110,7 +109,7 @@ export async function openFrom(
   const known = { token, seen, signal, isBehind };
   const show = () => showPreview(name, signal, () => adapter.openFilePreview(file, name, turn, { signal }));
   let preview = !isBehind && file.size >= PREVIEW_MIN_BYTES ? await show() : null;
-  if (preview && file.size >= LAZY_OPEN_MIN_BYTES) {
+  if ((preview || isBehind) && file.size >= LAZY_OPEN_MIN_BYTES) {
     const ends = await endsOfFile(file).catch(() => null); // opening it tells what is wrong
     const draftKey = ends && (await draftKeyForOpening(name, ends, { token }));
     let isShown = true;

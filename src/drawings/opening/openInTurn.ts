@@ -17,10 +17,7 @@ import { addPendingOpen, dropPendingOpens, endPendingOpen } from "./pendingOpens
 export interface OpenRequest extends Pick<OpenOptions, "id" | "token" | "seen"> {
   /** Waits for what is being opened, where others take its place. */
   readonly isQueued?: boolean;
-  /**
-   * Asked when its turn comes: whether it only gets a tab, and the drawing that is in front by then stays there. A file that
-   * is read by parts comes to the front all the same.
-   */
+  /** Asked when its turn comes: whether it only gets a tab, and the drawing that is in front by then stays there. */
   readonly staysBehind?: () => boolean;
   /** The turn of the caller. Then nothing but a failure ends it. */
   readonly within?: Turn;

@@ -14,7 +14,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vi
 import { activate, installTabs } from "../tabs/drawingTabs";
 import { closeOpenDrawing } from "./closeDrawing";
 import { openBytes } from "./openBytes";
-import { openPdfFile, openPdfFiles } from "./openFiles";
+import { openPdfFile, openPdfFiles, tellGivenWay } from "./openFiles";
 import { openPdfUrl, probeRangeSize } from "./openUrl";
 
 const MIB = 1024 * 1024;
@@ -110,6 +110,18 @@ test("of several files those that aren't open yet open behind the tab that the p
   await opening;
   unfollow();
   expect([names(), shown(), fronts]).toEqual([["former.pdf", "a.pdf", "b.pdf", "c.pdf"], "former.pdf", []]);
+});
+
+test("a file that gave way is offered until it is open", async () => {
+  tellGivenWay(
+    "big.pdf",
+    ({ name }) => name === "big.pdf",
+    () => {},
+  );
+  await openBytes(new Uint8Array(1), "other.pdf");
+  expect(toast()).toBe("big.pdf was not opened, as you went on to something else.");
+  await openBytes(new Uint8Array(1), "big.pdf");
+  expect(toast()).toBeUndefined();
 });
 
 test("the person's next step comes before a drawing that is still being opened", async () => {

@@ -66,6 +66,11 @@ export class ChangeJournal {
     this.#held = { changes: 0, characters: 0, ofMany: 0 };
   }
 
+  /** The file has everything: nothing is left to be kept. */
+  forgetDue(): void {
+    this.#due = new Set();
+  }
+
   note(markups: readonly Annotation[], removed: readonly Annotation[]): void {
     const count = markups.length + removed.length;
     if (count >= MANY) {

@@ -370,7 +370,6 @@ export class DraftKeeper {
    */
   async addPlace(name: string, file: FileParts, changes: number, token: FileToken | null): Promise<DraftPlace | null> {
     const { drawing } = this;
-    this.#savedMarkups.isUnsure = true;
     const takeKey = await newDraftKey(name, file, token);
     const place = { key: takeKey(), pageIds: drawing.pageIds };
     drawing.drafts = [...drawing.drafts, place];
@@ -393,7 +392,10 @@ export class DraftKeeper {
 
   /** To be called after undo and redo, which may have brought the drawing back to what was saved. */
   stepped(): void {
-    if (isUnsaved(this.drawing) && this.#savedMarkups.areBack) noteTakenBack(this.drawing);
+    const target = saveTargetOf(this.drawing);
+    // My documents and sessions have got each change by themselves, and have to get what took it back, too.
+    if (target === "library" || target === "session" || !isUnsaved(this.drawing)) return;
+    if (this.#savedMarkups.areBack) noteTakenBack(this.drawing);
   }
 
   /** The drawing is again as it was last saved. */
@@ -410,11 +412,13 @@ export class DraftKeeper {
     if (place) drawing.drafts = [place];
     if (place || isClean) {
       void this.#drop(before.filter((other) => other !== place && other !== this.older.place));
-      this.#fileCopy.drop();
+      if (place || !this.older.place) this.#fileCopy.drop(); // older drafts that still wait lie over it
       this.tell({ keepNote: null });
     }
-    if (isClean) clearTimeout(this.#timer);
-    else {
+    if (isClean) {
+      clearTimeout(this.#timer);
+      if (!this.older.place) this.#journal.forgetDue(); // over older drafts it still tells what undo took back
+    } else {
       this.#schedule(QUIET_MS);
       this.#keepFile(); // what was drawn while the save ran lies over the file that it wrote
     }
@@ -448,10 +452,15 @@ export class DraftKeeper {
   #drop(places: readonly DraftPlace[]): Promise<void> {
     return this.#writing.run(async () => {
       for (const place of places) {
+        const isInUse = this.drawing.drafts.includes(place);
+        if (isInUse && isUnsaved(this.drawing)) {
+          void this.keepWhole().catch(() => {}); // it holds what was drawn since by now, and a whole draft takes its place
+          continue;
+        }
         await draftStorage()
           .drop(place.key)
           .catch(() => {});
-        if (!this.drawing.drafts.includes(place)) letGoOfDraftKey(place.key);
+        if (!isInUse) letGoOfDraftKey(place.key);
       }
     });
   }

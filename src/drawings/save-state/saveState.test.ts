@@ -29,6 +29,7 @@ import { encryptCopy } from "@quorvel/pdf/security/document-security/encryptCopy
 import { decryptWithPassword } from "@quorvel/pdf/security/document-security/unlocking";
 import { protectWithPasswords } from "@quorvel/pdf/security/password-protection/protectWithPasswords";
 import { plainFile, SITE_PLAN } from "@quorvel/pdf/security/testFiles";
+import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { draftKey } from "../drafts/draftKeys";
 import { draftStorage } from "../drafts/draftStorage";
@@ -103,49 +104,98 @@ test("each change is in the journal at once, and in the draft a moment later", a
   expect(state().kind).toBe("saved");
 });
 
-test("undo back to what was saved leaves nothing to save, and redo does", async () => {
-  drawing.store.put([markup("own"), markup("other")], { origin: "import" });
+/** Follows the drawing as the engine does, with each change a step. Gives undo and redo, which tell whether it is unsaved then. */
+async function openWithHistory() {
+  const { store } = drawing;
+  store.put([markup("own"), markup("other")], { origin: "import" });
   drawing.ownMarkups = "read";
   await openDrawing();
-  drawing.store.events.on("change", ({ origin }) => origin !== "import" && noteChange(drawing));
-  const { store } = drawing;
-  const by = (origin: "undo" | "redo", change: () => unknown) => {
-    store.transaction(change, { origin, keepDates: true });
+  store.events.on("change", ({ origin }) => origin !== "import" && noteChange(drawing));
+  const history = new MarkupHistory(store, { windowMs: 0 });
+  const step = (direction: "undo" | "redo") => () => {
+    history[direction]();
     keeperOf(drawing).stepped();
     return isUnsaved(drawing);
   };
-  const own = store.get("own")!;
-  const first = markup("a");
-  store.add(first);
-  store.update("own", (before) => updateAnnotation(before, { contents: "Door" }));
-  expect(by("undo", () => store.put([own]))).toBe(true);
-  expect(by("undo", () => store.remove("a"))).toBe(false);
+  return { store, undo: step("undo"), redo: step("redo") };
+}
+
+const saveAs = (answer: SavedFile | Failure) =>
+  runSave(drawing, async (_, announce) => {
+    await announce([new Uint8Array([1])]);
+    return answer;
+  });
+
+test("undo and redo back to what was saved leave nothing to save", async () => {
+  const { store, undo, redo } = await openWithHistory();
+  store.add(markup("a"));
+  store.update("own", { contents: "Door" });
+  store.remove("own");
+  expect([undo(), undo(), undo()]).toEqual([true, true, false]);
   await rest();
-  expect([state().kind, await kept()]).toEqual(["idle", { draft: null, journal: [] }]);
-  expect(by("redo", () => store.add(first))).toBe(true);
+  expect([state().kind, drawing.saves, await kept()]).toEqual(["idle", 0, { draft: null, journal: [] }]);
+  expect(redo()).toBe(true);
+  await saveAs({ ok: true });
+  expect([undo(), redo()]).toEqual([true, false]);
+});
 
-  const write = (answer: SavedFile | Failure) =>
-    runSave(drawing, async (_, announce) => {
-      await announce([new Uint8Array([1])]);
-      return answer;
-    });
-  await write({ ok: true });
-  expect(by("undo", () => store.remove("a"))).toBe(true);
-  expect(by("redo", () => store.add(first))).toBe(false);
+test("nothing of thousands of markups stays behind once undo has brought them back", async () => {
+  const { store, undo } = await openWithHistory();
+  const many = Array.from({ length: 1500 }, (_, index) => markup(`m${index}`));
+  store.put(many, { origin: "import" });
+  store.clear();
+  await vi.advanceTimersByTimeAsync(1000);
+  // They are kept once they are painted.
+  vi.stubGlobal("document", Object.assign(new EventTarget(), { visibilityState: "visible" }));
+  expect(undo()).toBe(false);
+  await rest();
+  vi.unstubAllGlobals();
+  expect(await kept()).toEqual({ draft: null, journal: [] });
+});
 
-  // What isn't a step of the markups, another order, and a file that a failed save may have changed.
-  store.reorder("own", "front");
-  store.add(markup("b"));
-  expect(by("undo", () => store.remove("b"))).toBe(true);
-  await write({ ok: true });
-  store.add(markup("b"));
-  noteChange(drawing);
-  expect(by("undo", () => store.remove("b"))).toBe(true);
-  await write({ ok: true });
-  store.add(markup("b"));
-  await write({ ok: false, error: "The share doesn't answer." });
-  expect(by("undo", () => store.remove("b"))).toBe(true);
-  await dropDrafts(drawing);
+test("undo leaves a drawing unsaved as long as its file may lack something", async () => {
+  const { store, undo } = await openWithHistory();
+  const typing = new Typing(drawing, "own");
+  let answer = (_: SavedFile) => {};
+  const cases: Record<string, () => unknown> = {
+    "a page scale": () => noteChange(drawing),
+    "another order": () => store.reorder("own", "front"),
+    "a comment that is being typed": () => typing.typed((before) => updateAnnotation(before, { contents: "Do" })),
+    "what others did meanwhile": () => store.put([markup("theirs")], { origin: "import" }),
+    "a save that is being written": async () => {
+      void runSave(drawing, () => new Promise<SavedFile>((resolve) => (answer = resolve)));
+      await vi.advanceTimersByTimeAsync(1);
+    },
+    "a save that failed": () => saveAs({ ok: false, error: "The share doesn't answer." }),
+    "My documents, which may have it already": () => {
+      libraryHooks.fromLibrary = () => true;
+    },
+  };
+  for (const [name, happens] of Object.entries(cases)) {
+    store.add(markup("b"));
+    await happens();
+    expect(undo(), name).toBe(true);
+    answer({ ok: true });
+    typing.end();
+    await saveAs({ ok: true });
+    expect(isUnsaved(drawing), name).toBe(false);
+  }
+});
+
+test("what is drawn right after an undo is kept, also while a draft is being written", async () => {
+  const { store, undo, redo } = await openWithHistory();
+  let write = () => {};
+  const keep = draftStorage().keep.bind(draftStorage());
+  vi.spyOn(draftStorage(), "keep").mockImplementationOnce(async (...draft) => {
+    await new Promise<void>((resolve) => (write = resolve));
+    return keep(...draft);
+  });
+  store.add(markup("a"));
+  await rest();
+  expect([undo(), redo()]).toEqual([false, true]);
+  write();
+  await vi.advanceTimersByTimeAsync(100);
+  expect(await kept()).toMatchObject({ draft: 'name="own" name="other" name="a"' });
 });
 
 test("what is being typed is in the journal within a second, and in the draft when the person rests", async () => {

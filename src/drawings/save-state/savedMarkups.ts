@@ -1,19 +1,18 @@
+import { mayHaveMore } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
+import { isSameList } from "@quorvel/core/isSameList";
 
 /** Tells when undo has brought a drawing back to what the last save wrote. Whatever it isn't sure of counts as unsaved. */
 export class SavedMarkups {
-  /** Other bytes may lie in the file by now: they were sent, and nobody has said that they arrived. */
-  isUnsure = false;
-
   /** Those that have changed since, as they were saved; null for new ones. */
   readonly #before = new Map<string, Annotation | null>();
-  /** The ids of all markups from back to front. */
+  /** The ids of all markups from back to front, as they were saved. */
   #order: readonly string[];
   /** How many of the drawing's changes since then were of markups, or letters typed about one. */
   #ownChanges = 0;
-  /** Null when the save wrote something else than the drawing held by its end. */
+  /** Null once only another save can tell what the file holds. */
   #savedChanges: number | null;
 
   constructor(readonly drawing: Drawing) {
@@ -24,11 +23,10 @@ export class SavedMarkups {
   /** To be called after each save. */
   renew(): void {
     const { changes, savedChanges, store } = this.drawing;
-    this.isUnsure = false;
     this.#before.clear();
     this.#order = store.ids;
     this.#ownChanges = 0;
-    this.#savedChanges = changes === savedChanges ? savedChanges : null;
+    this.#savedChanges = changes === savedChanges ? savedChanges : null; // the person may have drawn on while it was written
   }
 
   typed(): void {
@@ -37,8 +35,10 @@ export class SavedMarkups {
 
   changed({ origin, added, modified, removed }: StoreChange): void {
     if (origin === "import") {
+      // What comes from the file or from others leaves a saved drawing saved, but undo can mix with it.
       if (this.#ownChanges === 0) this.#order = this.drawing.store.ids;
-      return; // a save would write the same as before
+      else this.#savedChanges = null;
+      return;
     }
     this.#ownChanges++;
     const note = (id: string, before: Annotation | null) => {
@@ -51,17 +51,10 @@ export class SavedMarkups {
 
   /** Whether a save would write again what the last one wrote. */
   get areBack(): boolean {
-    const { changes, savedChanges, store, writing, ownMarkups } = this.drawing;
-    if (this.isUnsure || writing || ownMarkups !== "read") return false;
+    const { changes, savedChanges, store, typing, ownMarkups } = this.drawing;
+    if (mayHaveMore(this.drawing) || typing.size > 0 || ownMarkups !== "read") return false;
     if (savedChanges !== this.#savedChanges || changes !== savedChanges + this.#ownChanges) return false;
     for (const [id, before] of this.#before) if ((store.get(id) ?? null) !== before) return false;
-    return isSameOrder(this.#order, store.ids);
+    return isSameList(this.#order, store.ids);
   }
-}
-
-/** Of those that are in both lists. */
-function isSameOrder(before: readonly string[], now: readonly string[]): boolean {
-  const [known, left] = [new Set(before), new Set(now)];
-  const kept = now.filter((id) => known.has(id));
-  return before.filter((id) => left.has(id)).every((id, place) => id === kept[place]);
 }

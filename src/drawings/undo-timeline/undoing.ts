@@ -1,3 +1,4 @@
+import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
 import { noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
@@ -6,6 +7,7 @@ import { assertInFront, frontDrawing } from "@app/state/drawing/front";
 import { inTurn, type Turn } from "@app/state/drawing/turns";
 import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { pagePanelStore, waitForPagePanel } from "@app/state/panel-stores/pagePanelStore";
+import { announceLive } from "@app/widgets/view-aids/announceLive";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { HistorySnapshot } from "@quorvel/tools/editing/markupHistory";
 import { keeperOf } from "../save-state/draftKeeper";
@@ -74,15 +76,19 @@ function nextStep(drawing: Drawing, direction: Direction): NextStep {
   return direction === "undo" ? timeline.nextUndo(history) : timeline.nextRedo(history);
 }
 
-/** The person sees what becomes of the markups: only what they can't see is told. */
+/** Most people see what becomes of the markups: only what nobody can see is shown as a message. */
 function stepMarkups(drawing: Drawing, direction: Direction): boolean {
   const { history, store } = drawing;
-  const { revision } = store;
+  const { revision, size } = store;
   const isDone = moveTimeline(() => history?.[direction]() ?? false);
   keeperOf(drawing).stepped();
   endNews();
   if (isDone && store.revision === revision) {
     endNews = showToastOf(drawing, "That was changed or deleted since, and stays as it is.");
+  } else if (isDone) {
+    const more = store.size - size;
+    const what = more === 0 ? "" : `: ${countText(Math.abs(more), "markup")} ${more > 0 ? "back" : "removed"}`;
+    announceLive(`${direction === "undo" ? "Undone" : "Redone"}${what}.`);
   }
   return isDone;
 }

@@ -4,6 +4,7 @@ import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { ribbonHooks, startTabHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { askOnSheet } from "@app/state/sheetAsk";
 import { showRightPanel } from "@app/state/sidePanels";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
 import type { SignatureCheck } from "@quorvel/forms/digital/verification/signature-check/signatureCheck";
@@ -56,7 +57,20 @@ function armTool(tool: FillTool): void {
   if (!viewer) return;
   lastTool = tool.kind === "mark" ? tool : null;
   fillStore.set({ tool });
-  stopPlacing = viewer.addLayer(new PlacingLayer(viewer));
+  const layer = new PlacingLayer(viewer);
+  const removeLayer = viewer.addLayer(layer);
+  const onKeyPress = (event: PointerEvent) => {
+    if (event.isTrusted || event.button !== 0) return; // a pointer's press ends in a click on the layer
+    event.stopPropagation();
+    layer.place(event);
+  };
+  window.addEventListener("pointerdown", onKeyPress, true);
+  const endAsk = askOnSheet("place");
+  stopPlacing = () => {
+    removeLayer();
+    window.removeEventListener("pointerdown", onKeyPress, true);
+    endAsk();
+  };
 }
 
 export function disarm(): void {
@@ -87,7 +101,9 @@ class PlacingLayer implements ViewerLayer {
     element.className = "qv-fill-place";
     element.style.zIndex = String(this.zIndex);
     element.addEventListener("pointerdown", (event) => event.button === 0 && event.stopPropagation());
-    element.addEventListener("click", (event) => this.#place(event));
+    element.addEventListener("click", (event) => {
+      if (event.detail < 2) this.place(event); // the first half of a double click has placed it, or chosen it in a dialog
+    });
     root.append(element);
     this.#pages.set(page, element);
   }
@@ -99,8 +115,7 @@ class PlacingLayer implements ViewerLayer {
     this.#pages.delete(page);
   }
 
-  #place({ clientX, clientY, detail }: MouseEvent): void {
-    if (detail > 1) return; // the first half of a double click has placed it, or chosen it in a dialog
+  place({ clientX, clientY }: MouseEvent): void {
     const { viewer } = this;
     const found = viewer.pageAtViewer(viewer.clientToViewer(clientX, clientY));
     const { tool } = fillStore.get();

@@ -102,7 +102,7 @@ async function fileToCheck(drawing: Drawing): Promise<FileToCheck | null> {
   const engine = engineFor(drawing);
   const { online, relay } = signaturesStore.get();
   const rules = { trust: trustStore.toJSON(), relay: online ? relay : null };
-  const saved = drawing.bytes && drawing.savedChanges > 0 ? (await engine.savePdfReport()).bytes : null;
+  const saved = drawing.bytes && drawing.saves > 0 ? (await engine.savePdfReport()).bytes : null;
   const edited = saved ?? (await engine.signedUpdate())?.bytes;
   const [encrypted, lock] = [engine.signedBytes(), engine.protection()];
   if (encrypted && lock) {

@@ -1,5 +1,5 @@
 import { appStore } from "@app/state/app-store/appStore";
-import { isUnsaved } from "@app/state/drawing/changes";
+import { isUnsaved, noteSaved } from "@app/state/drawing/changes";
 import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import { setFrontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
@@ -140,7 +140,7 @@ test.each([false, true])("what was saved on a signed drawing is in its copies (p
   };
   drawing.changes = 1;
   expect(await signedFile()).toEqual([opened, expect.stringContaining("are not in it, so earlier signatures")]);
-  drawing.savedChanges = 1;
+  noteSaved(drawing, 1);
   expect(await signedFile()).toEqual([saved, "Signed copy downloaded and opened."]);
 
   validating.mockResolvedValue({ bytes: validated, written: true, signatures: [] });

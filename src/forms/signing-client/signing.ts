@@ -101,7 +101,7 @@ export async function sign(options: SigningChoices): Promise<string | null> {
 
 /** The next signed copy of a signed drawing has what was drawn since the opening only once its file has all of it, too. */
 export function isSignedWithMarkups(drawing: Drawing): boolean {
-  return drawing.savedChanges > 0 && !isUnsaved(drawing);
+  return drawing.saves > 0 && !isUnsaved(drawing);
 }
 
 /** When they could not be checked, the raw bytes have to tell. */

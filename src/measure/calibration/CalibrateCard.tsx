@@ -25,6 +25,7 @@ import { CheckRow, Choice } from "@app/widgets/field/choices";
 import { FieldRow } from "@app/widgets/field/FieldRow";
 import { Notice } from "@app/widgets/notices";
 import { useEscape } from "@app/widgets/popup/escape";
+import { announceLive } from "@app/widgets/view-aids/announceLive";
 import { pointsEqual } from "@quorvel/core/geometry/point";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { type LabelUnitChoice, labelUnitChoices } from "@quorvel/measure/geometry/labels";
@@ -214,6 +215,7 @@ function applyCalibration(page: PageNumber, scale: DrawingScale): void {
   else choosePageScale(page, scale);
   forgetCalibration();
   offerTool("length");
+  announceLive(`Scale set: ${plainLabel(scale)}.`);
   offerRescale(page, scale);
 }
 

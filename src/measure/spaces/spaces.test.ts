@@ -29,8 +29,9 @@ const room = (id: string, x: number, name: string | null, page = 0) =>
     ...{ id, page, rotation: 0, box: { x1: x, y1: 0, x2: x + 100, y2: 100 } },
     data: name === null ? {} : withSpace({}, { name, number: "1" }),
   });
-const marker = (id: string, x: number, inReplyTo: string | null) =>
+const marker = (id: string, x: number, inReplyTo: string | null, subject: string | null = null) =>
   createAnnotation("text", {
+    subject,
     ...{ id, page: 0, position: { x, y: 50 }, icon: "Check", open: false, state: null, stateModel: null },
     ...{ count: { group: "Sockets", size: 10 }, inReplyTo, replyType: inReplyTo ? "group" : null },
   });
@@ -96,9 +97,11 @@ test("a room that keeps its scale when its page gets another one is as large eve
 
 test("spaces and what could become one are read from the drawing", () => {
   add(room("hall", 0, "Hall"), room("plain", 200, null), marker("head", 20, null), marker("member", 40, "head"));
+  add(marker("renamed", 60, null, "Switches"));
   publish({ plain: { subject: " Void " }, head: { kind: "count", ...measured("count", 2, "ea") } });
   const { result, candidates } = readSpaces(appStore.get().markups);
-  expect(result.rows).toMatchObject([{ id: "hall", count: 2, groups: [{ group: "Sockets", count: 2 }] }]);
+  expect(result.rows).toMatchObject([{ id: "hall", count: 3 }]);
+  expect(result.rows[0]?.groups.map(({ group, count }) => `${group} ${count}`)).toEqual(["Sockets 2", "Switches 1"]);
   expect(candidates).toEqual([{ id: "plain", label: "Void, page 1" }]);
 });
 

@@ -51,9 +51,10 @@ describe("the markup list", () => {
   });
 
   test("has the texts of a group, which has one row", () => {
-    const texts = ["S-01", "", "see A-101"];
+    const texts = ["S-01", "", "12.50 m", "see A-101"];
     const members = texts.map((contents) => ({ id: contents, kind: "text", subject: "", contents }));
-    const tag = { ...markup, props: { members } as unknown as MarkupRow["props"] };
+    const measuredMembers = [{ id: "12.50 m" }] as unknown as MarkupRow["measuredMembers"]; // listed by themselves
+    const tag = { ...markup, props: { members } as unknown as MarkupRow["props"], measuredMembers };
     const [headings, ...rows] = markupListCsv([tag, markup], [], [], [], "").split("\r\n");
     expect(headings).toBe(`${BASE},Group texts`);
     expect(rows.map((line) => line.split(",").at(-1))).toEqual(["S-01 | see A-101", "", ""]);

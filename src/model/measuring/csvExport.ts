@@ -65,6 +65,7 @@ type ListedMarkup = Pick<
   | "contents"
   | "columns"
   | "props"
+  | "measuredMembers"
 > & {
   readonly replies: readonly { readonly author: string; readonly text: string }[];
   readonly measurement?: Omit<MarkupMeasurement, "kind"> | null;
@@ -109,10 +110,11 @@ export function markupListCsv(
   return csvTable([...listColumns, ...ownColumns], rows);
 }
 
-/** What the others of its group say, as the text in a numbered tag does: a group has one row. */
-export function groupTextsOf({ props }: Pick<MarkupRow, "props">): string {
-  const texts = (props?.members ?? []).map(({ contents }) => contents).filter((text) => text.trim());
-  return texts.join(LIST_SEPARATOR);
+/** What the others of its group say, as the text in a numbered tag does: only those that are measured have rows of their own. */
+export function groupTextsOf({ props, measuredMembers }: Pick<MarkupRow, "props" | "measuredMembers">): string {
+  const listed = new Set(measuredMembers?.map(({ id }) => id));
+  const members = props?.members?.filter(({ id, contents }) => contents.trim() && !listed.has(id)) ?? [];
+  return members.map(({ contents }) => contents).join(LIST_SEPARATOR);
 }
 
 /** Only where the sheets are named otherwise than by their page numbers. */

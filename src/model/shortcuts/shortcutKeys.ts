@@ -155,12 +155,14 @@ export function editsText(target: EventTarget | null): boolean {
   return tagName.toUpperCase() === "INPUT" && !TEXTLESS.includes(type);
 }
 
-/** Whether a pressed key is meant for the field that has it: one that is only ticked or slid has no use for letters. */
-export function isFieldsKey({ target, key }: Pick<KeyboardEvent, "target" | "key">): boolean {
+/** Whether a pressed key is meant for the field that has it: one that is only ticked or slid has no use for the tools' letters. */
+export function isFieldsKey({ target, key, ctrlKey, metaKey }: FieldKey): boolean {
   if (!isTextEntryTarget(target)) return false;
   const { type = "" } = target as Partial<HTMLInputElement>;
-  return !TEXTLESS.includes(type) || key.length > 1 || key === " ";
+  return !TEXTLESS.includes(type) || !/^[a-z]$/i.test(key) || ctrlKey || metaKey;
 }
+
+type FieldKey = Pick<KeyboardEvent, "target" | "key" | "ctrlKey" | "metaKey">;
 
 /** Whether keys pressed there are mostly meant for the field. */
 export function isTextEntryTarget(target: EventTarget | null): boolean {

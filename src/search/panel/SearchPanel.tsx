@@ -1,11 +1,15 @@
 import "./searchPanel.css";
 import { searchText, stepSearchHit } from "@app/commands/markup-and-view/search";
+import { knownPagesWithoutText } from "@app/commands/ocr/ocrPages";
+import { ocrStore } from "@app/commands/ocr/ocrStore";
+import { countText } from "@app/model/wording";
 import type { SearchChoices } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { togglePopup } from "@app/state/namedPopup";
 import { showRightPanel } from "@app/state/sidePanels";
+import { useStore } from "@app/state/useStore";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { CheckRow, SearchField, Segments } from "@app/widgets/field/choices";
 import { Notice } from "@app/widgets/notices";
@@ -72,6 +76,11 @@ function SearchForm() {
   // The command search asks for texts, too.
   if (field.query !== query) setField({ query, typed: query });
 
+  /** Others see below that there are pages which can't be searched yet. */
+  const noText = useStore(ocrStore, () => knownPagesWithoutText()?.length ?? 0);
+  const isWithoutHits =
+    isAnswered && !busy && !error && query.trim() !== "" && hits.length === 0 && field.typed === query;
+
   const find = (text: string) => void searchText(text);
   const write = (typed: string) => {
     setField({ query, typed });
@@ -102,6 +111,11 @@ function SearchForm() {
           {(field.typed !== query || !isAnswered) && field.typed.trim() && !busy
             ? "Press Enter to search"
             : statusOf(query, hits.length, current, busy, error)}
+          {isWithoutHits && noText > 0 && (
+            <span className="unseen">
+              . {countText(noText, "page")} {noText === 1 ? "has" : "have"} no text.
+            </span>
+          )}
         </span>
         <StepButton label="Previous match" icon="chevronUp" steps={-1} disabled={hits.length === 0} />
         <StepButton label="Next match" icon="chevronDown" steps={1} disabled={hits.length === 0} />

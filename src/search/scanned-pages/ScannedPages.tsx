@@ -30,8 +30,10 @@ export function ScannedPages({ onStart }: { readonly onStart: () => void }) {
     <section className="scanned-pages" aria-label="Scanned pages">
       {!progress && noText && (
         <p className="quiet">
-          {noText.length === 1 ? "1 page has" : `${noText.length} pages have`} no text. OCR reads them in the background
-          and the results arrive as pages finish.
+          {noText.length === 1
+            ? "1 page has no text. OCR reads it"
+            : `${noText.length} pages have no text. OCR reads them`}{" "}
+          in the background and the results arrive as pages finish.
         </p>
       )}
       {isRunning ? (

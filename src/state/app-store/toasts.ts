@@ -25,12 +25,12 @@ export function showToast(text: string, kind: Toast["kind"] = "info", action?: T
 }
 
 /** For what nobody has asked about: it waits until no other message is there, which may say or offer more. */
-export function showToastAfterwards(text: string | (() => string), kind?: Toast["kind"], action?: ToastAction): void {
+export function showToastAfterwards(text: string | (() => string), kind?: Toast["kind"]): void {
   const show = () => {
     const { toast } = appStore.get();
     if (toast && !(toast.action && "comesBack" in toast.action)) return;
     stop();
-    showToast(typeof text === "string" ? text : text(), kind, action);
+    showToast(typeof text === "string" ? text : text(), kind);
   };
   const stop = appStore.subscribe(show);
   show();

@@ -13,6 +13,14 @@ export function isUnsaved({ changes, savedChanges }: Drawing): boolean {
   return changes !== savedChanges;
 }
 
+/**
+ * While a save is being written, its file may have what was changed last. So may that of a save that failed, which has left a
+ * place for drafts: then only another save can tell that a change is taken back.
+ */
+export function mayHaveMore({ writing, drafts }: Drawing): boolean {
+  return writing !== null || drafts.length > 1;
+}
+
 /** To be told of everything that a save would write. */
 export function noteChange(drawing: Drawing): void {
   drawing.changes++;
@@ -27,19 +35,24 @@ export function onDrawingChange(listener: (drawing: Drawing) => void): () => voi
 
 /** `changes` is the count that the saved picture was taken with: what came after it stays unsaved. */
 export function noteSaved(drawing: Drawing, changes: number): void {
+  drawing.saves++;
+  noteSavedChanges(drawing, changes);
+}
+
+function noteSavedChanges(drawing: Drawing, changes: number): void {
   drawing.savedChanges = changes;
   publish(drawing);
   events.emit("saved", drawing);
 }
 
-/** Tells of every `noteSaved`. Returns the function that removes the listener. */
+/** Tells of every `noteSaved` and `noteTakenBack`. Returns the function that removes the listener. */
 export function onNotedSaved(listener: (drawing: Drawing) => void): () => void {
   return events.on("saved", listener);
 }
 
 /** To be told when the drawing is again as it was last saved: nothing is left that a save would write. */
 export function noteTakenBack(drawing: Drawing): void {
-  noteSaved(drawing, drawing.changes);
+  noteSavedChanges(drawing, drawing.changes);
   events.emit("taken-back", drawing);
 }
 

@@ -62,6 +62,8 @@ export interface Drawing {
   /** How often it changed, and how often it had when what was last saved was taken. It is unsaved while they differ. */
   changes: number;
   savedChanges: number;
+  /** How often it was saved since the opening. Taking back what was changed since is no save. */
+  saves: number;
   /** The save that is being written. */
   writing: Promise<boolean> | null;
   /** One; more while a save is being written, or after it failed. */
@@ -156,6 +158,7 @@ export function makeDrawing(opened: NewDrawing): Drawing {
     forms: null,
     changes: 0,
     savedChanges: 0,
+    saves: 0,
     writing: null,
     drafts: opened.drafts ?? [],
     page: opened.page ?? 1,

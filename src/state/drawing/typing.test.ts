@@ -66,6 +66,14 @@ test.each<[string, boolean, (drawing: Drawing, typing: Typing) => void]>([
     },
   ],
   [
+    "it is dropped after a save that failed, but may have written it",
+    true,
+    (drawing, typing) => {
+      drawing.drafts = ["before", "sent"].map((key) => ({ key, pageIds: drawing.pageIds }));
+      typing.end();
+    },
+  ],
+  [
     "it is dropped, and something else was drawn",
     true,
     (drawing, typing) => {

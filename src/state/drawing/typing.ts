@@ -1,6 +1,6 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { Emitter } from "@quorvel/core/events/emitter";
-import { noteChange, noteTakenBack } from "./changes";
+import { mayHaveMore, noteChange, noteTakenBack } from "./changes";
 import type { Drawing } from "./drawing";
 
 /** What a markup becomes when the typing about it ends; null when it goes away again. */
@@ -68,8 +68,7 @@ export class Typing {
       return;
     }
     const wasClean = start.changes === start.savedChanges && drawing.savedChanges === start.savedChanges;
-    // A save that is being written may have what was typed.
-    if (wasClean && !writing && changes === start.changes + start.letters) noteTakenBack(drawing);
+    if (wasClean && !mayHaveMore(drawing) && changes === start.changes + start.letters) noteTakenBack(drawing);
     else {
       events.emit("typed", { drawing, id });
       noteChange(drawing); // the last save or draft has what was dropped

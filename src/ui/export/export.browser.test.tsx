@@ -103,11 +103,13 @@ test("a picture has the notes whose program left it to others how they look", as
   file.object(4, "<< /Type /Annot /Subtype /Text /C [1 0 0] /F 4 /Contents (Check) /Rect [40 40 60 60] >>");
   ({ drawing, end } = await openForCommands(file.table([...file.offsets.keys()], "/Root 1 0 R").bytes()));
   await exportDrawing("png", { signal: new AbortController().signal, onProgress: () => {} });
-  const picture = await createImageBitmap(downloads.get("plan.png")!);
-  const context = new OffscreenCanvas(picture.width, picture.height).getContext("2d")!;
-  context.drawImage(picture, 0, 0);
-  const { data } = context.getImageData(0, 0, picture.width, picture.height);
-  expect(data.some((value) => value < 128)).toBe(true);
+  const snip = await renderPageArea(0, { x1: 0, y1: 0, x2: 100, y2: 100 }, 1);
+  for (const picture of [await createImageBitmap(downloads.get("plan.png")!), snip]) {
+    const context = new OffscreenCanvas(picture.width, picture.height).getContext("2d")!;
+    context.drawImage(picture, 0, 0);
+    const { data } = context.getImageData(0, 0, picture.width, picture.height);
+    expect(data.some((value) => value < 128)).toBe(true);
+  }
 });
 
 test("what was filled in and typed onto a sheet is in its text", async () => {

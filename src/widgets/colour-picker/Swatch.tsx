@@ -1,3 +1,4 @@
+import { colourName } from "@app/model/measuring/quantity-units/colourNames";
 import { classNames } from "../classNames";
 
 interface SwatchProps {
@@ -18,6 +19,8 @@ export function Swatch({ colour, label, pressed, onPick, help = label }: SwatchP
     style: colour === null ? undefined : { background: colour },
     title: help,
   };
-  if (!onPick) return <span {...look} role="img" aria-label={label} />;
-  return <button type="button" {...look} aria-label={label} aria-pressed={pressed} onClick={onPick} />;
+  // A code alone says nothing to who can't see it.
+  const spoken = colour === null ? label : label.replace(colour, `${colourName(colour).toLowerCase()} ${colour}`);
+  if (!onPick) return <span {...look} role="img" aria-label={spoken} />;
+  return <button type="button" {...look} aria-label={spoken} aria-pressed={pressed} onClick={onPick} />;
 }

@@ -62,3 +62,31 @@ test("a button that worked has the keys again, and what failed is in view", asyn
   root.unmount();
   host.remove();
 });
+
+test("the keys begin in the body, and stay near the row that was moved or removed", async () => {
+  const host = document.body.appendChild(document.createElement("div"));
+  const root = createRoot(host);
+  const showFiles = (...names: string[]) =>
+    root.render(
+      <DialogShell title="Join" onClose={() => {}} footer={<input type="checkbox" />}>
+        <ul>
+          {names.map((name, index) => (
+            <li key={name}>
+              <button type="button" disabled={index === 0}>{`${name} up`}</button>
+              <button type="button">{`${name} down`}</button>
+            </li>
+          ))}
+        </ul>
+      </DialogShell>,
+    );
+  const focused = () => document.activeElement?.textContent;
+  showFiles("a", "b", "c");
+  await vi.waitFor(() => expect(focused()).toBe("a down"));
+  document.querySelector<HTMLElement>("li:nth-child(2) button")!.focus();
+  showFiles("b", "a", "c");
+  await vi.waitFor(() => expect(focused()).toBe("b down"));
+  showFiles("a", "c");
+  await vi.waitFor(() => expect(focused()).toBe("a down"));
+  root.unmount();
+  host.remove();
+});

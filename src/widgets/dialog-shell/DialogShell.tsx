@@ -13,9 +13,8 @@ import { BarButton } from "../bar-controls/BarButton";
 import { classNames } from "../classNames";
 import { useEscape } from "../popup/escape";
 import { useFocusReturn } from "../popup/useFocusReturn";
+import { CONTROL, controlNear, rowOf } from "../view-aids/rowFocus";
 import { AskedFor } from "./askedFor";
-
-const CONTROL = ":is(a[href], button, input, select, textarea, [tabindex]):not(:disabled, [hidden])";
 
 interface DialogShellProps {
   readonly title: string;
@@ -37,9 +36,9 @@ interface DialogShellProps {
   readonly outlivesDrawing?: boolean;
 }
 
-/** What gets the focus: the first field or the main button, or else any button but the cross. */
+/** What gets the focus: the first field or the main button, or else any button but the cross. A foot's fields come last. */
 const FIRST_CONTROLS = [
-  ":is(input, select, textarea, .btn.primary):not(:disabled, [hidden])",
+  ":is(.body :is(input, select, textarea), .btn.primary):not(:disabled, [hidden])",
   ":is(.body, footer) button:not(:disabled)",
 ];
 
@@ -123,18 +122,21 @@ export function DialogShell({
 function keepReachable(dialog: HTMLDialogElement): () => void {
   const body = dialog.querySelector<HTMLElement>(":scope > .body")!;
   let focused = document.activeElement;
+  let row = rowOf(focused);
   /** Switched off while it had the focus, as buttons are during their work. */
   let switchedOff: HTMLElement | null = null;
   const onFocus = ({ target }: FocusEvent) => {
     focused = target as Element;
+    row = rowOf(focused);
     if (focused !== dialog) switchedOff = null;
   };
   const look = () => {
     const { activeElement } = document;
     const hasGone = !focused?.isConnected || focused.matches(":disabled");
     if (hasGone && (activeElement === document.body || activeElement === focused)) {
+      const next = row && controlNear(row);
       switchedOff = focused as HTMLElement | null;
-      dialog.focus({ preventScroll: true });
+      (next ?? dialog).focus({ preventScroll: !next });
     } else if (activeElement === dialog && switchedOff?.isConnected && !switchedOff.matches(":disabled")) {
       switchedOff.focus({ preventScroll: true });
     }

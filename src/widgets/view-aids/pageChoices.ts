@@ -73,7 +73,7 @@ export function checkLongPageStack(pages: readonly Size[]): LongPageStack | { re
   if (pages.length === 0) return { message: "Choose at least one page" };
   if (pages.length > MAX_STACKED_PAGES) return { message: `At most ${MAX_STACKED_PAGES} pages can be stacked` };
   const realWidth = Math.max(...pages.map(({ width }) => width));
-  const realHeight = pages.reduce((sum, { height }) => sum + height, 0 * (pages.length - 1));
+  const realHeight = pages.reduce((sum, { height }) => sum + height, 0);
   const userUnit = Math.max(1, Math.ceil(Math.max(realWidth, realHeight) / MAX_PAGE_SIDE));
   if (userUnit > MAX_USER_UNIT) {
     const limit = (MAX_PAGE_SIDE * MAX_USER_UNIT).toLocaleString("en-GB");
@@ -82,7 +82,7 @@ export function checkLongPageStack(pages: readonly Size[]): LongPageStack | { re
   let top = realHeight;
   const at = pages.map(({ width, height }) => {
     const corner = { x: (realWidth - width) / 2, y: top - height };
-    top = corner.y - 0;
+    top = corner.y;
     return corner;
   });
   return { width: realWidth / userUnit, height: realHeight / userUnit, userUnit, at, realWidth, realHeight };

@@ -58,8 +58,14 @@ test("in Word single words are bold, also in a table", () => {
   show(100, 20, "The", false);
   show(100, 38, "client ", true);
   show(100, 73, " pays", false);
-  const { lines, ...table } = ruledTable([20, 120], [["Total", "12"]]);
-  const [header] = lines;
+  const { lines, ...table } = ruledTable(
+    [20, 120],
+    [
+      ["Total", "12"],
+      ["Door", "3"],
+    ],
+  );
+  const [header, row] = lines;
   const cells = { ...header, items: [{ ...header.items[0], bold: true } as const, header.items[1]] };
   const wordsOf = (page: PageReading) => {
     const runs = elementsOf(parseXml(partsOf(toDocx([page]))["word/document.xml"]), "w:r");
@@ -70,9 +76,24 @@ test("in Word single words are bold, also in a table", () => {
     [" client", 1],
     [" pays", 0],
   ]);
-  expect(wordsOf({ ...table, lines: [cells] })).toEqual([
+  expect(wordsOf({ ...table, lines: [cells, row] })).toEqual([
     ["Total", 1],
     ["12", 0],
+    ["Door", 0],
+    ["3", 0],
+  ]);
+  // A cell whose text goes on in another look.
+  const total = testLine(100, [[20, "Total of the"]]);
+  const bold = { ...total, bold: true, items: [{ ...total.items[0], bold: true } as const] };
+  const further = [testLine(112, [[20, "doors here"]]), testLine(132, [[20, "Door"]])];
+  const rules = [
+    ...[86, 118, 138].map((y) => testRule(15, y, 120, y)),
+    ...[15, 85, 120].map((x) => testRule(x, 86, x, 138)),
+  ];
+  expect(wordsOf(testPageReading([bold, ...further], { rules }))).toEqual([
+    ["Total of the", 1],
+    [" doors here", 0],
+    ["Door", 0],
   ]);
 });
 
@@ -87,6 +108,7 @@ test.each([
   ["1,234.50", "1234.50", "#,##0.00"],
   ["1.10", "1.10", "0.00"],
   ["-7", "-7", null],
+  ["4006381333931", "4006381333931", "0"],
   ["€ 1,272.00", "1272.00", '"€ "#,##0.00'],
   ["-$5", "-5", '"$"0'],
   ["5.00 €", "5.00", '0.00" €"'],
@@ -112,7 +134,8 @@ test("a comma parts thousands only where no decimals stand behind one", () => {
     return partsOf(toXlsx([testPageReading(lines)]))["xl/worksheets/sheet1.xml"].match(/(?<=<v>)[^<]*/g);
   };
   expect(valuesOf("1,135", "2.50")).toEqual(["1135", "2.50"]);
-  for (const price of ["2,50", "€ 1.250,00"]) expect(valuesOf("1,135", "1.135", price, "900")).toEqual(["900"]);
+  for (const price of ["2,50", "€ 1.250,00", "1 250,50", "2,5 m²", "1.250.000"])
+    expect(valuesOf("1,135", "1.135", price, "900")).toEqual(["900"]);
 });
 
 test("a sheet has the ground of its header and cells as wide and as high as they were", () => {

@@ -48,8 +48,8 @@ export interface ShellState {
   dirty: boolean;
   /** The names of the drawings with unsaved markups. */
   unsaved: string[];
-  /** The names of the work that would end half-way if the window closed. */
-  running?: string[];
+  /** What would be lost if the window closed, beside unsaved markups: a sentence for each. */
+  unfinished?: string[];
   /**
    * The files of the drawings that have one: of all, in the order of their tabs and with the pages that they show, of the active
    * one, of those with unsaved markups, and of those that were left before their markups and drafts were read.

@@ -118,12 +118,13 @@ describe("pasting", () => {
   });
 
   test.each([
-    ["a little beside the old place", 20, null, at(30, 10)],
-    ["round a point", 20, at(100, 50), at(95, 45)],
-    ["inside the page", 190, null, at(188, 10)],
-  ])("what was copied %s", (_, x, point, corner) => {
-    const store = storeOf();
-    const copied = [squareAt("a", x, 20, { strokeWidth: 0 })];
+    ["on its old place of another page", 20, 0, null, at(20, 20)],
+    ["a little beside the old place", 20, 1, null, at(30, 10)],
+    ["round a point", 20, 1, at(100, 50), at(95, 45)],
+    ["inside the page", 190, 1, null, at(188, 10)],
+  ])("what was copied %s", (_, x, from, point, corner) => {
+    const copied = [squareAt("a", x, 20, { strokeWidth: 0, page: from })];
+    const store = storeOf(...copied);
     const [copy] = pasteCopied(store, copied, { page: 1, sheet: readerSpace({ ...geometry, userUnit: 1 }), at: point });
     expect(copy).toMatchObject({ page: 1, author: "ann", box: { x1: corner.x, y1: corner.y } });
   });

@@ -19,10 +19,18 @@ import type { AnnotationStore } from "@quorvel/annotations/model/store/annotatio
 import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import type { PageGeometry, Point, Rect } from "@quorvel/core/geometry/geometry";
-import { pointDistance } from "@quorvel/core/geometry/point";
+import { ORIGIN, pointDistance } from "@quorvel/core/geometry/point";
 import { nearestOnSegment } from "@quorvel/core/geometry/polygon";
 import type { ReaderSpace } from "@quorvel/core/geometry/readerSpace";
-import { inflateRect, rectCentre, rectHeight, rectsEqual, rectUnionAll, rectWidth } from "@quorvel/core/geometry/rect";
+import {
+  inflateRect,
+  rectCentre,
+  rectContainsRect,
+  rectHeight,
+  rectsEqual,
+  rectUnionAll,
+  rectWidth,
+} from "@quorvel/core/geometry/rect";
 import { withUserUnit } from "@quorvel/measure/scales/scale";
 import {
   canEditMarkup,
@@ -56,7 +64,10 @@ export interface PlaceCopiesOptions extends CopyOptions {
 export interface PasteTarget {
   readonly page: number;
   readonly sheet: ReaderSpace;
-  /** Where the reader sees the middle of the pasted markups; without it they land a little beside their old place. */
+  /**
+   * Where the reader sees the middle of the pasted markups. Without it they land on their old place, as those of a sheet's
+   * last issue have to, or a little beside it where they lie there already.
+   */
   readonly at?: Point | null;
 }
 
@@ -267,7 +278,8 @@ export function pasteCopied(
   const bounds = jointBounds(markups);
   const middle = rectCentre(bounds);
   const start = at ? { x: at.x - middle.x, y: at.y - middle.y } : PASTE_OFFSET;
-  const room = inflateRect({ x1: 0, y1: 0, x2: sheet.width, y2: sheet.height }, -PASTE_MARGIN);
+  const paper = { x1: 0, y1: 0, x2: sheet.width, y2: sheet.height };
+  const room = inflateRect(paper, -PASTE_MARGIN);
   // Markups that don't fit start at the left and at the top.
   const placed = (steps: number): Point => ({
     x:
@@ -279,13 +291,14 @@ export function pasteCopied(
         ? room.y2 - bounds.y2
         : shiftInside(start.y + steps * PASTE_OFFSET.y, bounds.y1, bounds.y2, [room.y1, room.y2]),
   });
+  const oldPlace = !at && rectContainsRect(paper, bounds) ? [ORIGIN] : [];
   const others = store.onPage(page).filter(({ type }) => type === markups[0].type);
   // Nobody would see a copy that lies exactly on the one before it.
   const isFree = ({ x, y }: Point) => {
     const { rect } = markupOnSheet(moveMarkup(markups[0], x, y), sheet);
     return !others.some((other) => rectsEqual(other.rect, rect, SAME_PLACE));
   };
-  const { x: dx, y: dy } = PASTE_STEPS.map(placed).find(isFree) ?? placed(0);
+  const { x: dx, y: dy } = [...oldPlace, ...PASTE_STEPS.map(placed)].find(isFree) ?? placed(0);
   const move = moverBy(dx, dy);
   return addCopies(store, "paste", undefined, (dated) =>
     copyWithNewIds(markups, store.currentUser, dated).map((copy) =>

@@ -263,6 +263,15 @@ test("a big drawing is worked on without being read", async () => {
   expect(counting.read).toBeLessThan(4_000_000);
 });
 
+test("a big drawing opens behind the one that the person works on", async () => {
+  const front = await openBig(bigDrawing());
+  const file = bigDrawing();
+  const behind = await inTurn((turn) => adapter.openLazyFile(file, "other.pdf", turn, { isBehind: true }));
+  expect([frontDrawing(), behind?.bytes, behind?.pageIds.length]).toEqual([front, null, 60]);
+  if (behind) await show(behind);
+  expect(frontDrawing()).toBe(behind);
+});
+
 test("a file that is taken away while it opens is told of", async () => {
   const whole = bigDrawing();
   let reads = 0;

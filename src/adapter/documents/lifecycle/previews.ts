@@ -82,6 +82,17 @@ export function previewOperations(adapter: Adapter): PreviewOperations {
     },
 
     async openLazyFile(file, name, turn, { beforeOpen, ...options } = {}) {
+      const drawingOf = ({ backend }: ShownFile) => {
+        const pageIds = newPageIds(backend.pageCount);
+        const drafts = options.draftKey ? [{ key: options.draftKey, pageIds }] : [];
+        return makeDrawing({ ...options, name, file, pageIds, drafts });
+      };
+      if (options.isBehind && state.doc) {
+        if (file.size < LAZY_OPEN_MIN_BYTES || !(await staysOnDisk(file))) return null;
+        const unseen = await openShownFile(file, { name, signal: options.signal });
+        await dropFile(adapter, unseen);
+        return drawingOf(unseen);
+      }
       const opened = state.preview;
       const isShown = () => opened !== null && state.preview === opened && opened.file === file;
       if (!opened || !isShown() || file.size < LAZY_OPEN_MIN_BYTES || !(await staysOnDisk(file)) || !isShown())
@@ -89,9 +100,7 @@ export function previewOperations(adapter: Adapter): PreviewOperations {
       assertWanted(turn, options.signal);
       beforeOpen?.();
       takePreview(adapter);
-      const pageIds = newPageIds(opened.backend.pageCount);
-      const drafts = options.draftKey ? [{ key: options.draftKey, pageIds }] : [];
-      const drawing = makeDrawing({ ...options, name, file, pageIds, drafts });
+      const drawing = drawingOf(opened);
       await bringToFront(adapter, { ...opened, drawing }, turn, options.signal);
       return drawing;
     },

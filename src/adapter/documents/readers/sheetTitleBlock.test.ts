@@ -10,7 +10,12 @@ function upwards(...texts: readonly (readonly [text: string, x: number, y: numbe
   const lines = texts.map(([text, left, top]) => {
     const [x, y, end] = [top, left, start + text.length];
     const [low, high] = [x - 10, y + 6 * text.length];
-    const quad = [{ x, y }, { x, y: high }, { x: low, y: high }, { x: low, y }] as const;
+    const quad = [
+      { x, y },
+      { x, y: high },
+      { x: low, y: high },
+      { x: low, y },
+    ] as const;
     const line = { start, end, quad, angle: 90, paragraph: 0, flow: 0 };
     start = end;
     return line;
@@ -19,15 +24,18 @@ function upwards(...texts: readonly (readonly [text: string, x: number, y: numbe
   return { page: 0, text, quads: new Float64Array(), glyphs: new Int32Array(), lines, words: [] };
 }
 
-test.each<PageRotation>([90, 180, 0, 270])("a title block is read upright on a sheet that is shown turned by %i", (rotation) => {
-  const sheet = upwards(
-    ["DRAWING", 800, 600],
-    ["ELEVATIONS", 850, 612],
-    ["SCALE", 800, 640],
-    ["As indicated", 850, 640],
-    ["DWG NO:", 900, 670],
-    ["400-00", 900, 685],
-  );
-  const geometry = makePageGeometry(0, { x1: 0, y1: 0, x2: 700, y2: 1000 }, { rotation });
-  expect(titleBlockInText(sheet, geometry)).toMatchObject({ number: "400-00", title: "ELEVATIONS" });
-});
+test.each<PageRotation>([90, 180, 0, 270])(
+  "a title block is read upright on a sheet that is shown turned by %i",
+  (rotation) => {
+    const sheet = upwards(
+      ["DRAWING", 800, 600],
+      ["ELEVATIONS", 850, 612],
+      ["SCALE", 800, 640],
+      ["As indicated", 850, 640],
+      ["DWG NO:", 900, 670],
+      ["400-00", 900, 685],
+    );
+    const geometry = makePageGeometry(0, { x1: 0, y1: 0, x2: 700, y2: 1000 }, { rotation });
+    expect(titleBlockInText(sheet, geometry)).toMatchObject({ number: "400-00", title: "ELEVATIONS" });
+  },
+);

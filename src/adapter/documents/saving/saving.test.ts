@@ -9,7 +9,7 @@ import { createAnnotation } from "@quorvel/annotations/model/operations/createAn
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
 import { joinBytes } from "@quorvel/core/bytes";
-import { makeElement } from "@quorvel/core/guardedXml";
+import { makeElement, makeJsonElement } from "@quorvel/core/guardedXml";
 import { readClaims } from "@quorvel/editing/pages/standards/fileClaims";
 import { toPdfA } from "@quorvel/editing/pages/standards/pdfA";
 import { withAppendedBytes } from "@quorvel/pdf/files/byte-ranges/appendedBytes";
@@ -113,7 +113,7 @@ async function openPlan(file: Uint8Array, fields: Partial<Drawing> = {}) {
     renewDisk(drawing, picture, onDisk);
     return isFitting ? "added" : "whole";
   }
-  return { drawing, store, history, saving, save, file: () => onDisk };
+  return { drawing, store, history, saving, save, beside, file: () => onDisk };
 }
 
 /** What the road of every save does at its end. */
@@ -319,11 +319,15 @@ test("a big drawing is copied with what is new in it, and never held whole", asy
 });
 
 test("a copy leaves hidden markups out for good, or hides all of them without another look", async () => {
-  const { store, saving } = await openPlan(PLAN);
+  const { store, saving, beside } = await openPlan(PLAN);
+  const layers = ["Fees", "Markups"].map((name) => ({ name, visible: name !== "Fees", locked: true }));
+  beside.push(makeJsonElement("quorvel-layers", layers));
   store.add([square("new")]);
   store.update("new", { flags: { ...store.get("new")!.flags, hidden: true } });
   expect([saving.hiddenMarkupCount(false), saving.hiddenMarkupIds(true).size]).toEqual([1, 3]);
-  expect(await idsIn((await saving.savePdfReport({ hideMarkups: "leave-out" })).bytes)).toEqual(["seal", "note"]);
+  const copy = (await saving.savePdfReport({ hideMarkups: "leave-out" })).bytes;
+  expect(await idsIn(copy)).toEqual(["seal", "note"]);
+  expect(latin1Text(copy)).toMatch(/^(?!.*Fees).*"Markups"/s);
   const without = await saving.savePlainPdf({ hideMarkups: "leave-out-all" });
   expect(latin1Text(without)).not.toMatch(/seal|Check/);
   const { parts } = await saving.savePdfParts({ hideMarkups: true });

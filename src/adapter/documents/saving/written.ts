@@ -28,7 +28,10 @@ export function writtenOf(
   const leftOut = kept.length < markups.length || holdsDeleted;
   if (!leftOut) return withUnannotated({ markups: kept, options });
   const other = options.other && withLayersOf(kept, options.other);
-  return withUnannotated({ markups: kept, options: { ...options, leftOut, leavesBeside: false, ...(other && { other }) } });
+  return withUnannotated({
+    markups: kept,
+    options: { ...options, leftOut, leavesBeside: false, ...(other && { other }) },
+  });
 }
 
 function hasDeleted(markups: readonly Annotation[], { heldIds }: MarkupWriteOptions): boolean {

@@ -1,5 +1,5 @@
 import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
-import { noteTakenBack } from "@app/state/drawing/changes";
+import { mayHaveMore, noteTakenBack } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { onTyped } from "@app/state/drawing/typing";
 import { focusNoteInPanel, offerComment, openNoteForTyping } from "@app/state/noteFocus";
@@ -150,7 +150,6 @@ function watchNewMarkup(drawing: Drawing, id: string): () => void {
     off();
     offTyped();
     const isAlone = drawing.savedChanges === savedChanges && drawing.changes === changes + own;
-    // A save that is being written may have it.
-    if (wasSaved && isAlone && !drawing.writing && !store.has(id)) noteTakenBack(drawing);
+    if (wasSaved && isAlone && !mayHaveMore(drawing) && !store.has(id)) noteTakenBack(drawing);
   };
 }

@@ -6,7 +6,7 @@ import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { formHooks } from "@app/state/engine-access/hooks/adapterHooks";
-import { measureAsDrawing } from "@app/state/labelUnits";
+import { measureAsDrawing, unitsOf } from "@app/state/labelUnits";
 import { columnDefsOfDrawing, exportColumnDefs, loadColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { measureStore } from "@app/state/panel-stores/measureStore";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
@@ -49,6 +49,8 @@ const measured = new WeakSet<Drawing>();
 const switched = new WeakSet<Drawing>();
 /** As `switched`, for columns: a draft tells by an empty list that the last one was deleted. */
 const hadColumns = new WeakSet<Drawing>();
+/** As `switched`, for units: a draft tells by those of the scales that nobody's choice holds any more. */
+const hadUnits = new WeakSet<Drawing>();
 
 export function drawingElements({ drawing, pageScales, mk }: OpenDrawing): XmlElement[] {
   const viewports = mk?.takeoff.viewports;
@@ -60,6 +62,7 @@ export function drawingElements({ drawing, pageScales, mk }: OpenDrawing): XmlEl
   const areColumnsGone = hadColumns.has(drawing) && isEmptyColumnStore(columnDefsOfDrawing());
   const layers = layersToKeep(appStore.get().layers);
   if (layers.length > 0) switched.add(drawing);
+  if (drawing.labelUnits) hadUnits.add(drawing);
   const typed = typedValuesOf(drawing.forms);
   return [
     ...drawing.beside.filter(({ name }) => !MAX_TEXT.has(name) || (name === VIEWPORTS && !viewports)),
@@ -69,7 +72,7 @@ export function drawingElements({ drawing, pageScales, mk }: OpenDrawing): XmlEl
     ...(columns ? [makeElement(COLUMNS, [], [columns])] : []),
     ...(areColumnsGone ? [makeJsonElement(COLUMNS, [])] : []),
     ...(switched.has(drawing) ? [makeJsonElement(LAYERS, layers)] : []),
-    ...(drawing.labelUnits ? [makeJsonElement(UNITS, drawing.labelUnits)] : []),
+    ...(hadUnits.has(drawing) ? [makeJsonElement(UNITS, unitsOf(drawing))] : []),
     ...(typed.size > 0 ? [makeElement(TYPED_VALUES, [], [typedValuesText(typed)])] : []),
   ];
 }

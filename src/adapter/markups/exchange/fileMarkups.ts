@@ -1,14 +1,19 @@
+import { labelPrecisionOf } from "@app/model/measuring/measurementLabels";
+import { sameFields } from "@app/model/measuring/quantity-units/measureTools";
+import type { MeasureChoice } from "@app/model/saved-tools/savedTool";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import type { FoundLook } from "@app/state/drawing/drawing";
 import type { ExchangeOperations } from "@app/state/engine-access/operations/exchange";
-import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import { measureAsDrawing, unitsOf } from "@app/state/labelUnits";
+import { MARKUP_DATA_KEYS, MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { withCommentApart } from "@quorvel/annotations/model/operations/labelAndComment";
 import { withDecisions } from "@quorvel/annotations/model/reviewData";
 import type { PdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
 import { readXfdfTree, type XfdfContents } from "@quorvel/annotations/xfdf/documents";
 import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
+import { isLabelUnitChoice } from "@quorvel/measure/geometry/labels";
 import { awaitFirstPaint } from "../../documents/lifecycle/awaitFirstPaint";
 import { stampOwnLook } from "../../documents/readers/ownLook";
 import { noteAsRead, wasRead } from "../../documents/saving/asRead";
@@ -125,6 +130,11 @@ function takeMarkups(adapter: Adapter, open: OpenDrawing, { markups, looks, cont
   // With new pages only their markups are news: the rest of the file still tells of the pages as they were.
   const areOfNewPages = wasRead(drawing);
   const warnings = areOfNewPages ? [] : addElements(open, contents?.other ?? []);
+  if (!areOfNewPages && !drawing.labelUnits) {
+    const units = sharedUnits(added);
+    drawing.labelUnits = units && !sameFields(units, unitsOf(drawing)) ? units : null;
+    measureAsDrawing();
+  }
   if (warnings.length > 0) showToast(warnings.join(" "), "error");
   if (drawing.changes > 0) adapter.scaleWaiting();
   const layers = areOfNewPages ? null : layersIn(open, contents?.other ?? []);
@@ -141,6 +151,21 @@ function takeMarkups(adapter: Adapter, open: OpenDrawing, { markups, looks, cont
   const { canUndo = false, canRedo = false } = open.mk?.history.state ?? {};
   appStore.set({ history: { canUndo, canRedo } });
   adapter.state.viewer?.markup.invalidate();
+}
+
+/** Former versions kept the units that people chose with the measurements alone. Null unless all of them have the same. */
+function sharedUnits(markups: readonly Annotation[]): MeasureChoice | null {
+  const { labelUnits, labelUnitsAuto, precision } = MEASURING_KEYS;
+  const measured = markups.filter(({ measure, data }) => measure && data[labelUnits] !== undefined);
+  const last = measured.at(-1);
+  const units = last?.data[labelUnits];
+  if (!last || !isLabelUnitChoice(units)) return null;
+  const unitsChosen = last.data[labelUnitsAuto] !== true;
+  const isShared = ({ data }: Annotation) =>
+    data[labelUnits] === units && (data[labelUnitsAuto] !== true) === unitsChosen;
+  if (!measured.every(isShared)) return null;
+  const places = labelPrecisionOf(last.data[precision], last.measure?.settings, units);
+  return { units: unitsChosen ? units : "metric", precision: places, unitsChosen };
 }
 
 async function foundLooks(markups: readonly Annotation[], read: PdfAnnotations): Promise<Map<string, FoundLook>> {

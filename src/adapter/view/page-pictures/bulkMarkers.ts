@@ -13,7 +13,6 @@ import { styleOnPage } from "@quorvel/tools/drawing/defaults/drawStyle";
 import { StyledCountTool } from "@quorvel/tools/drawing/placement/iconTools";
 import type { Adapter } from "../../engine/adapter";
 import type { MarkupEngine } from "../../engine/openDrawing";
-import { defaultSubjectFor } from "../../markups/subjects";
 import { countStyleFor } from "../../measuring/tool-controller/measuringTools";
 import { engineStyleOf } from "../../tools/drawing-tools/engineStyle";
 
@@ -64,7 +63,7 @@ export function bulkOperations(adapter: Adapter): Pick<PagePictureOperations, "a
           state: null,
           stateModel: null,
           count: { group },
-          subject: defaultSubjectFor("count", "text"),
+          subject: group,
           contents: tag,
           author: mk.store.currentUser ?? author,
           toolName: isCounting ? tool.name : "count",

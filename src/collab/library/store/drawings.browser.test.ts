@@ -17,6 +17,7 @@ import { newId } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { makeJsonElement } from "@quorvel/core/guardedXml";
+import { makeScale } from "@quorvel/measure/scales/scale";
 import { afterEach, beforeAll, expect, test, vi } from "vitest";
 import { setProfile, setSessionServer } from "../../hubSettings";
 import { createProject, joinProject } from "../../projects/projectModel";
@@ -38,6 +39,7 @@ import { library, localStore, setOpenedLibrary } from "./opened";
 import { openFromLibrary } from "./openingDrawings";
 import { openLibrary } from "./openLibrary";
 import { recordOrigin } from "./origins";
+import { followOthersMarkups } from "./othersMarkups";
 import { withSaves } from "./savesBefore";
 import { keepInLibrary, saveBack, saveToLibrary } from "./savingDrawings";
 
@@ -189,6 +191,52 @@ test("markups that somebody else has saved meanwhile come into the drawing", asy
   drawing.store.add(square("slower"));
   expect(await saveToLibrary()).toBe("Saved to My documents as plan.pdf.");
   expect((await keptIds(item.id)).sort()).toEqual(["b", "mine", "quicker", "slower", "theirs"]);
+});
+
+test("a scale that another window has set comes into the drawing, and a save keeps it", async () => {
+  const scaled = (worldValue: number) => {
+    const scale = {
+      pageValue: 1,
+      pageUnit: "mm",
+      worldValue,
+      worldUnit: "mm",
+      label: `1:${worldValue}`,
+      source: "preset",
+    };
+    return { other: [makeJsonElement("quorvel-page-scales", [{ page: 1, ...scale }])] };
+  };
+  const item = await library().addDrawing(PLACE, plan, writeXfdf([square("a")], scaled(50)));
+  const drawing = await open(item);
+  await library().saveMarkups(item.id, writeXfdf([square("a"), square("theirs")], scaled(100)));
+  drawing.store.add(square("mine"));
+  expect(await saveToLibrary()).toBe("Saved to My documents as plan.pdf.");
+  expect(await keptIds(item.id)).toEqual(["a", "theirs", "mine"]);
+  expect([appStore.get().scales[1]?.label, await library().readMarkups(item.id)]).toEqual([
+    "1:100",
+    expect.stringContaining("1:100"),
+  ]);
+
+  // What was measured here by the former scale would be wrong beside theirs.
+  await library().saveMarkups(item.id, writeXfdf([square("a")], scaled(200)));
+  const settings = { scale: makeScale(1, "mm", 100, "mm"), precision: { display: "decimal", places: 2 } } as const;
+  drawing.store.add({ ...square("room"), measure: { kind: "area", settings, label: "" } });
+  expect(await saveToLibrary()).toMatch("The file was saved elsewhere since you opened it.");
+});
+
+test("a markup that the person changes while others' come in stays theirs, and neither version is lost", async () => {
+  const item = await add("a", "b");
+  const drawing = await open(item);
+  await library().saveMarkups(item.id, writeXfdf([square("a", 50), square("b")]));
+  const { importXfdf } = screen.adapter;
+  vi.spyOn(screen.adapter, "importXfdf").mockImplementationOnce((...given) => {
+    const coming = importXfdf(...given);
+    drawing.store.put([square("a", 90)]);
+    return coming;
+  });
+  await followOthersMarkups(drawing);
+  expect([drawing.store.get("a")?.rect.x1, isUnsaved(drawing)]).toEqual([89.5, true]);
+  expect(await saveToLibrary()).toMatch("The file was saved elsewhere since you opened it.");
+  expect(await names()).toHaveLength(2);
 });
 
 test("what another window saves is here at once, and without a save", async () => {

@@ -7,12 +7,14 @@ import { engineFor, reportEngineFailure } from "@app/state/engine-access/adapter
 import { draftHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 
+/** What the person did while markups came in: those that they changed as they are now, and null for deleted ones. */
+type TouchedMarkups = Map<string, Annotation | null>;
+
 /** The markups that the library keeps beside a file, until the open drawing has them. */
 interface WaitingMarkups {
   readonly xfdf: string;
   readonly laid: (isLaid: boolean) => void;
-  /** What the person did meanwhile: markups as they are now, and null for those that they deleted. */
-  readonly touched: Map<string, Annotation | null>;
+  readonly touched: TouchedMarkups;
   unfollow: (() => void) | null;
   /** The drawing was left before it had them. */
   isLate: boolean;
@@ -70,7 +72,8 @@ export async function layMarkups(drawing: Drawing): Promise<boolean> {
   return true;
 }
 
-function putBack({ store }: Drawing, touched: ReadonlyMap<string, Annotation | null>): void {
+/** Gives the person's own markups back, where those that came in took their place. */
+export function putBack({ store }: Drawing, touched: Readonly<TouchedMarkups>): void {
   const drawn = [...touched.values()].filter((markup) => markup !== null);
   const deleted = [...touched].filter(([id, markup]) => !markup && store.has(id)).map(([id]) => id);
   store.transaction(
@@ -82,7 +85,8 @@ function putBack({ store }: Drawing, touched: ReadonlyMap<string, Annotation | n
   );
 }
 
-function follow(drawing: Drawing, { touched }: WaitingMarkups): () => void {
+/** Notes what the person does, until the function that it gives is called. */
+export function followPerson(drawing: Drawing, touched: TouchedMarkups): () => void {
   return drawing.store.events.on("change", ({ origin, added, modified, removed }) => {
     if (origin === "import" || origin === "remote") return;
     for (const markup of [...added, ...modified.map(({ after }) => after)]) touched.set(markup.id, markup);
@@ -94,7 +98,7 @@ onFrontChange(({ drawing }) => {
   showings++;
   const kept = drawing && waiting.get(drawing.id);
   if (!kept) return;
-  kept.unfollow ??= follow(drawing, kept);
+  kept.unfollow ??= followPerson(drawing, kept.touched);
   if (!kept.isLate) return;
   kept.isLate = false;
   const laying = layMarkups(drawing).then(async (isLaid) => {

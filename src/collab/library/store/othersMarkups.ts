@@ -1,5 +1,7 @@
 import { markupAsRead } from "@app/adapter/documents/saving/asRead";
-import { isSameBeside } from "@app/drawings/drafts/pageWays";
+import { SCALES, VIEWPORTS } from "@app/adapter/markups/exchange/drawingElements";
+import { isSameBeside, movedBeside } from "@app/drawings/drafts/pageWays";
+import { besideOf, putBeside } from "@app/drawings/save-state/layingOver";
 import { showToast } from "@app/state/app-store/toasts";
 import { isUnsaved } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
@@ -7,7 +9,10 @@ import { frontDrawing } from "@app/state/drawing/front";
 import { engineFor, engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import type { XmlElement } from "@quorvel/core/guardedXml";
 import { isSameList } from "@quorvel/core/isSameList";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import { followPerson, putBack } from "./keptMarkups";
 import { libraryFileOf, recordLibraryFile } from "./libraryFiles";
 import { library } from "./opened";
 import { newestBefore } from "./savesBefore";
@@ -18,6 +23,8 @@ interface OthersChanges {
   readonly removed: readonly string[];
   /** All of theirs from back to front. Empty where the person here has stacked the markups anew. */
   readonly order: readonly string[];
+  /** Their scales, layers and whatever else lies beside markups; null where they changed none. */
+  readonly beside: readonly XmlElement[] | null;
 }
 
 const FROM_OTHERS = { origin: "import", source: "import" } as const;
@@ -61,14 +68,29 @@ async function takeOver(drawing: Drawing): Promise<boolean> {
   const before = newestBefore(markups, file.known);
   const changes = before === undefined ? null : othersChanges(drawing, before, markups);
   if (!changes) return false;
-  const { put, removed, order } = changes;
+  const { put, removed, order, beside } = changes;
+  const ownBeside = besideOf(drawing);
   // None are put when the drawing is left meanwhile.
-  if (put.length > 0 && (await engineFor(drawing).importXfdf(writeXfdf(put))) === 0) return false;
+  if (put.length > 0 && !(await putTheirs(drawing, put, removed))) return false;
+  if (beside && !isSameBeside(besideOf(drawing), ownBeside)) return false;
   drawing.store.remove(removed, FROM_OTHERS);
   drawing.store.restack(order, FROM_OTHERS); // what was drawn here since stays on top
+  if (beside) await putBeside(drawing, beside);
   recordLibraryFile(drawing, item, { markups, from: file.from });
-  if (put.length + removed.length > 0) showToast("The markups that others have saved are in your drawing now.");
+  if (beside) showToast("What others have saved is in your drawing now.");
+  else if (put.length + removed.length > 0) showToast("The markups that others have saved are in your drawing now.");
   return true;
+}
+
+/** False when the person has just changed one of these markups: theirs stays, and the next save finds both. */
+async function putTheirs(drawing: Drawing, put: readonly Annotation[], removed: readonly string[]): Promise<boolean> {
+  const touched = new Map<string, Annotation | null>();
+  const unfollow = followPerson(drawing, touched);
+  const count = await engineFor(drawing).importXfdf(writeXfdf(put)).finally(unfollow);
+  const theirs = new Set([...put.map(({ id }) => id), ...removed]);
+  const both = [...touched].filter(([id]) => theirs.has(id));
+  if (both.length > 0) putBack(drawing, new Map(both));
+  return count > 0 && both.length === 0;
 }
 
 /**
@@ -78,7 +100,9 @@ async function takeOver(drawing: Drawing): Promise<boolean> {
 function othersChanges(drawing: Drawing, before: string | null, theirs: string): OthersChanges | null {
   const [there, here] = [theirs, engineFor(drawing).exportXfdf()].map(readMarkups);
   const then = readMarkups(before ?? writeXfdf([...drawing.heldIds].flatMap((id) => markupAsRead(drawing, id) ?? [])));
-  if (!isSameBeside(there.other, then.other) && !isSameBeside(there.other, here.other)) return null;
+  const isNewBeside = !isSameBeside(there.other, then.other) && !isSameBeside(there.other, here.other);
+  if (isNewBeside && !isSameBeside(here.other, then.other)) return null;
+  if (hasOldFigures(isNewBeside ? here : there, { then, scales: isNewBeside ? there : here })) return null;
   const put: Annotation[] = [];
   const removed: string[] = [];
   for (const id of new Set([...then.texts.keys(), ...there.texts.keys()])) {
@@ -92,8 +116,27 @@ function othersChanges(drawing: Drawing, before: string | null, theirs: string):
   const [orderThen, orderHere] = [then, here].map(({ texts }) =>
     [...texts.keys()].filter((id) => then.texts.has(id) && here.texts.has(id)),
   );
-  return { put, removed, order: isSameList(orderThen, orderHere) ? [...there.texts.keys()] : [] };
+  const order = isSameList(orderThen, orderHere) ? [...there.texts.keys()] : [];
+  return { put, removed, order, beside: isNewBeside ? there.other : null };
 }
+
+/**
+ * Whoever sets the scale of a page writes the figures on it anew. Those that the other side has measured since would stay as
+ * they were.
+ */
+function hasOldFigures(side: ReadMarkups, { then, scales }: Readonly<Record<"then" | "scales", ReadMarkups>>): boolean {
+  return [...side.markups.values()].some((markup) => {
+    const isNews = markup.measure !== null && side.texts.get(markup.id) !== then.texts.get(markup.id);
+    return isNews && !isSameBeside(scalesOn(markup.page, side), scalesOn(markup.page, scales));
+  });
+}
+
+function scalesOn(page: PageIndex, { other }: ReadMarkups): readonly XmlElement[] {
+  const told = other.filter(({ name }) => name === SCALES || name === VIEWPORTS);
+  return movedBeside(told, (candidate) => (candidate === page ? page : -1));
+}
+
+type ReadMarkups = ReturnType<typeof readMarkups>;
 
 /** By their ids, as records and as what is written of them. */
 function readMarkups(xfdf: string) {

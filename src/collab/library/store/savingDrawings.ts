@@ -208,13 +208,13 @@ async function addNew(drawing: Drawing, bytes: Uint8Array, markups: string): Pro
   return library().markOpened((await library().addDrawing(place, bytes, markups)).id);
 }
 
-/** The count of changes with which each drawing was last saved to its account. */
+/** How often each drawing had been saved when its account got it. */
 const inAccounts = new WeakMap<Drawing, number>();
 
 /** Whether the drawing in front came from an account that lacks what was saved since, on the disk for example. */
 export function isAccountBehind(): boolean {
   const drawing = frontDrawing();
-  return originOf(drawing)?.kind === "account" && drawing!.savedChanges !== (inAccounts.get(drawing!) ?? 0);
+  return originOf(drawing)?.kind === "account" && drawing!.saves !== (inAccounts.get(drawing!) ?? 0);
 }
 
 async function saveToAccount(
@@ -235,6 +235,6 @@ async function saveToAccount(
     return { ok: true };
   };
   if (!(await runSave(drawing, write, within))) throw new Error("The drawing was not saved.");
-  inAccounts.set(drawing, drawing.savedChanges);
+  inAccounts.set(drawing, drawing.saves);
   return `Saved as ${savedName}.`;
 }

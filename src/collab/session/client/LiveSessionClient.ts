@@ -12,8 +12,10 @@ import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { hiddenMarkupHooks, liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { setSessionNotice, setSessionPermissions } from "@app/state/engine-access/sessionPermissions";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { isReaction } from "@quorvel/annotations/model/moves-and-reactions/reactions";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { makeJsonElement } from "@quorvel/core/guardedXml";
+import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
 import { recordOrigin } from "../../library/store/origins";
 import { sameName } from "../../namesAndJoinCodes";
 import { onSignOut } from "../../server-sign-in/signIns";
@@ -557,10 +559,17 @@ export class LiveSessionClient {
     if (isNews) liveStore.patch({ unread, unreadByDoc });
   }
 
+  /** Whoever has read a comment has read its reactions, and the markups of its group. */
   markRead(ids: readonly string[]): void {
     const docId = liveStore.get()?.docId;
     if (!docId) return;
-    const marks = ids.map((id): ReadMark => ({ id, rev: this.#state.serverMarkup(docId, id)?.rev ?? 0 }));
+    const store = this.#inFront?.drawing.store;
+    const theirs = ids.flatMap(
+      (id) => store?.childrenOf(id).filter((one) => !isCommentReply(one) || isReaction(one)) ?? [],
+    );
+    const marks = [...ids, ...theirs.map(({ id }) => id)].map(
+      (id): ReadMark => ({ id, rev: this.#state.serverMarkup(docId, id)?.rev ?? 0 }),
+    );
     const moved = this.#reads.merge(docId, marks);
     if (moved.length === 0) return;
     this.#connection.send({ t: "read", docId, marks: moved });

@@ -133,7 +133,7 @@ test("the markups of somebody without the folder reach the others as soon as the
 });
 
 test("whoever comes back to a drawing that they shared before is told that it isn't shared any more", async () => {
-  const stop = remindOfReviews();
+  const stop = remindOfReviews(workTogether);
   const folder = browserFolder(root);
   for (const name of [PLAN, "Other.pdf"]) await folder.write(name, "%PDF");
   frontDrawing()!.token = "plan";

@@ -21,7 +21,7 @@ export function snipExportScale(option: "screen" | "2x" | "dpi300", box: Rect, s
 
 /** Draws an area of a page as it would be saved now, with the markups that are in view. `turn` is that of the view, clockwise. */
 export async function renderPageArea(page: PageIndex, area: Rect, scale: number, turn = 0): Promise<OffscreenCanvas> {
-  const { bytes } = await copyOfOpenPdf();
+  const { bytes } = await copyOfOpenPdf({ forPictures: true });
   const { cmapBaseUrl, openPdfWithRenderer } = await import("@quorvel/viewer/document/opening");
   const document = await openPdfWithRenderer(bytes, { cMapUrl: cmapBaseUrl() });
   try {

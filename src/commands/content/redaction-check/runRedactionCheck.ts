@@ -73,7 +73,7 @@ function withPagesOfNow(inputs: CheckInputs): CheckInputs {
 interface LeftAfterCheck {
   readonly left: readonly RedactionLeftover[];
   readonly pageIds: Drawing["pageIds"];
-  readonly savedChanges: number;
+  readonly saves: number;
 }
 
 const leftInDrawings = new WeakMap<Drawing, LeftAfterCheck>();
@@ -81,14 +81,14 @@ const leftInDrawings = new WeakMap<Drawing, LeftAfterCheck>();
 /** For drafts. Who has saved the drawing since then knew of it. */
 export function leftAfterCheck(drawing: Drawing): readonly RedactionLeftover[] | null {
   const known = leftInDrawings.get(drawing);
-  if (!known || known.savedChanges !== drawing.savedChanges) return null;
+  if (!known || known.saves !== drawing.saves) return null;
   return movedLeftovers(known.left, pageWay(known.pageIds, drawing.pageIds));
 }
 
 function keepWhatIsLeft({ drawing, pageIds }: CheckInputs, result: RedactionCheckResult | null): void {
   const left = (result?.findings ?? []).map(({ kind, page }) => ({ kind, page }));
   if (result?.passed) leftInDrawings.delete(drawing);
-  else leftInDrawings.set(drawing, { left, pageIds, savedChanges: drawing.savedChanges });
+  else leftInDrawings.set(drawing, { left, pageIds, saves: drawing.saves });
   if (isUnsaved(drawing)) keeperOf(drawing).noted();
 }
 

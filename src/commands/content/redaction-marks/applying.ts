@@ -164,6 +164,7 @@ async function redactDrawing(redaction: Redaction): Promise<RedactedFile> {
     assertContentUnlocked();
     const { forms } = drawing;
     const picture = await engineFor(drawing).takeSavePicture();
+    dropContentHandle(); // a large drawing has no room for two loaded copies
     const redacted = await redactedFile(picture, redaction);
     const { bytes, removed } = redacted;
     assertUnchanged(redaction.seen);

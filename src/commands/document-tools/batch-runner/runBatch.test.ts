@@ -1,4 +1,5 @@
 import { countText } from "@app/model/wording";
+import { joinBytes } from "@quorvel/core/bytes";
 import { loadPdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { drawnContents } from "@quorvel/editing/pages/output/testContent";
 import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
@@ -70,6 +71,16 @@ test("a file that was cut off is told to be damaged, since pages may be missing"
   expect(batchSummary([record])).toBe("1 of 1 file finished, 1 damaged: check the result");
   expect(faultsOf(record.output!)).toBe(""); // lost pages leave no places behind
   expect(record.steps[0].note).toContain(countText((await loadPdf(record.output!)).getPageCount(), "page"));
+});
+
+test("an update that was cut off is left out, and told", async () => {
+  const whole = pages(1);
+  const update =
+    "3 0 obj\n<< /Type /Page /Parent 2 0 R /MediaBox [0 0 100 100] /Contents 9 0 R >>\nendobj\n9 0 obj\n<<";
+  const [record] = await run([file("cut.pdf", joinBytes([whole, new TextEncoder().encode(update)]))]);
+  expect(record).toMatchObject({ status: "done", isDamaged: true });
+  const [page] = (await loadPdf(record.output!)).getPages();
+  expect(page.getSize()).toEqual((await loadPdf(whole)).getPages()[0].getSize());
 });
 
 test("files named after their numbers carry on where the last one ended", async () => {

@@ -148,8 +148,8 @@ class BatchRun {
       const bytes = await this.files[index].load().catch((cause) => {
         throw new Error("Could not be read", { cause });
       });
-      const { pages: known, isDamaged } = await lookAtFile(bytes);
-      if (!isDamaged) return { bytes, pages: known, isDamaged };
+      const seen = await lookAtFile(bytes);
+      if (!seen.isDamaged) return seen;
       const readable = await readableBytes(bytes, this.files[index].name).catch((cause) => {
         throw new Error(NO_PDF, { cause });
       });
@@ -157,7 +157,7 @@ class BatchRun {
       if (pages === 0) throw new Error(NO_PDF);
       const note = `The file is damaged: the result has what could be read, ${countText(pages, "page")}`;
       steps.push({ step: "Open", status: "done", note });
-      return { bytes: readable.bytes, pages, isDamaged };
+      return { bytes: readable.bytes, pages, isDamaged: true };
     });
   }
 

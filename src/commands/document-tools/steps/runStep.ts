@@ -8,7 +8,9 @@ import { addStamps } from "@quorvel/editing/pages/output/stamps/pageStamps";
 import type { StampLook, StampPosition } from "@quorvel/editing/pages/output/stamps/stampSpec";
 import type { PdfXResult } from "@quorvel/editing/pages/standards/pdfX";
 import { type PdfXPart, standardName } from "@quorvel/editing/pages/standards/pdfXStandards";
+import { newestWholeState } from "@quorvel/pdf/files/lostEnd";
 import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
+import { isWhitespace } from "@quorvel/pdf/objects/syntax/pdfCharacters";
 import { standardFonts } from "../commands/standardFonts";
 import { inStandardsWorker } from "../standards/inStandardsWorker";
 import { Cancelled } from "./cancelled";
@@ -275,18 +277,27 @@ const RUNS: Readonly<Record<StepKind, Run>> = {
   pdfx,
 };
 
+interface SeenFile {
+  /** Without an update that broke off at its end. */
+  readonly bytes: Uint8Array;
+  readonly pages: number;
+  readonly isDamaged: boolean;
+}
+
 /**
  * How many pages can be read of a file, which shows whether anything can be done with it. A damaged one may have had more, or
  * show them once it is mended. Fails with a sentence for the report when the file is protected.
  */
-export async function lookAtFile(bytes: Uint8Array): Promise<{ readonly pages: number; readonly isDamaged: boolean }> {
+export async function lookAtFile(given: Uint8Array): Promise<SeenFile> {
+  const bytes = newestWholeState(given);
   try {
     const pages = (await loadPdf(bytes)).getPageCount();
-    return { pages, isDamaged: PdfObjects.open(bytes).disputed.get(0) !== undefined };
+    const isCutOff = !given.subarray(bytes.length).every(isWhitespace);
+    return { bytes, pages, isDamaged: isCutOff || PdfObjects.open(bytes).disputed.get(0) !== undefined };
   } catch (error) {
     const isProtected = (error instanceof PagesError && error.code === "encrypted") || PdfObjects.open(bytes).encrypted;
     if (isProtected) throw new Error(PROTECTED, { cause: error });
-    return { pages: 0, isDamaged: true };
+    return { bytes, pages: 0, isDamaged: true };
   }
 }
 

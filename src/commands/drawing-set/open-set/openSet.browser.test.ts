@@ -11,6 +11,7 @@ import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { desktopHooks, documentHooks, liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { reviewHooks } from "@app/state/reviewFolder";
+import { unfinishedWorkStore } from "@app/state/unfinishedWork";
 import { removeTab } from "@app/state/viewer-store/tabList";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
@@ -29,6 +30,9 @@ import {
 } from "./picking";
 import { saveSetFile, saveSetFiles } from "./saveSetFiles";
 import { afterOthers, followSetLink, goToSetPage, goToSheet } from "./visiting";
+
+const askInDialog = vi.hoisted(() => vi.fn(async () => false));
+vi.mock("@app/state/dialogQuestion", () => ({ askInDialog }));
 
 const plain = fakeAdapter();
 /** What stands in the corner of each sheet. */
@@ -297,6 +301,19 @@ test("a drawing never gets the labels of the one that was in front before it", a
   off();
   await wait(0);
   expect(drawingSetState().rows.map(({ number }) => number)).toEqual(["A-1", ""]);
+});
+
+test("a set that people have put in order gives way only when they want that, or have its file", async () => {
+  const files = [pdf("a.pdf"), pdf("b.pdf")];
+  await startSetFromFiles(files);
+  moveSetFile(0, 1);
+  expect(unfinishedWorkStore.get().sentences).toEqual(["What you changed in the set is not saved in a set file."]);
+  await startSetFromFiles([pdf("c.pdf")]);
+  expect([askInDialog.mock.calls.length, drawingSetState().rows.map(({ name }) => name)]).toEqual([1, ["b", "a"]]);
+  await saveSetFile();
+  expect(unfinishedWorkStore.get().sentences).toEqual([]);
+  await startSetFromFiles(files);
+  expect([askInDialog.mock.calls.length, drawingSetState().rows.map(({ name }) => name)]).toEqual([1, ["a", "b"]]);
 });
 
 test("what people typed for a sheet outlasts the deletion of its page, and the closing of its drawing", async () => {

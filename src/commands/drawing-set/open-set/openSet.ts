@@ -2,7 +2,9 @@ import type { SetFile, SetPage, SheetInfo } from "@app/model/drawing-set/set-fil
 import { pagesOfSet, setPageOf } from "@app/model/drawing-set/set-file/setPages";
 import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { askInDialog } from "@app/state/dialogQuestion";
 import { Store } from "@app/state/store";
+import { noteUnfinished } from "@app/state/unfinishedWork";
 import { useStore } from "@app/state/useStore";
 import type { DrawingTab } from "@app/state/viewer-store/tabList";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
@@ -61,7 +63,27 @@ export function showDrawingSet(set: SetFile, members = drawingSetState().members
 
 /** Forgets the set. Its drawings stay open. */
 export function closeDrawingSet(): void {
+  noteSetKept();
   drawingSetStore.set(NO_SET);
+}
+
+/** Tells that what the person did to the set is in a file, or given up; null while there is nothing. */
+let forgetEdits: (() => void) | null = null;
+
+/** For what the person does to the set itself: its order, and what its sheets are called. */
+export function noteSetEdited(): void {
+  forgetEdits ??= noteUnfinished("What you changed in the set is not saved in a set file.");
+}
+
+export function noteSetKept(): void {
+  forgetEdits?.();
+  forgetEdits = null;
+}
+
+/** Whether the set may give way. The person is asked when they have worked on it. */
+export async function mayLeaveSet(): Promise<boolean> {
+  const text = "The order and the sheet names that you gave it are in no set file yet. Its drawings stay open.";
+  return forgetEdits === null || askInDialog({ title: "Close the set?", text, action: "Close", danger: true });
 }
 
 /** For changes that the members tell by themselves. */

@@ -19,7 +19,15 @@ import { showLeftPanel } from "@app/state/sidePanels";
 import { blobByteReader } from "@quorvel/pdf/files/byte-ranges/blobs";
 import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader/rangedPdfReader";
 import { pickFiles } from "../pickFiles";
-import { closeDrawingSet, drawingSetState, SetMember, showDrawingSet } from "./openSet";
+import {
+  closeDrawingSet,
+  drawingSetState,
+  mayLeaveSet,
+  noteSetEdited,
+  noteSetKept,
+  SetMember,
+  showDrawingSet,
+} from "./openSet";
 import { DrawingBesideSet } from "./setDrawings";
 import { goToSetPage } from "./visiting";
 
@@ -68,7 +76,7 @@ export async function startSetFromFiles(files: readonly File[], name = "Set"): P
   }
   tellOfLeftOut(files.length - drawings.length);
   const set = newSetFromFiles(name, await withPageCounts(drawings));
-  startSet(
+  await startSet(
     set,
     drawings.map((file) => new SetMember(file)),
   );
@@ -92,11 +100,14 @@ function tellOfLeftOut(count: number): void {
   if (count > 0) showToast(`${count} of the files were left out of the set.`, "error");
 }
 
-function startSet(set: SetFile, members: readonly SetMember[]): void {
+async function startSet(set: SetFile, members: readonly SetMember[]): Promise<boolean> {
+  if (!(await mayLeaveSet())) return false;
+  noteSetKept();
   showDrawingSet(set, members);
   showLeftPanel("thumbnails");
   const first = drawingSetState().rows.find(({ missing }) => !missing);
   if (first) goToSetPage(first.setPage);
+  return true;
 }
 
 /** Drawings that weren't picked are looked for beside the set file, where the desktop's shell can do that. */
@@ -118,8 +129,7 @@ export async function openSetFileWithDrawings(setFile: File, drawings: readonly 
       return new SetMember(file ?? null);
     }),
   );
-  startSet(set, members);
-  tellOfMissing(members);
+  if (await startSet(set, members)) tellOfMissing(members);
 }
 
 function tellOfMissing(members: readonly SetMember[]): void {
@@ -156,7 +166,9 @@ export function editSheetInfo(
   { number, name }: { readonly number: string; readonly name: string },
 ): void {
   const { set } = drawingSetState();
-  if (set) showDrawingSet(setSheetInfo(set, entry, page, { number, name: name === before.name ? undefined : name }));
+  if (!set) return;
+  showDrawingSet(setSheetInfo(set, entry, page, { number, name: name === before.name ? undefined : name }));
+  noteSetEdited();
 }
 
 export function moveSetFile(entry: number, step: -1 | 1): void {
@@ -178,4 +190,5 @@ function reorder(change: (set: SetFile) => ReorderedSet): void {
     set,
     order.map((index) => members[index]!),
   );
+  noteSetEdited();
 }

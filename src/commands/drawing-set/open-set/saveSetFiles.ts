@@ -1,4 +1,4 @@
-import { downloadBlob } from "@app/drawings/exporting/downloads";
+import { keepFile } from "@app/drawings/exporting/downloads";
 import { saveMarkups } from "@app/drawings/exporting/saveMarkups";
 import { activate } from "@app/drawings/tabs/drawingTabs";
 import { matchingIndexes } from "@app/model/drawing-set/set-file/matchingIndexes";
@@ -10,13 +10,13 @@ import { inTurn } from "@app/state/drawing/turns";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import type { DrawingTab } from "@app/state/viewer-store/tabList";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
-import { activeEntry, drawingSetState, pathOfMember, tabOfMember } from "./openSet";
+import { activeEntry, drawingSetState, noteSetKept, pathOfMember, tabOfMember } from "./openSet";
 import { afterOthers, takeInTabs } from "./visiting";
 
 const SET_FILE_TYPE = "application/json";
 
-/** Downloads the list of the set's drawings and sheets. */
-export function saveSetFile(): void {
+/** Gives the person the list of the set's drawings and sheets as a file. */
+export async function saveSetFile(): Promise<void> {
   const { set } = drawingSetState();
   if (!set) return;
   const text = writeSetFile(set);
@@ -24,7 +24,8 @@ export function saveSetFile(): void {
     showToast("The set was not saved: its file would be over 512 KB, and could not be opened again.", "error");
     return;
   }
-  downloadBlob(text, setFileName(set), SET_FILE_TYPE, null);
+  const file = await keepFile(text, setFileName(set), SET_FILE_TYPE, null);
+  if (file && drawingSetState().set === set) noteSetKept();
 }
 
 /** Saves every drawing of the set that has changes, and gives how many were saved. */

@@ -129,18 +129,22 @@ export async function insertFromClipboard(at: PageNumber, items?: DataTransferIt
   }
 }
 
-/** Puts pages of another file in place of these. With `carry` the new ones take over their markups and scales. */
+/**
+ * Puts pages of another file in place of these. With `carry` the new ones take over their markups and scales: in order, or
+ * each those of the page that is listed for it.
+ */
 export function replacePages(
   pages: readonly PageNumber[],
   source: InsertSource,
   replacements: readonly PageNumber[],
-  carry: boolean,
+  carry: boolean | readonly (PageNumber | null)[],
 ): Promise<boolean> {
   return op(
     "Replace pages",
     async () => {
       const what = countText(pages.length, "page");
-      const plan = planReplace(pageCount(), toIndexes(pages), 0, toIndexes(replacements), carry);
+      const carried = typeof carry === "boolean" ? carry : carry.map((page) => (page === null ? null : page - 1));
+      const plan = planReplace(pageCount(), toIndexes(pages), 0, toIndexes(replacements), carried);
       const { doc, markups } = appStore.get();
       const marked = pages.filter((page) => carry && markups.some((markup) => markup.page === page));
       const stamps = await stampedTexts(toIndexes(pages));

@@ -16,18 +16,23 @@ const MOST_SHEETS = 300;
  */
 const numbers = new WeakMap<object, Map<PageNumber | string, string | null>>();
 
-/** How new pages go with those that they replace one by one, by the numbers of their sheets. */
+/** How new pages go with those that they replace, by the numbers of their sheets. */
 export interface SheetPairs {
   /**
-   * The new pages in the order of the sheets that they replace; what has no partner fills the gaps. Null when the numbers say
-   * nothing, or the order that there is already.
+   * As many new pages in the order of the sheets that they replace; what has no partner fills the gaps. Null when the numbers
+   * say nothing, or the order that there is already.
    */
   readonly order: readonly PageNumber[] | null;
-  /** The replaced pages whose sheet isn't among the new ones, though others are. */
+  /** The replaced pages whose sheet isn't among as many new ones, though others are. */
   readonly gone: readonly PageNumber[];
+  /**
+   * When there are more or fewer new pages: for each of them the replaced one that shows the same sheet, or null. Null when the
+   * numbers say nothing, or what the order says already.
+   */
+  readonly formerPages: readonly (PageNumber | null)[] | null;
 }
 
-const NO_PAIRS: SheetPairs = { order: null, gone: [] };
+const NO_PAIRS: SheetPairs = { order: null, gone: [], formerPages: null };
 
 export async function pairBySheetNumbers(
   pages: readonly PageNumber[],
@@ -35,9 +40,10 @@ export async function pairBySheetNumbers(
   replacements: readonly PageNumber[],
   signal?: AbortSignal,
 ): Promise<SheetPairs> {
-  const count = pages.length;
+  const isOneForOne = pages.length === replacements.length;
   const backend = engineInFront().engineHandles()?.backend;
-  if (!backend || count < 2 || count !== replacements.length || count > MOST_SHEETS) return NO_PAIRS;
+  const most = Math.max(pages.length, replacements.length);
+  if (!backend || most < 2 || most > MOST_SHEETS) return NO_PAIRS;
   const pageIds = frontDrawing()?.pageIds ?? [];
   const old = await numbersOf(backend, backend, pages, signal, (page) => pageIds[page - 1] ?? page);
   const renewed = await withSource(source, (document) => numbersOf(source.bytes, document, replacements, signal));
@@ -47,14 +53,24 @@ export async function pairBySheetNumbers(
     const isSure = number !== null && isOnlyOne(old, number) && isOnlyOne(renewed, number);
     return isSure ? (replacements[renewed.indexOf(number)] ?? null) : null;
   });
+  if (partners.every((page) => page === null)) return NO_PAIRS;
+  const gone = pages.filter((_, place) => old[place] !== null && !renewed.includes(old[place]!));
   const taken = new Set(partners);
-  const free = replacements.filter((page) => !taken.has(page));
-  const order = partners.map((page) => page ?? free.shift()!);
-  const hasPartners = partners.some((page) => page !== null);
-  return {
-    order: order.every((page, place) => page === replacements[place]) ? null : order,
-    gone: pages.filter((_, place) => hasPartners && old[place] !== null && !renewed.includes(old[place]!)),
-  };
+  if (isOneForOne) {
+    const free = replacements.filter((page) => !taken.has(page));
+    const order = partners.map((page) => page ?? free.shift()!);
+    const isSame = order.every((page, place) => page === replacements[place]);
+    return { ...NO_PAIRS, order: isSame ? null : order, gone };
+  }
+  // Sheets without a number, such as covers, keep to their order.
+  const unknown = pages.filter((page, place) => partners[place] === null && !gone.includes(page));
+  const formerPages = replacements.map((page, place) => {
+    if (taken.has(page)) return pages[partners.indexOf(page)]!;
+    const isAdded = renewed[place] !== null && !old.includes(renewed[place]!);
+    return isAdded ? null : (unknown.shift() ?? null);
+  });
+  const isSame = formerPages.every((page, place) => page === (pages[place] ?? null));
+  return { ...NO_PAIRS, formerPages: isSame ? null : formerPages };
 }
 
 async function numbersOf(

@@ -1,14 +1,16 @@
 import { drawingBaseName } from "@app/drawings/exporting/downloads";
 import { allMarkupsHidden, hideModeOfView, recordsForExport } from "@app/drawings/exporting/hiddenMarkups";
 import type { MarkupRow } from "@app/model/markupRow";
+import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
+import { showRemark } from "@app/state/app-store/toasts";
 import { engineInFront, storeInFront } from "@app/state/engine-access/adapterAccess";
 import { withFormValues } from "@app/state/engine-access/hooks/adapterHooks";
 import { pageLabelsOrNumbers, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { dayOfRow } from "@quorvel/annotations/markup-list/markupListRow";
-import { MARKUP_TYPE_NAMES, statusText } from "@quorvel/annotations/model/markupRecord";
+import { type Annotation, MARKUP_TYPE_NAMES, statusText } from "@quorvel/annotations/model/markupRecord";
 import type { Rect } from "@quorvel/core/geometry/geometry";
-import { inflateRect, rectFromTwoPoints } from "@quorvel/core/geometry/rect";
+import { inflateRect, rectFromTwoPoints, rectsOverlap } from "@quorvel/core/geometry/rect";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { PaperSize } from "@quorvel/editing/pages/frame/pageSizes";
 import type { CommentSummaryEntry } from "@quorvel/editing/pages/output/print-pdf/commentSummary";
@@ -66,7 +68,7 @@ export async function buildPrint(options: PrintOptions): Promise<BuiltPrint> {
     annotations: markups ? "all" : "forms-only",
     ...(clip && { clip: { position: 0, box: clip } }),
     ...(text && { watermark: { text } }),
-    ...(markups && options.comments && { summary: commentSummaryRows(pages) }),
+    ...(markups && options.comments && { summary: commentSummaryRows(pages, clip) }),
     summaryTitle: `Comments: ${drawingBaseName()}`,
   });
   const bytes = clip && options.download ? await withoutRest(whole, clip) : whole;
@@ -104,8 +106,10 @@ async function withoutRest(bytes: Uint8Array, part: Rect): Promise<Uint8Array> {
     { x1, y1: y2, x2, y2: FAR },
   ];
   // What lies wholly beside the part is no longer among its annotations.
-  const options = { codec: jpegCodec, removeAnnotations: false };
-  await redactPages(document, new Map([[0, [{ rects, fill: null }]]]), options);
+  const options = { codec: jpegCodec, removeAnnotations: false, leavesUncut: true };
+  const [{ imagesLeft }] = await redactPages(document, new Map([[0, [{ rects, fill: null }]]]), options);
+  if (imagesLeft > 0)
+    showRemark(`${countText(imagesLeft, "picture")} could not be cut, and can be seen whole in the file.`);
   return savePdf(document);
 }
 
@@ -150,13 +154,17 @@ export function visiblePartOfPage(page: PageNumber): Rect | null {
   return from?.page === page && to?.page === page ? rectFromTwoPoints(from, to) : null;
 }
 
-/** What is said about these pages. Hidden markups are left out, as they are on the pages. */
-export function commentSummaryRows(pages: readonly PageNumber[]): CommentSummaryEntry[] {
+/** What is said about these pages, or about the part of them that is printed. Hidden markups are left out, as they are there. */
+export function commentSummaryRows(pages: readonly PageNumber[], part: Rect | null = null): CommentSummaryEntry[] {
   const labels = pageLabelsOrNumbers(pagePanelStore.get().facts, pageCount());
   const printed = new Set(pages);
   const store = storeInFront();
+  const isBeside = (markup: Annotation | undefined) => part && markup && !rectsOverlap(markup.rect, part);
   return recordsForExport()
-    .records.filter(({ page, id }) => printed.has(page) && store?.get(id)?.flags.print !== false)
+    .records.filter(({ page, id }) => {
+      const markup = store?.get(id);
+      return printed.has(page) && markup?.flags.print !== false && !isBeside(markup);
+    })
     .toSorted((a, b) => a.page - b.page || compareTexts(a.created, b.created))
     .map((row) => summaryEntry(row, labels[row.page - 1]));
 }

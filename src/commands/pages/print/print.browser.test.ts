@@ -67,15 +67,19 @@ test("what is on screen is all that is printed of a page", async () => {
   viewer.element.scrollTop += 100;
   await vi.waitFor(() => expect(viewer.element.scrollTop).toBeGreaterThan(0));
   const acrossTheEdge = { page: 0, box: { x1: 10, y1: 10, x2: 800, y2: 1000 }, rotation: 0 } as const;
-  screen.adapter.annotationStore()!.add([createAnnotation("square", acrossTheEdge)]);
-  const { bytes } = await buildPrint({ ...PLAIN, range: "view", download: true });
+  const beside = { ...acrossTheEdge, box: { x1: 10, y1: 1170, x2: 20, y2: 1180 } };
+  const markups = [acrossTheEdge, beside].map((fields) => createAnnotation("square", fields));
+  screen.adapter.annotationStore()!.add(markups);
+  const { bytes } = await buildPrint({ ...PLAIN, range: "view", comments: true, download: true });
   const [page, ...others] = await readPageInfo(bytes);
-  expect(others).toEqual([]);
+  expect(others).toHaveLength(1);
   expect(page.height).toBeLessThan(1190);
   expect(page.cropBox.y2).toBeLessThan(1160);
   // The rest would go out with the file.
   expect(await markupsIn(bytes)).toBe(1);
-  expect((await drawnContents(bytes)).join()).not.toContain("1180");
+  const [part, comments] = await drawnContents(bytes);
+  expect(part).not.toContain("1180");
+  expect(comments).toContain("(1 comment) Tj");
 });
 
 test("a booklet takes a sheet for four pages, the list of comments included", async () => {

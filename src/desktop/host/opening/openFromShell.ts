@@ -47,7 +47,9 @@ async function openOne(
   const open = tabOf(file);
   if (!open) {
     const { comesBack } = file;
-    const drawing = await openSentFile(desktop, file, () => waiting.aborted || !!comesBack?.behind);
+    // What comes back takes nobody away from what is there by now.
+    const staysBehind = () => waiting.aborted || (comesBack !== undefined && activeDrawing() !== null);
+    const drawing = await openSentFile(desktop, file, staysBehind);
     if (drawing && comesBack) putInPlace(drawing, comesBack);
     return;
   }
@@ -64,12 +66,14 @@ async function openOne(
 }
 
 function putInPlace(drawing: Drawing, { page, behind }: ReturningDrawing): void {
-  if (drawing === frontDrawing()) goTo(page);
-  else drawing.page = Math.min(page, drawing.pageIds.length);
+  const shown = Math.min(page, drawing.pageIds.length); // others may have removed some since
+  if (drawing === frontDrawing()) goTo(shown);
+  else drawing.page = shown;
   const { tabs } = viewerStore.get().tabs;
-  const next = behind?.before ? tabs.findIndex((tab) => tab.drawing.token === behind.before) : -1;
+  const others = tabs.filter(({ id }) => id !== drawing.id);
+  const next = behind?.before ? others.findIndex((tab) => tab.drawing.token === behind.before) : -1;
   const place = tabs.findIndex(({ id }) => id === drawing.id);
-  if (next >= 0) move(place, next);
+  move(place, next >= 0 ? next : others.length);
 }
 
 const tabOf = ({ token, state }: OpenedFile) => tabOfFile(token, ({ digest }) => digest === state.digest);
@@ -85,17 +89,17 @@ async function openSentFile(
   file: OpenedFile,
   staysBehind: () => boolean,
 ): Promise<Drawing | null> {
-  const { token, name, bytes, ranged, state } = file;
-  const request = { token, seen: state, isQueued: true };
+  const { token, name, bytes, ranged, state, comesBack } = file;
+  const request = { token, seen: state, isQueued: true, staysBehind };
   const opening = new AbortController();
   const chosen = staysBehind() ? activeDrawing() : null;
   if (!chosen || ranged) addPendingOpen(opening);
   const drawing = await (ranged
     ? openFile(fileOnShell(desktop, token, state), name, request)
-    : openBytes(bytes, name, { ...request, staysBehind }));
+    : openBytes(bytes, name, request));
   endPendingOpen(opening);
-  // One that is read by parts can't open behind: the person gets back what they had chosen.
-  if (ranged && drawing && chosen) {
+  // One with unsaved page changes can't open behind: the person gets back what they had chosen.
+  if ((ranged || comesBack) && drawing && chosen) {
     await inTurn(async (turn) => void (activeDrawing() === drawing && (await activate(chosen.id, turn))));
   }
   const hasGivenWay = !drawing && opening.signal.aborted && opening.signal.reason !== CLOSED;

@@ -1,6 +1,6 @@
 import { appStore } from "@app/state/app-store/appStore";
 import { frontDrawing } from "@app/state/drawing/front";
-import { runningWorkStore } from "@app/state/runningWork";
+import { unfinishedWorkStore } from "@app/state/unfinishedWork";
 import type { TabList } from "@app/state/viewer-store/tabList";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
@@ -22,7 +22,7 @@ function desktopStateReport({ tabs, active }: TabList): ShellState {
     active: shown?.name ?? "",
     dirty: shown?.dirty ?? false,
     unsaved: namesOf(unsaved),
-    running: [...runningWorkStore.get().names],
+    unfinished: [...unfinishedWorkStore.get().sentences],
     files: {
       open: tabs.flatMap(({ drawing }) =>
         drawing.token
@@ -52,7 +52,7 @@ export function followState(desktop: QuorvelDesktop): void {
     desktop.reportState(state);
   };
   viewerStore.subscribe(report);
-  runningWorkStore.subscribe(report);
+  unfinishedWorkStore.subscribe(report);
   let { page } = appStore.get();
   let soon: ReturnType<typeof setTimeout> | undefined;
   appStore.subscribe(() => {

@@ -2,7 +2,7 @@ import { makeOutlineItem } from "@quorvel/editing/pages/navigation/outlines/outl
 import { writeOutline } from "@quorvel/editing/pages/navigation/outlines/writing";
 import { cropFilePages } from "@quorvel/editing/pages/sequence/pageGeometry";
 import { writeLabels } from "@quorvel/editing/pages/sequence/pageLabels";
-import { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
 import { differencesBesideMarkups } from "./besideMarkups";
 
@@ -23,4 +23,17 @@ test("what differs besides the markups of a file is told, however it was written
   const differences = [marked, bookmarked, labelled, cropped].map((bytes) => differencesBesideMarkups(plain, bytes));
   expect(await Promise.all(differences)).toEqual([[], ["bookmarks"], ["page labels"], ["pages"]]);
   expect(await differencesBesideMarkups(bookmarked, await writeOutline(bookmarked, bookmarks()))).toEqual([]);
+});
+
+test("a page has changed when it shows something else, not when another program stored it anew", async () => {
+  const withText = async (text: string, isPacked: boolean) => {
+    const document = await PDFDocument.create();
+    const { context } = document;
+    const content = isPacked ? context.flateStream(text) : context.stream(text);
+    document.addPage([300, 200]).node.set(PDFName.of("Contents"), context.register(content));
+    return document.save();
+  };
+  const plain = await withText("0 0 104 9 re f", false);
+  expect(await differencesBesideMarkups(plain, await withText("0 0 104 9 re f", true))).toEqual([]);
+  expect(await differencesBesideMarkups(plain, await withText("0 0 105 9 re f", false))).toEqual(["pages"]);
 });

@@ -1,7 +1,7 @@
 import type { MarkupRow } from "@app/model/markupRow";
 import { measureLabelOf } from "@app/model/measuring/rules/totals";
 import { standingPoint } from "@quorvel/annotations/geometry/bounds/boxKinds";
-import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
+import { countedName, isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import { MARKUP_TYPE_NAMES } from "@quorvel/annotations/model/markupRecord";
 import { prepareSpaces, type SpaceItem } from "./prepareSpaces";
 import type { SpaceAnalysis, SpaceTotal } from "./spaceAnalysis";
@@ -39,12 +39,12 @@ function nameOf({ subject, kind }: MarkupRow): string {
 }
 
 function itemOf({ markup, row }: ListedMarkup): SpaceItem | null {
-  const isCounted = isCountMarker(markup);
-  if (!row && !isCounted) return null;
+  const group = isCountMarker(markup) ? countedName(markup) || "Count" : row && groupOf(row);
+  if (!group) return null;
   const measure = row && measureOf(row);
   return {
     ...{ id: markup.id, page: markup.page, point: standingPoint(markup) },
-    group: (isCounted && markup.count?.group) || (row ? groupOf(row) : "Count"),
+    group,
     ...(measure && { measure }),
   };
 }

@@ -1,6 +1,8 @@
 import { showToast } from "@app/state/app-store/toasts";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
-import { rectCentre } from "@quorvel/core/geometry/rect";
+import { countedName, isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectCentre, rectContainsPoint } from "@quorvel/core/geometry/rect";
 import { groupBy } from "@quorvel/core/groupBy";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { findSimilarStore, forgetSimilar, setHits } from "./findSimilarStore";
@@ -8,7 +10,7 @@ import { isInFront } from "./searchedPage";
 
 const DEFAULT_NAME = "Find similar";
 
-/** Puts a count marker on each accepted hit. What couldn't be added stays in the list. */
+/** Puts a count marker on each accepted hit that has none of this name yet. What couldn't be added stays in the list. */
 export function addToCount(): void {
   const { found, settings } = findSimilarStore.get();
   if (!found) return;
@@ -18,10 +20,12 @@ export function addToCount(): void {
     return;
   }
   const name = settings.group.trim() || DEFAULT_NAME;
+  const isCounted = countedBefore(name);
   const accepted = found.hits.filter(({ state }) => state === "accepted");
+  const uncounted = accepted.filter((hit) => !isCounted(hit));
   const done = new Set<PageIndex>();
   let total = 0;
-  for (const [page, hits] of groupBy(accepted, (hit) => hit.page)) {
+  for (const [page, hits] of groupBy(uncounted, (hit) => hit.page)) {
     const points = hits.map(({ rect, tag }) => ({ ...rectCentre(rect), ...(tag !== null && { tag }) }));
     const added = callEngine("Find similar", (adapter) => adapter.addCountMarks49(page + 1, points, name));
     if (added === undefined) {
@@ -31,6 +35,16 @@ export function addToCount(): void {
     done.add(page);
     total += added;
   }
-  showToast(`${total} added to ${name}`);
+  const before = accepted.length - uncounted.length;
+  showToast(`${total} added to ${name}${before > 0 ? `. ${before} counted already` : ""}`);
   forgetSimilar();
+}
+
+/** Whether a symbol bears a marker of this name, which people may have put there by hand. */
+function countedBefore(name: string): (hit: { readonly page: PageIndex; readonly rect: Rect }) => boolean {
+  const markups = callEngine("Find similar", (adapter) => adapter.annotationStore()?.all()) ?? [];
+  const markers = markups
+    .filter(isCountMarker)
+    .filter((marker) => countedName(marker).toLowerCase() === name.toLowerCase());
+  return ({ page, rect }) => markers.some((marker) => marker.page === page && rectContainsPoint(rect, marker.position));
 }

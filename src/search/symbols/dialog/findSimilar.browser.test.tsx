@@ -5,6 +5,7 @@ import { setFrontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { makePageGeometry } from "@quorvel/core/geometry/page";
 import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import { createRoot, type Root } from "react-dom/client";
@@ -108,6 +109,19 @@ test("adds the accepted copies to a count", async () => {
   const middles = crosses.map(([x, y]) => [10 + x + 10, 110 - y - 10]);
   expect(middles.some(([x, y]) => Math.hypot(x! - points[0]!.x, y! - points[0]!.y) < 1)).toBe(true);
   expect([appStore.get().toast?.text, findSimilarStore.get().found]).toEqual(["1 added to Crosses", null]);
+});
+
+test("counts no symbol twice that bears a marker already", async () => {
+  const { store } = await showDrawing();
+  const [x, y] = [10 + 90 + 12, 110 - 40 - 8]; // a little beside the middle of the second cross
+  const marker = { page: 0, position: { x, y }, icon: "Check", open: false, state: null, stateModel: null };
+  store.add([createAnnotation("text", { ...marker, count: { group: "count" }, subject: "crosses" })]);
+  await findCrosses();
+  await button("Accept all").click();
+  await page.getByRole("textbox", { name: "Count name" }).fill("Crosses");
+  await button("Add 3").click();
+  expect(addCountMarks49.mock.calls.map(([, points]) => points.length)).toEqual([2]);
+  expect(appStore.get().toast?.text).toBe("2 added to Crosses. 1 counted already");
 });
 
 test("adds nothing to other pages or another drawing", async () => {

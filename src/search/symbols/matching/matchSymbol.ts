@@ -24,7 +24,7 @@ import {
 const MAX_REDUCTIONS = 4;
 const MAX_LEVELS = 4;
 /** Wiring, labels and grid lines cross symbols. Where only the symbol's colour is seen, they merely hide parts of it. */
-const CROSSINGS = { grey: { pixels: 0.08, ink: 0.4 }, coloured: { pixels: 0.04, ink: 0.2 } };
+const CROSSINGS = { grey: { pixels: 0.08, ink: 0.4 }, coloured: { pixels: 0.05, ink: 0.25 } };
 /** How much lower a copy may score before what crosses it is left out, and by how much more in each smaller picture. */
 const CROSSED = { least: 0.5, perLevel: 0.05 };
 /** Thin lines of a copy lie between the pixels in another way than those of the symbol, which is tried moved by these parts. */

@@ -7,6 +7,7 @@ import { cutSymbol, withHue } from "./symbolHue";
 type Box = readonly [left: number, top: number, width: number, height: number];
 
 const COLOURS = {
+  white: [255, 255, 255],
   black: [0, 0, 0],
   magenta: [255, 0, 255],
   red: [255, 0, 0],
@@ -43,6 +44,7 @@ const lamp = (name: ColourName, x: number, y: number) =>
 test.each<[string, ColourName | null, Parameters<typeof painted>[2]]>([
   ["wiring that crosses it", "magenta", [...lamp("magenta", 6, 6), ["red", 0, 11, 15, 2], ["green", 9, 0, 1, 24]]],
   ["a letter in it", null, [...lamp("magenta", 6, 6), ["black", 11, 8, 2, 9]]],
+  ["a dark sheet around it", "magenta", [["black", 0, 0, 24, 24], ...lamp("magenta", 6, 6), ["white", 0, 10, 24, 3]]],
   ["more wiring than symbol", "magenta", [...lamp("magenta", 6, 6), ["red", 0, 10, 24, 3], ["black", 10, 0, 3, 24]]],
   ["a label in its colour", "magenta", [...lamp("magenta", 6, 6), ["magenta", 19, 8, 5, 2], ["red", 0, 10, 24, 3]]],
   ["a speck of colour beside it", null, [...lamp("black", 6, 6), ["red", 16, 16, 2, 2]]],

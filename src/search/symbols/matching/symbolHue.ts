@@ -12,7 +12,7 @@ interface PixelBox {
 }
 
 /** A direction on the colour wheel: red is 1, 0. */
-export type Hue = Point;
+type Hue = Point;
 
 /** A symbol that was cut out, with the colour by which its copies can be told: null for one that is black or has several. */
 export interface CutSymbol {
@@ -95,15 +95,13 @@ function hueOf(picture: GreyPicture, { left, top, width, height }: PixelBox): Hu
   }
   const line = (width + height) / 2;
   // What runs out of the box isn't the symbol's: each end beside it takes away as much as a line through the box has.
-  const amounts = Array.from(inBox.subarray(0, PAPER), (count, step) =>
-    Math.max(0, count - (beside[step]! * line) / BESIDE),
-  );
+  const amounts = Array.from(inBox, (count, step) => Math.max(0, count - (beside[step]! * line) / BESIDE));
   const most = Math.max(...amounts.slice(0, HUES));
   const hue = amounts.indexOf(most);
   let [own, others] = [0, 0];
   for (const [step, amount] of amounts.entries()) {
     const away = Math.abs(step - hue);
-    if (step !== BLACK && Math.min(away, HUES - away) <= NEAR) own += inBox[step]!;
+    if (step < HUES && Math.min(away, HUES - away) <= NEAR) own += inBox[step]!;
     else others += amount;
   }
   // Less than half a line is a speck beside the symbol, or the rest of what runs out.

@@ -16,6 +16,7 @@ import { countHiddenMarkups, hiddenLeftOutText } from "@app/drawings/exporting/h
 import { presentBytes } from "@app/drawings/exporting/presentFiles";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { noteUnfinished } from "@app/state/unfinishedWork";
 import { Button } from "@app/widgets/button/Button";
 import { FileButton } from "@app/widgets/button/FileButton";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
@@ -60,6 +61,10 @@ export function BatchDialog() {
   const action = actions.find(({ id }) => id === selected) ?? null;
   const batchFiles = source === "files" ? files : null;
   const hasUnsaved = !isSaved && records.some(({ output }) => output);
+  useEffect(
+    () => (hasUnsaved ? noteUnfinished("The results of Batch actions are not saved.") : undefined),
+    [hasUnsaved],
+  );
   const change = (next: BatchAction) => {
     setMessage(setActionLists(actions.map((other) => (other.id === next.id ? next : other))) ? null : NOT_STORED);
   };

@@ -12,7 +12,7 @@ import type { Logo } from "@app/commands/document-tools/steps/logo";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
-import { askBeforeClosing } from "@app/state/runningWork";
+import { untilFinished } from "@app/state/unfinishedWork";
 import { useRef, useState } from "react";
 import type { TypedNumbering } from "../BatesFields";
 import { type Delivery, openSink } from "./deliveries";
@@ -87,7 +87,7 @@ export function useBatchRun() {
         onFileDone: (record) => setState((before) => ({ ...before, records: [...before.records, record] })),
         ...(sink && { save: (name, bytes) => sink!.put(name, bytes, () => isCancelled.current) }),
       };
-      await askBeforeClosing("Batch actions", () => runBatch(action, chosen, options));
+      await untilFinished("Batch actions", () => runBatch(action, chosen, options));
     } catch (error) {
       change({ message: (error as Error | null)?.message || "The batch could not be run" });
     } finally {

@@ -8,6 +8,7 @@ import { FileButton } from "@app/widgets/button/FileButton";
 import { classNames } from "@app/widgets/classNames";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { Notice, Progress } from "@app/widgets/notices";
+import { announceLive } from "@app/widgets/view-aids/announceLive";
 import { fileDrop } from "@app/widgets/view-aids/fileDrop";
 import { limitFilePick } from "@app/widgets/view-aids/limitFilePick";
 import { useFileReading } from "@app/widgets/view-aids/useFileReading";
@@ -139,6 +140,10 @@ function SourceList({ sources, isFixed, onChange }: SourceListProps) {
     setOver(null);
   };
   if (sources.length === 0) return null;
+  const move = (from: number, to: number) => {
+    onChange(movedItem(sources, from, to));
+    announceLive(`${sources[from]!.name} is now ${to + 1} of ${sources.length}.`);
+  };
   return (
     <ul className="files" aria-label="Files to join">
       {sources.map(({ id, name, pages, size }, index) => (
@@ -173,14 +178,14 @@ function SourceList({ sources, isFixed, onChange }: SourceListProps) {
             icon="up"
             label={`Move ${name} up`}
             disabled={isFixed || index === 0}
-            onClick={() => onChange(movedItem(sources, index, index - 1))}
+            onClick={() => move(index, index - 1)}
           />
           <BarButton
             small
             icon="down"
             label={`Move ${name} down`}
             disabled={isFixed || index === sources.length - 1}
-            onClick={() => onChange(movedItem(sources, index, index + 1))}
+            onClick={() => move(index, index + 1)}
           />
           <BarButton
             small

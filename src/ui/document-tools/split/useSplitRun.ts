@@ -1,6 +1,6 @@
 import type { Refusal } from "@app/model/refusal";
 import { showToast } from "@app/state/app-store/toasts";
-import { askBeforeClosing } from "@app/state/runningWork";
+import { untilFinished } from "@app/state/unfinishedWork";
 import { useEffect, useRef, useState } from "react";
 
 interface SplitMessage {
@@ -23,7 +23,7 @@ export function useSplitRun() {
     const { signal } = control.current;
     setIsSplitting(true);
     setMessage(null);
-    const saved = await askBeforeClosing("Split", () => split(signal));
+    const saved = await untilFinished("Split", () => split(signal));
     const text = saved.ok ? textOf(saved) : saved.reason;
     if (signal.aborted) return showToast(text);
     setIsSplitting(false);

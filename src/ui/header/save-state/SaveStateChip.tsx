@@ -41,7 +41,14 @@ function SaveStatus() {
   const { text, title, tone, icon } = useUntilReady(badge);
   if (!text) return null;
   return (
-    <span role="status" className={`save-status ${tone}`} title={title} aria-label={`${text}. ${title}`}>
+    <span
+      role="status"
+      // Every stroke makes a drawing unsaved, and its draft follows: only what is saved or fails is spoken.
+      aria-live={tone === "busy" || tone === "draft" ? "off" : "polite"}
+      className={`save-status ${tone}`}
+      title={title}
+      aria-label={`${text}. ${title}`}
+    >
       <Icon name={ICONS[icon]} size={14} spin={icon === "spinner"} />
       <span>{text}</span>
     </span>

@@ -47,9 +47,9 @@ const ofMeasuring = (popup: NonNullable<AppState["popup"]>, label: string, ...ke
   },
 });
 
-function selectAll(): void {
-  selectPageMarkups();
-  if (appStore.get().selection.length === 0) showToast("This page has no markups.");
+async function selectAll(): Promise<void> {
+  const isDone = await selectPageMarkups();
+  if (isDone && appStore.get().selection.length === 0) showToast("This page has no markups.");
 }
 
 /** The side panels that show without a drawing, too, as their buttons in the bars say. */

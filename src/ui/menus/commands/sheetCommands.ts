@@ -1,4 +1,5 @@
 import { groupSelection, ungroupSelection, updateSelectedMarkups } from "@app/commands/markup-and-view/markups";
+import { setNotesWide } from "@app/commands/markup-and-view/panels";
 import { appStore } from "@app/state/app-store/appStore";
 import { copyText } from "@app/state/copyText";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
@@ -99,7 +100,9 @@ function lockOrUnlock(): void {
 function renameFirst(): void {
   const [first] = appStore.get().selection;
   const id = first === undefined ? undefined : callEngine("Renaming", (adapter) => adapter.groupRootId(first));
-  if (id !== undefined) renameInPanel(id);
+  if (id === undefined) return;
+  setNotesWide(false); // names are typed in the narrow list
+  renameInPanel(id);
 }
 
 /** Anticlockwise, in degrees. */

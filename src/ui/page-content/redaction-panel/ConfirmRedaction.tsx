@@ -28,6 +28,8 @@ export function ConfirmRedaction({ ids }: { readonly ids: readonly string[] }) {
     <DialogShell
       title={`Redact ${ids.length} ${ids.length === 1 ? "area" : "areas"}`}
       onClose={cancel}
+      isQuestion
+      outlivesDrawing={false}
       footer={
         <DialogButtons danger onCancel={cancel} onClick={apply}>
           Redact

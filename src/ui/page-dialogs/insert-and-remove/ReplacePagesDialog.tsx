@@ -34,15 +34,18 @@ export function ReplacePagesDialog({ pages, file }: ReplacePagesDialogProps) {
   const replaced = range.pages.length;
   const sheets = useSheetOrder(range.pages, chosen);
   const [goesByNumber, setGoesByNumber] = useState(true);
+  const formerPages = goesByNumber ? sheets.formerPages : null;
   const isReady = source !== null && chosen.pages.length > 0 && replaced > 0 && !sheets.isReading;
   const replace = () => {
     if (!source) return;
     const newPages = (goesByNumber && sheets.order) || chosen.pages;
-    const isDone = replacePages(range.pages, source, newPages, keepsMarkups);
+    const isDone = replacePages(range.pages, source, newPages, keepsMarkups && (formerPages ?? true));
     void isDone.then((done) => done && closePageDialog());
   };
   // Without a new page of their own, the markups of a page go with it.
-  const leaving = new Set(keepsMarkups ? range.pages.slice(chosen.pages.length) : range.pages);
+  const isFollowed = (page: PageNumber, place: number) =>
+    keepsMarkups && (formerPages ? formerPages.includes(page) : place < chosen.pages.length);
+  const leaving = new Set(range.pages.filter((page, place) => !isFollowed(page, place)));
   const lost = markups.filter(({ page }) => leaving.has(page)).length;
   const lostFields = formFields.filter(({ page }) => range.pages.includes(page)).length;
   const losses = [lost > 0 && countText(lost, "markup"), lostFields > 0 && countText(lostFields, "form field")];
@@ -54,14 +57,15 @@ export function ReplacePagesDialog({ pages, file }: ReplacePagesDialogProps) {
   const inPlace =
     sheets.order && goesByNumber
       ? "Each page is swapped in place, for the one with its sheet number."
-      : `Each page is swapped in place, in order.${sheets.isLate ? " The sheet numbers are still being read." : ""}`;
+      : "Each page is swapped in place, in order.";
   const markedPages = new Set(keepsMarkups ? markups.map(({ page }) => page) : []);
   const gone = sheets.order && !goesByNumber ? [] : sheets.gone.filter((page) => markedPages.has(page));
   const hint =
     replaced === chosen.pages.length
       ? inPlace
       : `The ${countText(chosen.pages.length, "new page")} go${chosen.pages.length === 1 ? "es" : ""} where page ${place} is.`;
-  const outcome = isReady ? `${hint}${removed && ` ${removed} will be removed.`}` : undefined;
+  const late = sheets.isLate ? " The sheet numbers are still being read." : "";
+  const outcome = isReady ? `${hint}${late}${removed && ` ${removed} will be removed.`}` : undefined;
   return (
     <DialogShell
       wide
@@ -75,15 +79,21 @@ export function ReplacePagesDialog({ pages, file }: ReplacePagesDialogProps) {
     >
       <PageRangeField label="Replace" range={range} hint={sheets.isReading ? "Reading the sheet numbers" : outcome} />
       <SourcePicker chosen={chosen} onChange={setChosen} />
-      {sheets.order && (
+      {(sheets.order || (sheets.formerPages && keepsMarkups)) && (
         <CheckRow
           label="Match pages by sheet number"
-          note="The new pages stand in another order."
+          note={
+            sheets.order
+              ? "The new pages stand in another order."
+              : "Markups go to the new pages with the same numbers."
+          }
           value={goesByNumber}
           onChange={setGoesByNumber}
         />
       )}
-      {gone.length > 0 && <Notice tone="warn" text={goneText(gone.map((page) => range.labels[page - 1] ?? `${page}`))} />}
+      {gone.length > 0 && (
+        <Notice tone="warn" text={goneText(gone.map((page) => range.labels[page - 1] ?? `${page}`))} />
+      )}
       <CheckRow
         label="Keep markups and scale on the new pages"
         note={approvalsText(approvals)}
@@ -104,7 +114,7 @@ interface SheetOrder extends SheetPairs {
   readonly isLate: boolean;
 }
 
-const UNORDERED: SheetOrder = { isReading: false, isLate: false, order: null, gone: [] };
+const UNORDERED: SheetOrder = { isReading: false, isLate: false, order: null, gone: [], formerPages: null };
 
 /** Markups would come to lie on other sheets when a new issue has its sheets in another order. */
 function useSheetOrder(replaced: readonly PageNumber[], { source, pages }: PickedPages): SheetOrder {

@@ -12,6 +12,7 @@ const close = () => viewerStore.set({ dialog: null });
 /** They are always the same. */
 const DRAWING_KEYS = [
   ["Go to the drawing", "F6"],
+  ["Answer a passing message", "Shift+F6"],
   ["Start, then place each point", "Space"],
   ["Move the cross", "Arrow keys"],
   ["Finish the shape", "Enter"],

@@ -1,5 +1,6 @@
 import { installRovingTabIndex } from "@app/widgets/view-aids/rovingTabIndex";
 import "@app/widgets/look";
+import { testRow } from "@app/markuplist/table-model/testRow";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { askOnSheet } from "@app/state/sheetAsk";
@@ -128,6 +129,21 @@ test("who works in a panel stays there when what had the focus goes", async () =
   await vi.waitFor(() => expect(focused()).toBe("First"));
   first!.remove();
   await vi.waitFor(() => expect(focused()).toBe("Comments"));
+
+  panel.insertAdjacentHTML("beforeend", "<ul><li><button>Card</button><input></li></ul><button>Redact</button>");
+  const field = panel.querySelector("input")!;
+  field.focus();
+  field.remove();
+  await vi.waitFor(() => expect(focused()).toBe("Card"));
+  // A question came between, and its answer took away the button that had led to it.
+  host.querySelector("button")!.focus();
+  const opener = panel.querySelector<HTMLElement>("ul + button")!;
+  opener.focus();
+  const question = host.appendChild(document.createElement("button"));
+  question.focus();
+  opener.remove();
+  question.remove();
+  await vi.waitFor(() => expect(focused()).toBe("Card"));
 });
 
 test("a drawing that is opened by a key gets the focus once it is there", async () => {
@@ -186,6 +202,33 @@ test("a shape that is drawn from corner to corner is held between its two points
   expect(sent).toEqual(["down", "up"]);
   endAsk();
   expect(document.querySelector(".kbd-draw-cursor")).toBeNull();
+
+  const endPlace = askOnSheet("place"); // for one signature
+  input.addEventListener("pointerdown", endPlace, { once: true });
+  await userEvent.keyboard("  ");
+  await vi.waitFor(() => expect(spoken()).toContain("Keyboard drawing off."));
+});
+
+test("what came of the points is told with what others see of it", async () => {
+  const measured = (id: string, type: string, display: string, noScale?: true) =>
+    testRow(id, { subject: type, measurement: { kind: "length", value: 1, unit: "m", display, scale: "", noScale } });
+  const input = host.querySelector<HTMLElement>("[tabindex='0']:not(button)")!;
+  const draw = (...steps: ReturnType<typeof measured>[][]) =>
+    input.addEventListener("pointerdown", () => steps.forEach((markups) => void appStore.set({ markups })), {
+      once: true,
+    });
+  await userEvent.keyboard("{F6} ");
+  await vi.waitFor(() => expect(spoken()).toMatch(/^Keyboard drawing on/));
+  const length = measured("a", "Length", "0.03 m", true);
+  const count = measured("b", "Count", "1");
+  draw([length, count]);
+  await userEvent.keyboard(" ");
+  await vi.waitFor(() => expect(spoken()).toBe("Length added: 0.03 m. No scale set."));
+  appStore.set({ tool: "count" });
+  draw([length, count, measured("c", "Count", "1")], [length, measured("b", "Count", "2")]); // alone, then joined
+  await userEvent.keyboard(" ");
+  await vi.waitFor(() => expect(spoken()).toContain("Count: 2."));
+  expect(spoken()).not.toContain("added");
 });
 
 test("a Space that is typed before the field shows is text, not the start of drawing", async () => {
@@ -228,9 +271,13 @@ test("points are placed by keys", async () => {
   expect([field.value, document.querySelector(".kbd-draw-cursor")]).toEqual([" ", null]);
 });
 
-test("the drawing that comes is spoken, and toasts, but for errors; pages have their number", async () => {
+test("the drawing and the page that come are spoken, and toasts, but for errors; pages have their number", async () => {
   appStore.set(({ doc }) => ({ doc: { ...doc, name: "roof.pdf" } }));
   await vi.waitFor(() => expect(spoken()).toBe("roof.pdf, 2 pages"));
+  appStore.set({ page: 2 });
+  await vi.waitFor(() => expect(spoken()).toBe("Page 2 of 2"));
+  showToast("Dropped.", "info", { label: "Keep it", run: () => {} });
+  await vi.waitFor(() => expect(spoken()).toBe("Dropped. Keep it: Shift+F6."));
   showToast("Saved", "info");
   await vi.waitFor(() => expect(spoken()).toBe("Saved"));
   showToast("Saving failed", "error");

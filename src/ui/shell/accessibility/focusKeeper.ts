@@ -2,6 +2,7 @@ import { isTextEntryTarget } from "@app/model/shortcuts/shortcutKeys";
 import { appStore } from "@app/state/app-store/appStore";
 import { drawingPlace } from "@app/widgets/view-aids/drawingPlace";
 import { oncePerFrame } from "@app/widgets/view-aids/frameUpdates";
+import { controlNear, type ListRow, rowOf } from "@app/widgets/view-aids/rowFocus";
 
 const MAX_REMEMBERED = 16;
 const PRESS_ENDS = ["pointerup", "pointercancel"] as const;
@@ -10,16 +11,21 @@ const PRESS_ENDS = ["pointerup", "pointercancel"] as const;
 const REGIONS = ".panel, .stage";
 const HOME_BUTTON = ".appbar .home";
 
+/** What had the focus. Where it stood can't be told any more once it has gone. */
+interface FocusedPlace {
+  readonly element: HTMLElement;
+  readonly region: Element | null;
+  readonly row: ListRow | null;
+}
+
 /**
- * When what has the focus goes or hides, the focus goes to what had it before in the same panel, or to that panel's head.
- * Else it goes to what had it before, or to the drawing. Texts never get it this way, as the next key may be meant for a
+ * When what has the focus goes or hides, the focus goes to its row in the same panel, to what had it before there, or to
+ * that panel's head. Else it goes to what had it before, or to the drawing. Texts never get it this way, as the next key may be meant for a
  * tool. After a press on what takes no focus the drawing has it. The page bears `data-by-key` while the focus has come by
  * a key and nobody has pressed the pointer since. Gives the function that ends it.
  */
 export function installFocusKeeper(): () => void {
-  let recent: HTMLElement[] = [];
-  /** Where the last of them stood. It can't tell any more once it has gone. */
-  let region: Element | null = null;
+  let recent: FocusedPlace[] = [];
   let isByKey = false;
   let isPressed = false;
   let isTabbing = false;
@@ -27,7 +33,7 @@ export function installFocusKeeper(): () => void {
   let isDrawingHidden = false;
   const updates = oncePerFrame(() => {
     if (isPressed) return; // who presses may be about to select text
-    const last = recent.at(-1);
+    const last = recent.at(-1)?.element;
     const { activeElement } = document;
     const drawing = shownDrawing();
     const isBack = drawing !== null && isDrawingHidden;
@@ -54,7 +60,9 @@ export function installFocusKeeper(): () => void {
       if (!dialog && !isReadingText) shownDrawing()?.focus(options);
       return;
     }
-    const here = region && isShown(region) ? region : null;
+    // A dialog that has closed was no place to go back to.
+    const place = recent.findLast(({ element, region }) => isShown(element) || (region && isShown(region)));
+    const here = place?.region && isShown(place.region) ? place.region : null;
     const isInStage = !dialog && here?.matches(".stage") === true;
     if (isInStage && appStore.get().doc.phase === "loading") return; // the drawing has it once it is there
     const canTake = (element: HTMLElement) =>
@@ -62,9 +70,11 @@ export function installFocusKeeper(): () => void {
       !element.matches(":disabled") &&
       !isTextEntryTarget(element) &&
       (dialog?.contains(element) ?? true);
-    const others = recent.filter(canTake);
+    const others = recent.map(({ element }) => element).filter(canTake);
+    const inRow = here && place?.row ? controlNear(place.row) : null;
     const next =
       (isInStage ? shownDrawing() : null) ??
+      (inRow && canTake(inRow) ? inRow : null) ??
       others.findLast((element) => here?.contains(element)) ??
       here?.querySelector<HTMLElement>("h2[tabindex]") ??
       others.at(-1) ??
@@ -73,9 +83,9 @@ export function installFocusKeeper(): () => void {
   });
   const onFocus = ({ target }: FocusEvent) => {
     document.documentElement.toggleAttribute("data-by-key", isByKey);
-    if (!(target instanceof HTMLElement) || target === recent.at(-1)) return;
-    recent = [...recent, target].slice(-MAX_REMEMBERED);
-    region = target.closest(REGIONS);
+    if (!(target instanceof HTMLElement) || target === recent.at(-1)?.element) return;
+    const place = { element: target, region: target.closest(REGIONS), row: rowOf(target) };
+    recent = [...recent, place].slice(-MAX_REMEMBERED);
   };
   const onKey = ({ key }: KeyboardEvent) => {
     isByKey = true;

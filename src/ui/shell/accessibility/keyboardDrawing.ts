@@ -103,7 +103,7 @@ export function installKeyboardDrawing(): void {
 
 function kindNow(): DrawingKind | null {
   const { wanted } = sheetAsk.get();
-  if (wanted) return wanted === "box" ? "corners" : "pick";
+  if (wanted) return ({ box: "corners", place: "place", point: "pick" } as const)[wanted];
   const { tool } = appStore.get();
   if (OTHER_TOOLS.includes(tool)) return null;
   if (STROKE_TOOLS.includes(tool)) return "stroke";
@@ -128,6 +128,7 @@ class KeyboardDrawing {
   #tool: ToolKind | null = null;
   /** The markups there were at the last press, and whose they are. */
   #known: { readonly drawing: Drawing | null; readonly markups: readonly MarkupRow[] } | null = null;
+  #isToTell = false;
   readonly #cursor = new KeyboardCursor();
 
   notePointer({ isTrusted, pointerId, clientX, clientY }: PointerEvent): void {
@@ -144,7 +145,7 @@ class KeyboardDrawing {
     this.#offer();
     if (tool !== this.#tool) this.#tellTool(tool, kind);
     this.#tool = tool;
-    this.#tellMarkup();
+    this.#followMarkups();
   }
 
   /** Whoever chose it by its key sees neither its button nor the hint. */
@@ -155,20 +156,33 @@ class KeyboardDrawing {
     announceLive(`${label}. ${this.#cross ? TEXTS[kind].keys : `${OFFER}.`}`);
   }
 
-  /** Says what came of the presses: a length is measured for its value. */
+  /** What came of the presses is told once they are done: a count stands alone until it joins the others. */
+  #followMarkups(): void {
+    if (!this.#known || this.#isToTell || appStore.get().markups === this.#known.markups) return;
+    this.#isToTell = true;
+    queueMicrotask(() => {
+      this.#isToTell = false;
+      this.#tellMarkup();
+    });
+  }
+
+  /** A length is measured for its value. */
   #tellMarkup(): void {
     if (!this.#known) return;
     const { drawing, markups: before } = this.#known;
-    const { markups } = appStore.get();
-    if (drawing !== frontDrawing()) this.#known = null;
-    if (!this.#known || markups === before) return;
-    this.#known = this.#cross ? { drawing, markups } : null;
-    if (markups.length <= before.length) return;
-    const ids = new Set(before.map(({ id }) => id));
-    const made = markups.find(({ id }) => !ids.has(id));
-    if (!made) return;
-    const { title, value } = commentCard(made, Date.now());
-    announceLive(value ? `${title} added: ${value}.` : `${title} added.`);
+    const { markups, tool } = appStore.get();
+    this.#known = this.#cross && drawing === frontDrawing() ? { drawing, markups } : null;
+    if (drawing !== frontDrawing()) return;
+    const values = new Map(before.map(({ id, measurement }) => [id, measurement?.display]));
+    const made = markups.find(({ id }) => !values.has(id));
+    if (made) {
+      const { title, value } = commentCard(made, Date.now());
+      const note = made.measurement?.noScale ? " No scale set." : "";
+      announceLive(value ? `${title} added: ${value}.${note}` : `${title} added.`);
+      return;
+    }
+    const counted = tool === "count" && markups.find(({ id, measurement }) => measurement?.display !== values.get(id));
+    if (counted) announceLive(`${commentCard(counted, Date.now()).title}: ${counted.measurement?.display}.`);
   }
 
   /** Says how it begins, in the ring of the drawing and to screen readers. */
@@ -258,7 +272,8 @@ class KeyboardDrawing {
     this.#isCorner = kind === "corners" && !this.#placesText;
     this.#placesText = false;
     this.#send("pointerdown");
-    if (kind !== "stroke" && !this.#isCorner) this.#release();
+    // What asked for a single place may have ended with it.
+    if (this.#isPressed && kind !== "stroke" && !this.#isCorner) this.#release();
     else if (this.#isPressed) this.#pressedBy = appStore.get().tool;
     if (kind === "pick") return ""; // who asked for the place tells what is there
     return kind === "stroke" ? "Stroke started. Arrow keys draw, Space finishes." : "Point placed.";

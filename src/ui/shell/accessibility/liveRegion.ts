@@ -1,9 +1,14 @@
 import { type OcrProgress, ocrStore } from "@app/commands/ocr/ocrStore";
 import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
+import { ownPageLabel } from "@app/state/app-store/pageLabels";
 import { announceLive, openLiveRegion } from "@app/widgets/view-aids/announceLive";
+import { MESSAGE_KEY } from "./skipLink";
 
-/** Speaks which drawing has come, toasts, and how far reading scanned pages is. Gives the function that ends it. */
+/** A page that is only passed on the way to another isn't spoken. */
+const PAGE_REST_MS = 250;
+
+/** Speaks which drawing and which page has come, toasts, and how far reading scanned pages is. Gives the function that ends it. */
 export function installLiveRegion(): () => void {
   const closeRegion = openLiveRegion();
   const { doc, toast: first } = appStore.get();
@@ -15,12 +20,22 @@ export function installLiveRegion(): () => void {
     lastName = name;
     announceLive(`${name}, ${countText(pages.length, "page")}`);
   });
+  let lastPage = appStore.get().page;
+  let pageRest: ReturnType<typeof setTimeout> | undefined;
+  const offPages = appStore.subscribe(() => {
+    const { doc: shown, page } = appStore.get();
+    if (shown.phase !== "ready" || page === lastPage) return;
+    lastPage = page;
+    clearTimeout(pageRest);
+    pageRest = setTimeout(() => announceLive(pageAnnouncement()), PAGE_REST_MS);
+  });
   let lastToast = first?.id;
   const offToasts = appStore.subscribe(() => {
     const { toast } = appStore.get();
     if (!toast || toast.id === lastToast) return;
     lastToast = toast.id;
-    if (toast.kind !== "error") announceLive(toast.text); // errors are alerts already
+    if (toast.kind === "error") return; // errors are alerts already
+    announceLive(toast.action ? `${toast.text} ${toast.action.label}: ${MESSAGE_KEY}.` : toast.text);
   });
   let before: OcrProgress = ocrStore.get();
   const offOcr = ocrStore.subscribe(() => {
@@ -30,10 +45,19 @@ export function installLiveRegion(): () => void {
   });
   return () => {
     offDrawing();
+    clearTimeout(pageRest);
+    offPages();
     offToasts();
     offOcr();
     closeRegion();
   };
+}
+
+function pageAnnouncement(): string {
+  const { doc, page } = appStore.get();
+  const place = `Page ${page} of ${doc.pages.length}`;
+  const label = ownPageLabel(doc, page);
+  return label ? `${label}. ${place}` : place;
 }
 
 /** What a step of reading scanned pages is worth saying; "" for most. */

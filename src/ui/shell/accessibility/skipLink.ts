@@ -3,9 +3,12 @@ import { focusDrawing, isLayerOpen } from "@app/widgets/view-aids/drawingPlace";
 
 const BARS = '[role="toolbar"], .tools-row, .appbar, .header';
 
+/** Goes to the button of the passing message, which stays while that has the focus. */
+export const MESSAGE_KEY = "Shift+F6";
+
 let isInstalled = false;
 
-/** Ways to the drawing for the keyboard: a link before everything else, F6 from anywhere, Escape from a bar. */
+/** Ways for the keyboard: to the drawing by a link before everything else, F6 or Escape from a bar, and to messages. */
 export function installSkipLink(): void {
   if (isInstalled) return;
   isInstalled = true;
@@ -16,8 +19,12 @@ export function installSkipLink(): void {
   };
   window.addEventListener("keydown", noteLayers, true);
   window.addEventListener("keydown", (event) => {
-    const { key, ctrlKey, altKey, metaKey } = event;
-    if (key === "F6" && !(ctrlKey || altKey || metaKey)) {
+    const { key, ctrlKey, altKey, metaKey, shiftKey } = event;
+    const answer = shiftKey ? document.querySelector<HTMLElement>(".toast button") : null;
+    if (key === "F6" && answer) {
+      answer.focus();
+      event.preventDefault();
+    } else if (key === "F6" && !(ctrlKey || altKey || metaKey)) {
       if (focusDrawing()) event.preventDefault();
     } else if (key === "Escape" && !wasLayerOpen && isOnBar(event.target)) {
       // Once all others had their turn with the key. The next key may come sooner, and move the focus.

@@ -2,7 +2,13 @@ import { selectPageMarkups } from "@app/commands/markup-and-view/markups";
 import { handleFormKey } from "@app/forms/handleFormKey";
 import { showsDrawing } from "@app/model/hub/routes";
 import { matchShortcut } from "@app/model/shortcuts/overrides";
-import { canMeanText, editsText, isFieldsKey, isTextEntryTarget, keyFromEvent } from "@app/model/shortcuts/shortcutKeys";
+import {
+  canMeanText,
+  editsText,
+  isFieldsKey,
+  isTextEntryTarget,
+  keyFromEvent,
+} from "@app/model/shortcuts/shortcutKeys";
 import { appStore } from "@app/state/app-store/appStore";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { hubStore } from "@app/state/hubStore";

@@ -18,6 +18,7 @@ import { followMaps } from "@app/measure/geo/georeference/followMaps";
 import { watchSpaceLabels } from "@app/measure/spaces/spaceLabels";
 import { followWindowWidth } from "@app/state/sidePanels";
 import { installToolChest } from "@app/toolchest/installToolChest";
+import { runCommand } from "../../menus/commands/runCommand";
 import { openWebLink } from "../../sheet/links/following";
 import { addLinkOver } from "../../sheet/links/linkMarkups";
 import { openFieldMenu } from "../../sheet/menu-actions/openMenus";
@@ -37,7 +38,7 @@ export const frameServices: readonly (() => () => void)[] = [
   watchSpaceLabels,
   watchHiddenComments,
   tellLostLetters,
-  remindOfReviews,
+  () => remindOfReviews(() => runCommand("together")),
   hideWidgetsOnSheet,
   () => installToolChest(addLinkOver),
   () => installForms(openWebLink),

@@ -4,7 +4,7 @@ import { isPdfFile } from "@app/model/pdfFiles";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
-import { runningWorkStore } from "@app/state/runningWork";
+import { unfinishedWorkStore } from "@app/state/unfinishedWork";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { installMenuCommands } from "@app/ui/menus/commands/runCommand";
 import { useLayoutEffect } from "react";
@@ -38,15 +38,15 @@ function installKeys(): () => void {
 const finishHalfDrawn = () => callEngine("Finishing the shape", (adapter) => adapter.finishHalfDrawn());
 
 /**
- * The browser asks before it leaves the page while any drawing is unsaved, or work on files would end half-way. The desktop
+ * The browser asks before it leaves the page while any drawing is unsaved, or other work would be lost. The desktop
  * window asks in its own way.
  */
 function installLeaveGuard(): () => void {
   const ask = (event: BeforeUnloadEvent) => {
     const { tabs } = viewerStore.get().tabs;
     const isUnsaved = appStore.get().dirty || tabs.some(({ dirty }) => dirty);
-    const isWorking = runningWorkStore.get().names.length > 0;
-    if ((isUnsaved || isWorking) && !window.quorvelDesktop) event.preventDefault();
+    const isUnfinished = unfinishedWorkStore.get().sentences.length > 0;
+    if ((isUnsaved || isUnfinished) && !window.quorvelDesktop) event.preventDefault();
   };
   window.addEventListener("beforeunload", finishHalfDrawn, true); // before anybody asks
   window.addEventListener("beforeunload", ask);

@@ -2,7 +2,7 @@ import type { Scale } from "@quorvel/measure/scales/scale";
 import { scaleText as plainScaleText } from "@quorvel/measure/scales/scaleText";
 import { wholePlaces } from "@quorvel/measure/units/precision";
 import { convertLength, isLengthUnit } from "@quorvel/measure/units/units";
-import { isCountMarker } from "../../model/data-records/countStyle";
+import { countedName, isCountMarker } from "../../model/data-records/countStyle";
 import { MEASURING_KEYS } from "../../model/dataKeys";
 import type { Annotation } from "../../model/markupRecord";
 import { MEASURE_KIND_NAMES, type TakeoffDimension, type TakeoffKind } from "../../model/operations/takeoff";
@@ -43,11 +43,11 @@ function quantityRow(markup: Annotation, options: QuantityRowOptions): QuantityR
   const quantity = markupQuantity(markup, undefined, displayUnit);
   if (!quantity) return null;
   const { kind, scale } = quantity;
-  const group = isCountMarker(markup) ? markup.count.group : "";
+  const name = isCountMarker(markup) ? countedName(markup) : subject?.trim();
   return {
     id,
     page,
-    subject: subject?.trim() || group || fallbackSubject(kind),
+    subject: name || fallbackSubject(kind),
     kind,
     quantity,
     scaleText: scale ? scaleText(scale) : "",

@@ -64,6 +64,11 @@ export function isCountMarker(markup: Annotation): markup is CountMarker {
   return markup.inReplyTo === null || markup.replyType === "group";
 }
 
+/** What a marker counts: the name that people gave it, else that of its tool. */
+export function countedName({ subject, count }: CountMarker): string {
+  return subject?.trim() || count.group;
+}
+
 /** Where a count marker is anchored. */
 export function notePosition({ position }: NoteMarkup): Point {
   return position;

@@ -4,6 +4,7 @@ import { type AreaUnit, convertArea, convertLength, type LengthUnit } from "@quo
 import {
   type CountMarker,
   type CountStyle,
+  countedName,
   countStyleOf,
   isCountMarker,
   toMillionths,
@@ -39,13 +40,9 @@ export interface CountEntry<Unit> {
   readonly unit: Unit;
 }
 
-function subjectOf({ subject, count }: CountMarker): string {
-  return subject?.trim() || count.group;
-}
-
 /** Markers are numbered and summed up by subject, whatever its case. */
 function groupKey(marker: CountMarker): string {
-  return subjectOf(marker).toLowerCase();
+  return countedName(marker).toLowerCase();
 }
 
 /**
@@ -88,7 +85,7 @@ function summaryOf(markers: readonly CountMarker[]): CountSummary {
   const area = countAreaTotal(markers);
   return {
     group: first.count.group,
-    subject: subjectOf(first),
+    subject: countedName(first),
     count: markers.length,
     pages,
     colour: first.colour,

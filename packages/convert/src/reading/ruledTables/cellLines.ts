@@ -28,7 +28,8 @@ export function cellTexts({ lefts }: RuledTable, { column, columns, lines }: Rul
     const last = texts.at(-1);
     if (last && isWrapped) {
       last.text += ` ${text}`;
-      last.line = { ...last.line, items: [...last.line.items, ...line.items] };
+      const [bold, italic] = [last.line.bold && line.bold, last.line.italic && line.italic];
+      last.line = { ...last.line, bold, italic, items: [...last.line.items, ...line.items] };
     } else texts.push({ text, line });
   }
   return texts;

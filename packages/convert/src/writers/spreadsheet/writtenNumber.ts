@@ -9,14 +9,17 @@ export interface WrittenNumber {
 const MONEY = /^(-?)(\p{Sc}\s?)?(-?)([\d,.]+)(\s?\p{Sc})?$/u;
 const NUMBER = /^(?:\d+|\d{1,3}(?:,\d{3})+)(?:\.(\d+))?$/;
 const LEADING_ZERO = /^0\d/;
-/** Where 2,50 is written, 1,135 and 1.135 are no thousand and no little more than one for sure. */
-const DECIMAL_COMMA = /^[\d.]*\d,(?:\d{1,2}|\d{4,})$/;
+/** Where 2,50 m or 1.250.000 is written, 1,135 and 1.135 are no thousand and no little more than one for sure. */
+const DECIMAL_COMMA = /^[^\p{L}\d]{0,3}[\d.\s\u2019']*\d,(?:\d{1,2}|\d{4,})(?:[^\d,]{1,5}\d?)?$/u;
+const DOTTED_THOUSANDS = /^[^\p{L}\d]{0,3}\d{1,3}(?:\.\d{3}){2,}(?!\d)/u;
 /** What a spreadsheet keeps of a number. */
 const MAX_DIGITS = 15;
+/** What it shows of one without being told how: it would write 4006381333931 as 4.00638E+12. */
+const MAX_PLAIN_DIGITS = 11;
 
 /** Reads the numbers among the cells of one file, which tell together how it writes them. */
 export function numberReader(cells: readonly string[]): (text: string) => WrittenNumber | null {
-  const hasDecimalCommas = cells.some((text) => DECIMAL_COMMA.test(MONEY.exec(text)?.[4] ?? ""));
+  const hasDecimalCommas = cells.some((text) => DECIMAL_COMMA.test(text) || DOTTED_THOUSANDS.test(text));
   return (text) => (hasDecimalCommas && /[,.]/.test(text) ? null : writtenNumber(text));
 }
 
@@ -29,5 +32,6 @@ export function writtenNumber(text: string): WrittenNumber | null {
   const [, decimals = ""] = number;
   const shown = `${digits.includes(",") ? "#,##0" : "0"}${decimals && "."}${"0".repeat(decimals.length)}`;
   const format = `${before && `"${before}"`}${shown}${behind && `"${behind}"`}`;
-  return { value: `${minus || minusBehind}${digits.replaceAll(",", "")}`, format: format === "0" ? null : format };
+  const isPlain = format === "0" && digits.length <= MAX_PLAIN_DIGITS;
+  return { value: `${minus || minusBehind}${digits.replaceAll(",", "")}`, format: isPlain ? null : format };
 }

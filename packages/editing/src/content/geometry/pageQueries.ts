@@ -7,7 +7,7 @@ import { ResourceScope } from "../../pages/content/font-metrics/resourceScope";
 import { streamBytesOrEmpty } from "../../pages/content/streams/streamBytes";
 import type { PathObject } from "../objects/page-objects/pageObject";
 import { glyphUnderAreas } from "../redaction/page-redaction/glyphsUnderAreas";
-import { interpretContent, type PlacedForm } from "../stream/interpreter";
+import { interpretContent, type PlacedForm, type PlacedText } from "../stream/interpreter";
 import { parseContentStream } from "../stream/operations/parseContentStream";
 import { pageByIndex, pageContentBytes, pageResources } from "../stream/pageContents";
 import { pathDistance, tileCopyAt } from "./pathHitTests";
@@ -19,20 +19,27 @@ const MAX_FOUND_PATHS = 5000;
 
 /** The boxes of all glyphs of a page, those in forms and invisible ones as well. */
 export function pageGlyphQuads(document: PDFDocument, index: PageIndex): Quad[] {
-  const page = pageByIndex(document, index);
   const quads: Quad[] = [];
+  forEachText(document, index, ({ glyphs }) => {
+    for (const { quad } of glyphs) quads.push(quad);
+  });
+  return quads;
+}
+
+/** Visits the texts of a page, those in forms as well. */
+export function forEachText(document: PDFDocument, index: PageIndex, visit: (text: PlacedText) => void): void {
+  const page = pageByIndex(document, index);
   let readOps = 0;
-  const collect = (content: Uint8Array, scope: ResourceScope, depth: number, form?: PlacedForm) => {
+  const read = (content: Uint8Array, scope: ResourceScope, depth: number, form?: PlacedForm) => {
     const ops = parseContentStream(content);
     readOps += ops.length;
     for (const item of interpretContent(ops, scope, { ctm: form?.ctm, inherited: form?.state })) {
-      if (item.kind === "text") for (const { quad } of item.glyphs) quads.push(quad);
+      if (item.kind === "text") visit(item);
       if (item.kind !== "form" || depth === MAX_FORM_DEPTH || readOps > MAX_OPS) continue;
-      collect(streamBytesOrEmpty(item.stream), scope.child(item.stream), depth + 1, item);
+      read(streamBytesOrEmpty(item.stream), scope.child(item.stream), depth + 1, item);
     }
   };
-  collect(pageContentBytes(page), new ResourceScope(document, pageResources(page)), 0);
-  return quads;
+  read(pageContentBytes(page), new ResourceScope(document, pageResources(page)), 0);
 }
 
 /** The glyphs that a redaction of the areas would take. */

@@ -6,7 +6,7 @@ import { readStreamBytes } from "../../pages/content/streams/streamBytes";
 import { loadPdf } from "../../pages/frame/loadAndSavePdf";
 import { lookupEntry } from "../../pages/frame/resolvedValues";
 import { testPage, testPdf, testStream } from "../../pages/testPdfs";
-import type { JpegCodec } from "../pictures/samples/decodedPicture";
+import type { RedactionOptions } from "./page-redaction/redactionRecords";
 import { fillSampleValues } from "./pictureClearing";
 import { redactPage } from "./testRedaction";
 
@@ -15,11 +15,16 @@ const RED = { r: 255, g: 0, b: 0, a: 1 };
 const JPEG = String.fromCharCode(0xff, 0xd8, 0xff, 0xc0, 0, 11, 8, 0, 1, 0, 4, 1, 1, 17, 0);
 
 /** Draws a picture of 4 by 1 over 40 by 10, and redacts its right half. */
-async function clearedPicture(data: string, entries: string, others: Record<number, string> = {}, codec?: JpegCodec) {
+async function clearedPicture(
+  data: string,
+  entries: string,
+  others: Record<number, string> = {},
+  options: RedactionOptions = {},
+) {
   const picture = testStream(data, `/Subtype /Image /Width 4 /Height 1 ${entries}`);
   const page = testPage("/Contents 4 0 R /Resources << /XObject << /X 5 0 R >> >>");
   const document = await loadPdf(testPdf({ 3: page, 4: testStream("40 0 0 10 0 0 cm /X Do"), 5: picture, ...others }));
-  const counts = await redactPage(document, 0, [{ rects: [rectFromCoords(20, -5, 60, 15)], fill: RED }], { codec });
+  const counts = await redactPage(document, 0, [{ rects: [rectFromCoords(20, -5, 60, 15)], fill: RED }], options);
   return { counts, picture: picturesOf(document).find(({ dict }) => !lookupEntry(dict, "IsMask")) };
 }
 
@@ -69,7 +74,7 @@ test("clears masks, drops other versions, and keeps how a JPEG is read", async (
       data: new Uint8Array(12).map((_, at) => 10 + Math.floor(at / 3)),
     }),
   };
-  const { picture } = await clearedPicture(JPEG, entries, masks, codec);
+  const { picture } = await clearedPicture(JPEG, entries, masks, { codec });
   expect(samplesOf(picture)).toEqual([10, 11, 179, 179]);
   expect(String(lookupEntry(picture?.dict, "Decode"))).toBe("[ 1 0 ]");
   expect(lookupEntry(picture?.dict, "Alternates")).toBeUndefined();
@@ -87,6 +92,9 @@ test("a picture that can't be read goes as a whole, and so does one with such a 
     const { counts, picture } = await clearedPicture("abcd", entries, others);
     expect(counts).toMatchObject({ imagesRemoved: 1, imagesCleared: 0 });
     expect(picture).toBeUndefined();
+    const whole = await clearedPicture("abcd", entries, others, { leavesUncut: true });
+    expect(whole.counts).toMatchObject({ imagesRemoved: 0, imagesLeft: 1 });
+    expect(samplesOf(whole.picture)).not.toBeNull();
   }
 });
 

@@ -31,6 +31,8 @@ export interface PictureTally {
   imagesCleared: number;
   pixelsCleared: number;
   inlineImagesRemoved: number;
+  /** Pictures that stayed whole, though areas cover a part of them. */
+  imagesLeft: number;
 }
 
 export interface PictureRedaction {
@@ -39,6 +41,8 @@ export interface PictureRedaction {
   /** Black if there is none. */
   readonly fill: Colour | null;
   readonly codec: JpegCodec | null;
+  /** See the options of a redaction. */
+  readonly leavesUncut: boolean;
   readonly tally: PictureTally;
 }
 
@@ -47,25 +51,26 @@ const MIN_OVERLAP = 1e-9;
 /** What tells of a picture, or repeats it, and stays out of the copy. */
 const REPEATING_ENTRIES = ["Alternates", "Metadata", "OPI", "PieceInfo", "AF", "Measure", "PtData"];
 
-/** What is drawn in a picture's place; null where it stays. One that can't be read is dropped as a whole. */
+/** What is drawn in a picture's place; null where it stays. One that can't be cut is dropped as a whole, or left. */
 export async function redactPicture(
   redaction: PictureRedaction,
   image: PlacedImage,
   resources: OwnResources,
 ): Promise<ContentOp[] | null> {
-  const { areas, tally } = redaction;
+  const { areas, tally, leavesUncut } = redaction;
   const isTouched = (area: Rect) =>
     rectsOverlap(image.bounds, area) && polygonRectOverlapArea(image.quad, area) > MIN_OVERLAP;
   if (!areas.some(isTouched)) return null;
-  if (!image.stream) {
-    tally.inlineImagesRemoved++;
-    return [];
-  }
   const isCovered = areas.some((area) => rectContainsRect(area, image.bounds));
-  const copy = isCovered ? null : await clearedCopy(redaction, image.stream, image.ctm);
+  const copy = isCovered || !image.stream ? null : await clearedCopy(redaction, image.stream, image.ctm);
   if (copy === "untouched") return null;
   if (!copy) {
-    tally.imagesRemoved++;
+    if (leavesUncut && !isCovered) {
+      tally.imagesLeft++;
+      return null;
+    }
+    if (image.stream) tally.imagesRemoved++;
+    else tally.inlineImagesRemoved++;
     return [];
   }
   tally.imagesCleared++;

@@ -1,8 +1,9 @@
-import type { Rect } from "@quorvel/core/geometry/geometry";
-import { inflateRect, rectHeight, rectsOverlap, rectWidth } from "@quorvel/core/geometry/rect";
+import type { Quad, Rect } from "@quorvel/core/geometry/geometry";
+import { inflateRect, rectFromPoints, rectHeight, rectsOverlap, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { listPageObjects } from "../objects/page-objects/listPageObjects";
+import { forEachText } from "../geometry/pageQueries";
+import { INVISIBLE } from "../objects/page-objects/objectRecords";
 
 /** Shares of a word's height. */
 const ROOM_ALONG = 0.2;
@@ -13,11 +14,18 @@ const ROOM_ACROSS = 0.05;
  * the same size. Gives what makes the boxes of words on a page cover them there.
  */
 export function coverOfScannedWords(document: PDFDocument, page: PageIndex): (word: Rect) => Rect {
-  const recognised = listPageObjects(document, page).filter((object) => object.kind === "text" && object.invisible);
+  const recognised: { readonly box: Rect; readonly quad: Quad }[] = [];
+  forEachText(document, page, ({ glyphs, state }) => {
+    if (state.render !== INVISIBLE) return;
+    for (const { quad } of glyphs) recognised.push({ box: rectFromPoints(quad), quad });
+  });
   return (word) => {
-    if (!recognised.some(({ bounds }) => rectsOverlap(bounds, word))) return word;
-    const [width, height] = [rectWidth(word), rectHeight(word)];
-    const [along, across] = [ROOM_ALONG, ROOM_ACROSS].map((share) => share * Math.min(width, height));
-    return width >= height ? inflateRect(word, along, across) : inflateRect(word, across, along);
+    const letter = recognised.find(({ box }) => rectsOverlap(box, word));
+    if (!letter) return word;
+    const [start, end] = letter.quad;
+    const isLevel = Math.abs(end.x - start.x) >= Math.abs(end.y - start.y);
+    const height = isLevel ? rectHeight(word) : rectWidth(word);
+    const [along, across] = [ROOM_ALONG * height, ROOM_ACROSS * height];
+    return isLevel ? inflateRect(word, along, across) : inflateRect(word, across, along);
   };
 }

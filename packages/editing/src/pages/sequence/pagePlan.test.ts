@@ -35,6 +35,7 @@ test.each([
   [planReplace(5, [1, 3], 0, [5, 6], false), "0 x5 2 x6 4"],
   [planReplace(5, [3, 1], 0, [7], true), "0 x7(1) 2 4"],
   [planReplace(3, [1], 0, [7, 8], true), "0 x7(1) x8 2"],
+  [planReplace(4, [0, 1, 2], 0, [7, 8], [0, 2]), "x7(0) x8(2) 3"],
   [planDelete(3, [1, 1]), "0 2"],
   [planMove(5, [1, 0], 3), "2 0 1 3 4"],
   [planMove(5, [3], 3), "0 1 2 3 4"],

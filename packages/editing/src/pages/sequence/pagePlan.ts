@@ -78,21 +78,22 @@ export function planInsertFrom(
 
 /**
  * As many new pages as old ones take their places one by one; else the new ones stand together where the first old one was.
- * With `carry` the new pages take over, in order, what follows the old ones.
+ * With `carry` the new pages take over, in order, what follows the old ones; a list tells for each of them which old one's.
  */
 export function planReplace(
   pageCount: number,
   pages: readonly number[],
   source: number,
   replacement: readonly number[],
-  carry: boolean,
+  carry: boolean | readonly (PageIndex | null)[],
 ): PagePlan {
   const replaced = existingPages(pageCount, pages);
   if (replaced.length === 0) throw new PagesError("range", "Choose the pages to replace.");
   if (replacement.length === 0) throw new PagesError("range", "Choose at least one replacement page.");
+  const carried = carry === true ? replaced : carry || [];
   const imported = replacement.map((index, place): PlanSlot => {
-    const carries = carry ? replaced[place] : undefined;
-    return { kind: "import", source, index, ...(carries !== undefined && { carries }) };
+    const carries = carried[place] ?? null;
+    return { kind: "import", source, index, ...(carries !== null && { carries }) };
   });
   const places = new Map(replaced.map((page, place) => [page, place]));
   const isOneForOne = imported.length === replaced.length;

@@ -44,7 +44,8 @@ export function CommentsPanel({ side = "right" }: { readonly side?: "left" | "ri
   const phase = useAppStore(({ doc }) => doc.phase);
   const multi = useCommentPanelStore((state) => state.multi);
   const unread = useUnreadIds();
-  const news = useMemo(() => countNews(rows, new Set(unread)), [rows, unread]);
+  // What no comment shows, as a reaction, can be marked as read all the same.
+  const news = useMemo(() => Math.max(countNews(rows, new Set(unread)), Math.min(unread.length, 1)), [rows, unread]);
   // A long list comes once the panel is there: both at once would hold up the page.
   const isListed = useDeferredValue(true, rows.length <= LONG_LIST);
   const sort = useDeferredValue(useCommentPanelStore((state) => state.sort));
@@ -184,7 +185,8 @@ interface ContentsProps {
 
 function Contents({ phase, rows, areAwaited, groups, sort }: ContentsProps) {
   const numbers = useMemo(() => (sort === "number" ? numberComments(rows) : null), [rows, sort]);
-  if (areAwaited || (phase === "preview" && rows.length === 0)) return <Empty text="Loading comments..." />;
+  const isOpening = phase === "preview" || phase === "loading";
+  if (areAwaited || (isOpening && rows.length === 0)) return <Empty text="Loading comments..." />;
   if (phase !== "ready" && rows.length === 0) return <Empty text="Open a drawing to see its comments." />;
   if (rows.length === 0) return <Empty text="No markups yet. Draw one and it shows here." />;
   if (groups.length === 0) {

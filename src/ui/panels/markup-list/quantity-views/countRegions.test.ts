@@ -6,9 +6,9 @@ import { chooseRegions, chosenRegionIds, countInRegions, countMarksOf, countRegi
 
 const room = (id: string, rotation = 0) =>
   createAnnotation("square", { id, page: 0, box: { x1: 0, y1: 0, x2: 100, y2: 100 }, rotation });
-const door = (id: string, x: number, y: number, group = "Doors") =>
+const door = (id: string, x: number, y: number, subject: string | null = null) =>
   createAnnotation("text", {
-    ...{ id, page: 0, position: { x, y }, count: { group } },
+    ...{ id, page: 0, position: { x, y }, count: { group: "Doors" }, subject },
     ...{ icon: "Check", open: false, state: null, stateModel: null },
   });
 

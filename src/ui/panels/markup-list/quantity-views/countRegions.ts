@@ -2,6 +2,7 @@ import { keptSetting } from "@app/model/keptSetting";
 import { isFixed, type MarkupRow } from "@app/model/markupRow";
 import { standingPoint } from "@quorvel/annotations/geometry/bounds/boxKinds";
 import { boxCorners } from "@quorvel/annotations/geometry/paths/clouds";
+import { countedName, isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, MARKUP_TYPE_NAMES } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
@@ -45,7 +46,7 @@ export function countRegionsOf(rows: readonly MarkupRow[], store: AnnotationStor
     const markup = store.get(row.id);
     const polygon = markup && outlineOf(markup);
     if (!polygon) continue;
-    regions.push({ id: row.id, label: `${countedName(row)}, page ${row.page}`, page: markup.page, polygon });
+    regions.push({ id: row.id, label: `${nameOfRow(row)}, page ${row.page}`, page: markup.page, polygon });
     if (regions.length === MAX_REGIONS) break;
   }
   return regions;
@@ -56,7 +57,7 @@ function outlineOf(markup: Annotation): readonly Point[] | null {
   return markup.type === "square" ? boxCorners(markup.box, markup.rotation) : null;
 }
 
-function countedName({ subject, kind }: Pick<MarkupRow, "subject" | "kind">): string {
+function nameOfRow({ subject, kind }: Pick<MarkupRow, "subject" | "kind">): string {
   return subject.trim() || MARKUP_TYPE_NAMES[kind];
 }
 
@@ -64,15 +65,14 @@ export function countMarksOf(rows: readonly MarkupRow[], store: AnnotationStore)
   const rowsById = new Map(rows.map((row) => [row.id, row]));
   return store.all().flatMap((markup): CountMark[] => {
     const row = rowsById.get(markup.id);
-    const group = groupOf(markup, row && countedName(row));
+    const group = groupOf(markup, row && nameOfRow(row));
     return group === null ? [] : [{ id: markup.id, page: markup.page, group, centre: standingPoint(markup) }];
   });
 }
 
 function groupOf(markup: Annotation, rowName?: string): string | null {
   if (markup.type === "stamp") return rowName || "Stamp";
-  if (markup.type !== "text" || !markup.count) return null;
-  return markup.count.group || rowName || "Count";
+  return isCountMarker(markup) ? countedName(markup) || rowName || "Count" : null;
 }
 
 const groupOrder = new Intl.Collator("en", { numeric: true, sensitivity: "base" });

@@ -1,4 +1,9 @@
-import { closeDrawingSet, useDrawingSet, useSetPosition } from "@app/commands/drawing-set/open-set/openSet";
+import {
+  closeDrawingSet,
+  mayLeaveSet,
+  useDrawingSet,
+  useSetPosition,
+} from "@app/commands/drawing-set/open-set/openSet";
 import {
   editSheetInfo,
   moveSetFile,
@@ -31,6 +36,10 @@ import { FIRST_SET_VIEW, SET_ROW_HEIGHT, type SetWindow, setWindow, topToShowRow
 
 const MAX_SHEET_TEXT = 120;
 
+const closeIfWanted = async () => {
+  if (await mayLeaveSet()) closeDrawingSet();
+};
+
 /** The sheets of the open drawing set, all its files in one list. */
 export function SetSheetsPanel() {
   const { set, rows } = useDrawingSet();
@@ -46,8 +55,8 @@ export function SetSheetsPanel() {
         {isMissing && <BarButton icon="search" label="Find files" onClick={pickMissingSetFiles} />}
         <BarButton icon="zoomIn" label="Add files to the set" onClick={pickFilesToAdd} />
         <BarButton icon="save" label="Save the set's changed files" onClick={() => void saveSetFiles()} />
-        <BarButton icon="download" label="Save set file" onClick={saveSetFile} />
-        <BarButton icon="close" label="Close set" onClick={closeDrawingSet} />
+        <BarButton icon="download" label="Save set file" onClick={() => void saveSetFile()} />
+        <BarButton icon="close" label="Close set" onClick={closeIfWanted} />
       </div>
       {file && (
         <div className="set-file">

@@ -12,7 +12,8 @@ const STROKING: readonly string[] = ["S", "s", "B", "B*", "b", "b*"];
 const FILLING: readonly string[] = ["f", "F", "f*", "B", "B*", "b", "b*"];
 const EVEN_ODD: readonly string[] = ["f*", "B*", "b*"];
 
-const INVISIBLE = 3;
+/** The rendering mode of text that shows nothing, as of words that were recognised in a scan. */
+export const INVISIBLE = 3;
 const CURVE_STEPS = 12;
 const MAX_POINTS = 2000;
 const SMALLEST_LENGTH = 1e-9;

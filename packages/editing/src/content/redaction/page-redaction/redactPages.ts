@@ -66,7 +66,7 @@ async function redactOnePage(
   document: PDFDocument,
   index: PageIndex,
   marks: readonly RedactionArea[],
-  { codec = null, removeAnnotations = true }: RedactionOptions,
+  { codec = null, removeAnnotations = true, leavesUncut = false }: RedactionOptions,
   traces: RedactionTraces,
 ): Promise<RedactionCounts> {
   const page = pageByIndex(document, index);
@@ -77,6 +77,7 @@ async function redactOnePage(
     areas,
     fill: marks.find(({ fill }) => fill)?.fill ?? null,
     codec,
+    leavesUncut,
     tally: {
       glyphsRemoved: 0,
       pathsRemoved: 0,
@@ -85,6 +86,7 @@ async function redactOnePage(
       imagesCleared: 0,
       pixelsCleared: 0,
       inlineImagesRemoved: 0,
+      imagesLeft: 0,
       formsRewritten: 0,
       formsRemoved: 0,
       patternsRewritten: 0,

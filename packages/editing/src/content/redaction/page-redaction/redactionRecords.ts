@@ -22,6 +22,8 @@ export interface RedactionArea {
 export interface RedactionOptions {
   readonly codec?: JpegCodec | null;
   readonly removeAnnotations?: boolean;
+  /** Pictures that can't be cut stay whole where the areas cover only a part: what is left of the page would lack them. */
+  readonly leavesUncut?: boolean;
   /** Awaited before each page, so that others get a turn. */
   readonly onPage?: (done: number, count: number) => Promise<void>;
 }
@@ -38,6 +40,8 @@ export interface RedactionCounts {
   readonly imagesCleared: number;
   readonly pixelsCleared: number;
   readonly inlineImagesRemoved: number;
+  /** Those that `leavesUncut` kept. */
+  readonly imagesLeft: number;
   readonly formsRewritten: number;
   /** Forms that could not be read, and were dropped for it. */
   readonly formsRemoved: number;

@@ -10,7 +10,7 @@ import { SANITISE_CATEGORIES, type SanitiseOptions, sanitise } from "./sanitise"
 
 const FULL = testPdf(
   {
-    3: testPage("/Contents 4 0 R /Annots [5 0 R 6 0 R 7 0 R 8 0 R 9 0 R] /Metadata 10 0 R"),
+    3: testPage("/Contents 4 0 R /Annots [5 0 R 6 0 R 7 0 R 8 0 R 9 0 R] /Metadata 10 0 R /Thumb 16 0 R"),
     4: testStream("BT 3 Tr (unseen) Tj 0 Tr (seen) ' ET"),
     5: "<< /Subtype /Text /Rect [0 0 9 9] /Contents (a note) /Popup 6 0 R >>",
     6: "<< /Subtype /Popup /Rect [0 0 9 9] /Parent 5 0 R >>",
@@ -23,6 +23,7 @@ const FULL = testPdf(
     13: "<< /Type /Outlines /First 14 0 R /Last 14 0 R /Count 1 >>",
     14: "<< /Title (a bookmark) /Parent 13 0 R /A << /S /URI /URI (http://web) /Next [<< /S /Launch /F (run) >>] >> >>",
     15: "<< /Author (someone) /Title (secret) >>",
+    16: testStream("former look"),
   },
   "/URI << /Base (http://web) >> /AcroForm << /Fields [9 0 R] >> /Outlines 13 0 R /PageMode /UseOutlines /AF [11 0 R] " +
     "/Names << /EmbeddedFiles << /Names [(a) 11 0 R] >> /JavaScript << /Names [] >> >> /OpenAction [3 0 R /Fit]",
@@ -98,7 +99,7 @@ test.each([
   [{ attachments: true }, { attachments: 2 }, /clip|joined/],
   [{ scripts: true }, { scripts: 3 }, /typed|\(run\)/],
   [{ links: true }, { links: 3 }, /web/],
-  [{ metadata: true }, { metadata: 3 }, /xmp|someone/],
+  [{ metadata: true }, { metadata: 4 }, /xmp|someone|former look/],
 ])("one category alone: %j", async (chosen, expected, gone) => {
   const { bytes, removed } = await sanitise(FULL, only(chosen));
   expect(removed).toEqual(expected);

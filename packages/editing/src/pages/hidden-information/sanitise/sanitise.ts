@@ -80,8 +80,11 @@ export async function sanitise(bytes: Uint8Array, options: SanitiseOptions = {})
 
 const MAX_BOOKMARKS = 1_000_000;
 
-/** The last two tell of the files that were placed on a page: their paths, and what made them. */
-const METADATA_KEYS = ["Metadata", "PieceInfo", "SpiderInfo", "PTEX.FileName", "PTEX.InfoDict"];
+/**
+ * The small picture of a page may be older than the page, and show what was there. The last two tell of the files that were
+ * placed on a page: their paths, and what made them.
+ */
+const METADATA_KEYS = ["Metadata", "PieceInfo", "Thumb", "SpiderInfo", "PTEX.FileName", "PTEX.InfoDict"];
 
 class Sanitiser {
   readonly removed: Partial<Record<SanitiseCategory | "signatures", number>> = {};

@@ -31,6 +31,31 @@ test("only what was asked for is printed", async () => {
   await expect(outside).rejects.toThrow("The page to clip is not in the print.");
 });
 
+test("a printed part takes along no answers to notes beside it, no bookmarks and no attached files", async () => {
+  const objects = {
+    3: testPage("/Annots [5 0 R 6 0 R 7 0 R 8 0 R 9 0 R 10 0 R]"),
+    5: "<< /Type /Annot /Subtype /Text /Rect [0 0 9 9] /Contents (inside) /Popup 6 0 R >>",
+    6: "<< /Type /Annot /Subtype /Popup /Rect [90 90 99 99] /Parent 5 0 R >>",
+    7: "<< /Type /Annot /Subtype /Text /Rect [90 90 99 99] /Contents (answer inside) /IRT 5 0 R >>",
+    8: "<< /Type /Annot /Subtype /Text /Rect [90 90 99 99] /Contents (beside) >>",
+    9: "<< /Type /Annot /Subtype /Text /Rect [0 0 9 9] /Contents (answer beside) /IRT 8 0 R >>",
+    10: "<< /Type /Annot /Subtype /Text /Rect [90 90 99 99] /Contents (grouped beside) /IRT 5 0 R /RT /Group >>",
+    11: "<< /First 12 0 R /Last 12 0 R /Count 1 >>",
+    12: "<< /Title (bookmark beside) /Parent 11 0 R >>",
+    13: "<< /Type /Filespec /F (file beside) >>",
+  };
+  const drawing = testPdf(objects, "/Outlines 11 0 R /Names << /EmbeddedFiles << /Names [(a) 13 0 R] >> >>");
+  const clip = { position: 0, box: { x1: 0, y1: 0, x2: 50, y2: 50 } };
+  const document = await loadPdf(await buildPrintPdf(drawing, { pages: [0], annotations: "all", clip }));
+  const left = annotationsOf(document.getPage(0).node).map((entry) => String(document.context.lookup(entry)));
+  expect(left.map((annotation) => /\(.*\)|\/Popup/.exec(annotation)?.[0])).toEqual([
+    "(inside)",
+    "/Popup",
+    "(answer inside)",
+  ]);
+  expect(document.context.enumerateIndirectObjects().join()).not.toContain("beside");
+});
+
 test("a watermark runs up the diagonal that is seen", async () => {
   const watermark = { text: "“Copy”\n", size: 20 };
   const bytes = await buildPrintPdf(DRAWING, { pages: [0, 1], annotations: "all", watermark });

@@ -1,6 +1,6 @@
 /** The file that is sent to a printer. */
 
-import { nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { dictEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { rectOverlap, rectsOverlap } from "@quorvel/core/geometry/rect";
 import { PDFDict, type PDFDocument, PDFName, type PDFPageLeaf, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
@@ -30,6 +30,8 @@ export interface PrintRequest {
   readonly summaryTitle?: string;
 }
 
+/** What the document and its names have of bookmarks, attached files and scripts: none of it belongs to a part of a page. */
+const BESIDE_PAGES = ["Outlines", "Collection", "AF", "EmbeddedFiles", "JavaScript"];
 const FORM_SUBTYPES: readonly (string | null)[] = ["Widget", "Link"];
 
 export async function buildPrintPdf(bytes: Uint8Array, request: PrintRequest): Promise<Uint8Array> {
@@ -91,6 +93,9 @@ function clipPage(document: PDFDocument, { position, box }: NonNullable<PrintReq
   const { x1, y1, x2, y2 } = visible;
   const { node } = document.getPages()[position];
   node.set(PDFName.of("CropBox"), document.context.obj([x1, y1, x2, y2]));
+  node.delete(PDFName.of("Thumb"));
+  const names = dictEntry(document.catalog, "Names");
+  for (const key of BESIDE_PAGES) for (const holder of [document.catalog, names]) holder?.delete(PDFName.of(key));
   removeAnnotationsBeside(document, node, visible);
 }
 
@@ -103,7 +108,7 @@ function removeAnnotationsBeside(document: PDFDocument, page: PDFPageLeaf, part:
       .map((entry) => context.lookup(entry)),
   );
   const isBeside = (annotation: PDFDict) => {
-    const box = boxEntry(annotation, "Rect");
+    const box = boxEntry(placeOf(annotation), "Rect");
     return ofPage.has(annotation) && box !== null && !rectsOverlap(box, part);
   };
   const dead = new Set<PDFRef>();
@@ -112,4 +117,16 @@ function removeAnnotationsBeside(document: PDFDocument, page: PDFPageLeaf, part:
   severReferences(document, dead);
   pruneEmptyFields(document);
   collectGarbage(document);
+}
+
+/** Answers and the windows of notes go with what they belong to, wherever they lie themselves. */
+function placeOf(annotation: PDFDict): PDFDict {
+  const visited = new Set<PDFDict>();
+  for (let place = annotation; ; ) {
+    const isInGroup = nameEntry(place, "RT") === "Group";
+    const owner = dictEntry(place, nameEntry(place, "Subtype") === "Popup" ? "Parent" : "IRT");
+    if (!owner || isInGroup || visited.has(owner)) return place;
+    visited.add(owner);
+    place = owner;
+  }
 }
