@@ -267,6 +267,7 @@ const WAYS: { readonly [what: string]: (page: number) => unknown } = {
     const id = square(0);
     select(id);
     screen.adapter.copySelected();
+    screen.adapter.deleteSelected(); // else the copy would stand beside it there
     appStore.set({ page: page + 1 });
     return added(() => screen.adapter.paste());
   },

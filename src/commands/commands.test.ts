@@ -128,6 +128,19 @@ test("a tool from a file counts anew", async () => {
   expect(state().savedTools[1]).not.toHaveProperty("counter");
 });
 
+test("a tool set that comes again brings only what is new in it", async () => {
+  saveCurrentTool("Door");
+  saveCurrentTool("Window");
+  const [door, window] = state().savedTools;
+  const file = writeToolSetFile([door!, { ...window!, subject: "Windows" }]);
+  await importToolsFile({ text: async () => file });
+  expect(state().savedTools.map(({ name, subject }) => [name, subject])).toEqual([
+    ["Door", door!.subject],
+    ["Window", window!.subject],
+    ["Window (2)", "Windows"],
+  ]);
+});
+
 test("a file with more tools than can be kept is not imported", async () => {
   saveCurrentTool("Beam");
   const { savedTools } = state();
@@ -218,4 +231,11 @@ test("what the person has in a colleague's group can be deleted", () => {
   Object.assign(adapter, { deleteSelected });
   deleteSelection();
   expect([deleteSelected.mock.calls.length, state().toast]).toEqual([1, null]);
+});
+
+test("who deletes a whole count by one of its markers is told", () => {
+  appStore.set({ markups: [{ id: "head", measurement: { kind: "count" } }] as never, selection: ["head", "member"] });
+  Object.assign(adapter, { deleteSelected: () => 39 });
+  deleteSelection();
+  expect(state().toast?.text).toBe("All 39 markers deleted. The eraser takes single ones.");
 });

@@ -1,4 +1,4 @@
-import { countText } from "@app/model/wording";
+import { countText, namesText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
 import { askInDialog } from "@app/state/dialogQuestion";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
@@ -27,7 +27,7 @@ export async function bringBackLostDrawings(
   let lost = lostDrawings();
   // A duplicated tab has the other's storage, too. The drawings and their drafts are still the other's.
   if (lost.length > 0 && pageBefore && !(await hasEnded(pageBefore))) {
-    showToast(`Still open in another tab, with unsaved markups: ${listOf(lost.map(({ name }) => name))}.`);
+    showToast(`Still open in another tab, with unsaved markups: ${namesText(lost.map(({ name }) => name))}.`);
     lost = [];
   }
   let areBack = false;
@@ -76,7 +76,7 @@ async function draftedAmong(names: readonly string[]): Promise<readonly string[]
 
 function lostForGood(names: readonly string[]): string {
   const theirs = names.length === 1 ? "its" : "their";
-  return `This browser has lost ${listOf(names)} and ${theirs} unsaved markups. Markups that you have downloaded can be loaded again from the File menu.`;
+  return `This browser has lost ${namesText(names)} and ${theirs} unsaved markups. Downloaded markups can be loaded from the File menu.`;
 }
 
 /** A passing message would be gone with the next one, which tells of the markups that are back. */
@@ -84,13 +84,11 @@ async function askForFiles(names: readonly string[]): Promise<void> {
   const files = names.length === 1 ? "file" : "files";
   const isWanted = await askInDialog({
     title: `Pick ${countText(names.length, "drawing")} again?`,
-    text: `This browser could not open ${listOf(names)} again. Pick the same ${files} to get your markups back.`,
+    text: `This browser could not open ${namesText(names)} again. Pick the same ${files} to get your markups back.`,
     action: `Pick ${files}`,
   });
   if (isWanted) openPdfDialog();
 }
-
-const listOf = (names: readonly string[]) => new Intl.ListFormat("en-GB").format(names);
 
 function lostDrawingOf({ name, drawing }: DrawingTab): LostDrawing {
   const libraryFile = libraryHooks.fileOf?.(drawing);

@@ -15,7 +15,7 @@ interface CheckedFieldProps<Value> {
   readonly placeholder?: string;
   readonly read: (text: string) => { readonly ok: true; readonly value: Value } | Refusal;
   readonly onTake: (value: Value) => void;
-  /** What can't be read stays, with the reason under it, until it is mended. Without it the value comes back, and a message says why. */
+  /** What can't be read stays until it is mended, with the reason under it. Else the value comes back, and a message says why. */
   readonly explains?: boolean;
 }
 

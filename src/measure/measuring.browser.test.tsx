@@ -129,7 +129,7 @@ test("a saved tool that measures by a scale of its own says so where the sheet h
   rememberToolScale("room", oneTo50);
   appStore.set({ activeSavedTool: "room" });
   draw("length", [100, 100], [200, 100]);
-  expect([figures(), measureStore.get().rescaleOffer]).toMatchObject([["3.53 m 1:50"], { page: 1, count: 1 }]);
+  expect([figures(), measureStore.get().rescaleOffer]).toMatchObject([["3.53 m 1:50"], { pages: [1], count: 1 }]);
   takeRescaleOffer();
   expect(figures()).toEqual(["7.06 m 1:100"]);
   rememberToolScale(null, null);
@@ -141,7 +141,7 @@ test("a new scale asks about what was measured before", async () => {
   const [first] = [draw("length", [100, 100], [200, 100]), draw("length", [100, 200], [200, 200])];
   expect(setMeasurementScale(first, oneTo50)).toBe(true);
   expect(figures()).toEqual(["3.53 m 1:50", "7.06 m 1:100"]);
-  expect(measureStore.get().rescaleOffer).toMatchObject({ page: 1, count: 1 });
+  expect(measureStore.get().rescaleOffer).toMatchObject({ pages: [1], count: 1 });
 
   // Also when the old scale was taken away in between.
   expect([applyScaleChoice(null), measureStore.get().rescaleOffer]).toEqual([true, null]);
@@ -151,6 +151,16 @@ test("a new scale asks about what was measured before", async () => {
   expect(figures()).toEqual(["7.06 m 1:100", "7.06 m 1:100"]);
   scaleScopeStore.set({ applyTo: "pages", range: "2-9" });
   expect([applyScaleChoice(oneTo50), appStore.get().scales[2]]).toEqual([false, undefined]);
+
+  // Those of other pages would keep their old figures, and nobody would know.
+  store().add([{ ...store().get(first)!, id: "on the next sheet", page: 1 }]);
+  scaleScopeStore.set({ applyTo: "all" });
+  applyScaleChoice(oneTo50);
+  expect(measureStore.get().rescaleOffer).toMatchObject({ pages: [1, 2], count: 3 });
+  takeRescaleOffer();
+  expect(figures()).toEqual(["3.53 m 1:50", "3.53 m 1:50", "3.53 m 1:50"]);
+  screen.adapter.undo();
+  expect(figures()).toEqual(["7.06 m 1:100", "7.06 m 1:100", "7.06 m 1:100"]);
   scaleScopeStore.set({ applyTo: "page" });
 });
 

@@ -1,5 +1,5 @@
 import type { CountAreaUnit, CountLengthUnit } from "@quorvel/annotations/model/data-records/countStyle";
-import type { MarkupKind, StatusRow } from "@quorvel/annotations/model/markupRecord";
+import { MARKUP_TYPE_NAMES, type MarkupKind, type StatusRow } from "@quorvel/annotations/model/markupRecord";
 import type { StatusHistoryEntry } from "@quorvel/annotations/model/reviewData";
 import type { RichTextRun } from "@quorvel/annotations/rich-text/runs/richTextRun";
 import type { PageNumber } from "@quorvel/core/pageCounting";
@@ -59,6 +59,11 @@ export interface MarkupRow extends StatusRow {
 /** Whether the person may not change a markup: it is locked, or somebody else's. */
 export function isFixed({ locked, notMine }: Pick<MarkupRow, "locked" | "notMine">): boolean {
   return locked || notMine === true;
+}
+
+/** What people call the markup: by its subject, or else by what it is. */
+export function nameOfRow({ subject, kind }: Pick<MarkupRow, "subject" | "kind">): string {
+  return subject.trim() || MARKUP_TYPE_NAMES[kind];
 }
 
 /** The markup's value in one of the user's own status sets. */

@@ -22,6 +22,11 @@ export function countText(count: number, word: string): string {
   return `${count} ${word}${count === 1 ? "" : "s"}`;
 }
 
+/** "A, B and C". */
+export function namesText(names: readonly string[]): string {
+  return new Intl.ListFormat("en-GB").format(names);
+}
+
 /** The ending of a file's name as a tag: "PDF", or "FILE" where it has none to speak of. */
 export function fileTypeTag(name: string): string {
   const dot = name.lastIndexOf(".");

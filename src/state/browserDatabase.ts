@@ -1,18 +1,22 @@
+import { wait } from "@quorvel/core/events/wait";
+
+/** So long a database is tried again whose files can't be opened. */
+const LONGEST_HOLD_MS = 15_000;
+const BETWEEN_TRIES_MS = 250;
+
 /**
  * Browsers tell so that the database's files can't be opened. After a crash on a busy computer the browser before this one may
  * still hold them.
  */
 export const isFilesFailure = (error: unknown): error is Error =>
   error instanceof Error && error.name === "UnknownError";
+
 /**
  * Browsers tell so that there was no room for a record, or for the file of a blob. Another try would need as much, and
  * Chromium throws away all of a database that it can't write to.
  */
 export const hasNoRoom = (error: unknown) =>
   error instanceof Error && ["QuotaExceededError", "DataError"].includes(error.name);
-/** So long it is tried again then. */
-const LONGEST_HOLD_MS = 15_000;
-const BETWEEN_TRIES_MS = 250;
 
 /** One of the browser's own databases: opened when it is first asked for, and again after the browser has closed it. */
 export class BrowserDatabase {
@@ -77,11 +81,9 @@ export class BrowserDatabase {
       } catch (error) {
         if (!isFilesFailure(error)) throw error;
         this.#failsSince ??= performance.now();
-        if (performance.now() - this.#failsSince > LONGEST_HOLD_MS) {
-          console.warn(`The database ${this.name} could not be opened:`, error);
-          throw new DOMException("the browser can't open its own storage", error.name);
-        }
-        await new Promise((done) => setTimeout(done, BETWEEN_TRIES_MS));
+        const isOver = performance.now() - this.#failsSince > LONGEST_HOLD_MS;
+        if (isOver) throw new DOMException("the browser can't open its own storage", error.name);
+        await wait(BETWEEN_TRIES_MS);
       }
     }
   }

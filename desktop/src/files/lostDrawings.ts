@@ -18,79 +18,105 @@ interface OpenDrawing extends OpenTab {
  * Notes which drawings are open until the person closes the window. When the application ended in another way, the next
  * start opens them again, and the page lays the drafts of the unsaved ones over them.
  */
-export function openLostDrawings({ host, page, window, drawings, updates }: Shell): void {
+export function openLostDrawings(shell: Shell): void {
+  const { host, drawings } = shell;
   const file = join(host.userData, "open-drawings.json");
   /** Of former versions: the paths of the unsaved drawings, or of the one that was shown before an update. */
   const formerFile = join(host.userData, "unsaved.json");
-  let lost = readDrawings(readJsonSync(file) ?? readJsonSync(formerFile));
-  /** What the page hasn't opened yet is still lost. */
-  let waiting = lost;
-  let noted = "";
-  let isClosing = false;
-  let isSteady = lost.length === 0;
-  /** Those whose turn to be opened hasn't come in this run. */
-  const untouched = () => {
-    const front = frontOf(lost);
-    const next = waiting.find((one) => one === front) ?? waiting[0];
-    return waiting.filter((one) => one !== next);
-  };
-  const note = (drawings: readonly OpenDrawing[]) => {
-    const sound = isSteady ? drawings : untouched();
-    const open = drawings.filter((one) => one.isUnsaved || sound.includes(one));
-    const text = JSON.stringify(open);
-    if (text === noted) return;
-    noted = text;
-    try {
-      writeJsonSync(file, open);
-    } catch (error) {
-      console.error("The open drawings could not be noted:", error); // their drafts are there all the same
-    }
-  };
-  /** Those whose draft nobody has looked at since are as unsaved as they were. */
-  const unseen = () => {
-    const unread = drawings.pathsOf(window.state.files?.unread);
-    return lost.filter(({ path, isUnsaved }) => isUnsaved && unread.includes(path));
-  };
-  /** The unsaved ones that haven't come back yet, but for those that may have ended the page. */
-  const unopened = () =>
-    waiting.filter(({ path, isUnsaved }) => isUnsaved && (page.isReady || drawings.waiting.includes(path)));
-  const openNow = () => {
-    const unsaved = [...drawings.pathsOf(window.state.files?.unsaved), ...unseen().map(({ path }) => path)];
-    return drawings.openNow.map((tab) => ({ ...tab, isUnsaved: unsaved.includes(tab.path) }));
-  };
-  const withWaiting = (open: readonly OpenDrawing[]) => {
-    waiting = waiting.filter(({ path }) => !open.some((one) => one.path === path));
-    return [...open, ...waiting];
-  };
-  window.events.on("reported", () => {
-    if (!isClosing) note(withWaiting(openNow()));
-  });
-  window.events.on("page-lost", () => {
-    lost = waiting = withWaiting(openNow());
-    void drawings.bringBack(lost); // once there is another page
-  });
-  drawings.events.on("open-failed", (path) => {
-    waiting = waiting.filter((one) => one.path !== path);
-  });
-  window.events.on("closing", () => {
-    isClosing = isSteady = true;
-    // After an update the person goes on where they were.
-    note(updates.isRestarting ? withWaiting(openNow()) : [...unseen(), ...unopened()]);
-  });
-  page.events.on("ready", () => {
-    isClosing = false;
-  });
-  if (!isSteady) {
-    note(lost);
-    const beSteady = () => {
-      isSteady = true;
-      if (!isClosing) note(withWaiting(openNow()));
-    };
-    setTimeout(beSteady, STEADY_MS).unref();
-  }
+  const lost = readDrawings(readJsonSync(file) ?? readJsonSync(formerFile));
+  new OpenDrawingsNote(shell, file, lost);
   rmSync(formerFile, { force: true });
   drawings.lost = lost.filter(({ isUnsaved }) => isUnsaved).map(({ path }) => path);
   void drawings.bringBack(lost);
+}
+
+class OpenDrawingsNote {
+  /** What was open when the application or its page ended. */
+  #lost: readonly OpenDrawing[];
+  /** Those of them that the page hasn't opened yet. */
+  #waiting: readonly OpenDrawing[];
+  #written = "";
+  #isClosing = false;
+  #isSteady: boolean;
+
+  constructor(
+    private readonly shell: Shell,
+    private readonly file: string,
+    lost: readonly OpenDrawing[],
+  ) {
+    this.#lost = this.#waiting = lost;
+    this.#isSteady = lost.length === 0;
+    const { window, page, drawings } = shell;
+    window.events.on("reported", () => this.#noteOpen());
+    window.events.on("page-lost", () => {
+      this.#lost = this.#waiting = this.#openOrWaiting();
+      void drawings.bringBack(this.#lost); // once there is another page
+    });
+    drawings.events.on("open-failed", (path) => {
+      this.#waiting = this.#waiting.filter((one) => one.path !== path);
+    });
+    window.events.on("closing", () => {
+      this.#isClosing = this.#isSteady = true;
+      // After an update the person goes on where they were.
+      this.#write(shell.updates.isRestarting ? this.#openOrWaiting() : [...this.#unseen(), ...this.#unopened()]);
+    });
+    page.events.on("ready", () => {
+      this.#isClosing = false;
+    });
+    if (this.#isSteady) return;
+    this.#write(lost);
+    const beSteady = () => {
+      this.#isSteady = true;
+      this.#noteOpen();
+    };
+    setTimeout(beSteady, STEADY_MS).unref();
+  }
+
+  #noteOpen(): void {
+    if (!this.#isClosing) this.#write(this.#openOrWaiting());
+  }
+
+  #write(drawings: readonly OpenDrawing[]): void {
+    const sound = this.#isSteady ? drawings : this.#untouched();
+    const open = drawings.filter((one) => one.isUnsaved || sound.includes(one));
+    const text = JSON.stringify(open);
+    if (text === this.#written) return;
+    this.#written = text;
+    try {
+      writeJsonSync(this.file, open);
+    } catch (error) {
+      console.error("The open drawings could not be noted:", error); // their drafts are there all the same
+    }
+  }
+
+  /** Those whose turn to be opened hasn't come in this run. */
+  #untouched(): readonly OpenDrawing[] {
+    const front = frontOf(this.#lost);
+    const next = this.#waiting.find((one) => one === front) ?? this.#waiting[0];
+    return this.#waiting.filter((one) => one !== next);
+  }
+
+  #openOrWaiting(): readonly OpenDrawing[] {
+    const { drawings, window } = this.shell;
+    const unsaved = [...drawings.pathsOf(window.state.files?.unsaved), ...this.#unseen().map(({ path }) => path)];
+    const open = drawings.openNow.map((tab) => ({ ...tab, isUnsaved: unsaved.includes(tab.path) }));
+    this.#waiting = this.#waiting.filter(({ path }) => !open.some((one) => one.path === path));
+    return [...open, ...this.#waiting];
+  }
+
+  /** Those whose draft nobody has looked at since are as unsaved as they were. */
+  #unseen(): readonly OpenDrawing[] {
+    const { drawings, window } = this.shell;
+    const unread = drawings.pathsOf(window.state.files?.unread);
+    return this.#lost.filter(({ path, isUnsaved }) => isUnsaved && unread.includes(path));
+  }
+
+  /** The unsaved ones that haven't come back yet, but for those that may have ended the page. */
+  #unopened(): readonly OpenDrawing[] {
+    const { drawings, page } = this.shell;
+    const mayOpen = (path: string) => page.isReady || drawings.waiting.includes(path);
+    return this.#waiting.filter(({ path, isUnsaved }) => isUnsaved && mayOpen(path));
+  }
 }
 
 function readDrawings(stored: unknown): readonly OpenDrawing[] {

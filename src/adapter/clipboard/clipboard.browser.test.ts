@@ -167,7 +167,7 @@ describe("on a drawing", () => {
       fire("paste");
       return measureStore.get().rescaleOffer;
     };
-    expect([offerAt(100), offerAt(50)]).toMatchObject([null, { page: 1, count: 3 }]);
+    expect([offerAt(100), offerAt(50)]).toMatchObject([null, { pages: [1], count: 3 }]);
     measureStore.reset();
   });
 

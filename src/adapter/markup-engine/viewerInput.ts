@@ -38,11 +38,14 @@ export function wireViewer(adapter: Adapter, viewer: PdfViewer): void {
     if (!viewInputHooks.contextMenu?.(pointer)) engine()?.tools.handleContextMenu(pointer);
   });
 
+  /** The command does that: it says what went, and why something stays. */
+  const deletesSelection = ({ key }: ViewerKey) =>
+    (key === "Delete" || key === "Backspace") && !engine()?.tools.active?.inProgress;
+  const toolsUse = (key: ViewerKey) => !deletesSelection(key) && (engine()?.tools.handleKey(key) ?? false);
+
   let isKeyUsed = false;
   events.on("key", (key) => {
-    isKeyUsed =
-      !viewInputHooks.key?.(key) &&
-      ((engine()?.tools.handleKey(key) ?? false) || (isPlainEnter(key) && adapter.editSelectedText()));
+    isKeyUsed = !viewInputHooks.key?.(key) && (toolsUse(key) || (isPlainEnter(key) && adapter.editSelectedText()));
     if (isKeyUsed && key.phase === "down") state.lastHandledKey = { key: key.key, time: performance.now() };
   });
   // After the viewer's own listener: a key that moved a markup must not scroll the page too.

@@ -84,7 +84,7 @@ test("whoever drags a measurement to a sheet with another scale is asked about i
   pageScales.set(2, customScale(1, "mm", 100, "mm"));
   appStore.set({ scales: Object.fromEntries(pageScales) });
   store.update("a", { page: 1 }, { source: "move" });
-  expect(measureStore.get().rescaleOffer).toMatchObject({ page: 2, count: 1 });
+  expect(measureStore.get().rescaleOffer).toMatchObject({ pages: [2], count: 1 });
   measureStore.reset();
 });
 

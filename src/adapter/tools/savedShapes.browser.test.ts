@@ -95,7 +95,7 @@ test("the person is asked where another scale holds than that of a placed measur
     adapter.pasteMarkupsFromPdf(writeXfdf([line]), 0, { x: 300, y: 300 });
     return measureStore.get().rescaleOffer;
   };
-  expect([offerAt(100), offerAt(50)]).toMatchObject([null, { page: 1, count: 2 }]);
+  expect([offerAt(100), offerAt(50)]).toMatchObject([null, { pages: [1], count: 2 }]);
   measureStore.reset();
 });
 

@@ -273,3 +273,13 @@ test("the desktop window has no servers, but the files of the computer", async (
   await expect.element(page.getByRole("textbox", { name: "Your name" })).toBeVisible();
   await expect.element(page.getByRole("textbox", { name: "Session server" })).not.toBeInTheDocument();
 });
+
+test("what is typed into the settings stays when they are left without saving", async () => {
+  setProfile({ name: "Ann", email: "ann@site.org" });
+  navigateHub({ view: "settings" });
+  await page.getByRole("textbox", { name: "Your name" }).fill("Anna Architect");
+  await page.getByRole("textbox", { name: "E-mail" }).first().fill("anna@");
+  navigateHub({ view: "home" });
+  await expect.poll(() => hubStore.get().profile).toEqual({ name: "Anna Architect", email: "ann@site.org" });
+  expect(toast()).toBe("That e-mail address does not look right.");
+});

@@ -47,6 +47,7 @@ function slow({ connection }: TestPerson): void {
     message.t === "op" ? setTimeout(() => send(message), 50) !== undefined : send(message),
   );
 }
+const answer = (id: string, inReplyTo: string) => ({ ...square(id), inReplyTo, replyType: "reply" as const });
 const settle = (milliseconds = 100) => vi.advanceTimersByTimeAsync(milliseconds);
 const onServer = () =>
   [...server.live.sessions.get(session)!.markups.values()]
@@ -209,7 +210,7 @@ describe("markups that came with the drawing", () => {
     }
     cy.drawing.store.put(file().filter(({ id }) => id === "gone")); // undone
     cy.send();
-    bob.drawing.store.put([{ ...square("answer"), inReplyTo: "answered", replyType: "reply" as const }]);
+    bob.drawing.store.put([answer("answer", "answered")]);
     bob.send();
     await settle();
     expect([bob.sheet, cy.sheet]).toEqual(["answer answered gone text", "answer gone text:3"]);
@@ -308,7 +309,7 @@ test("a markup that somebody sends under another name shows who sent it", async 
   bob.drawing.store.put([{ ...square("a", "back"), author: "Ann" }]);
   bob.send();
   await settle();
-  expect(ann.drawing.store.get("a")).toMatchObject({ contents: "back", author: BOB });
+  expect(ann.drawing.store.get("a")).toMatchObject({ contents: "back", author: `${BOB} (Ann)` });
 });
 
 test("an hour without a connection, and a page that closes meanwhile, cost nothing", async () => {
@@ -521,7 +522,7 @@ test("a person is told on their return that an answer went with what it answered
   await settle();
   bob.draw("b");
   await settle();
-  ann.drawing.store.put([{ ...square("c"), inReplyTo: "b", replyType: "reply" as const }]);
+  ann.drawing.store.put([answer("c", "b")]);
   ann.send();
   await settle();
   server.live.cut(ANN);
@@ -536,14 +537,14 @@ test("a person is told when an answer from their other window goes with what the
   await settle();
   bob.draw("b");
   await settle();
-  second.drawing.store.put([{ ...square("c"), inReplyTo: "b", replyType: "reply" as const }]);
+  second.drawing.store.put([answer("c", "b")]);
   second.send();
   bob.erase("b");
   await settle();
   expect([bob.sheet, second.sheet]).toEqual(["", ""]);
   expect(bob.notices).toEqual(["An answer of yours was deleted together with the markup that it answered."]);
   bob.draw("b");
-  bob.drawing.store.put([{ ...square("c"), inReplyTo: "b", replyType: "reply" as const }]);
+  bob.drawing.store.put([answer("c", "b")]);
   bob.send();
   await settle();
   bob.erase("b"); // by now he sees what goes
@@ -577,7 +578,7 @@ test.each(["the same", "a new"])("in %s visit, what was answered meanwhile isn't
   await settle();
   server.live.cut(BOB);
   bob.erase("b");
-  ann.drawing.store.put([{ ...square("c"), inReplyTo: "b", replyType: "reply" as const }]);
+  ann.drawing.store.put([answer("c", "b")]);
   ann.send();
   if (visit === "a new") bob.connection.stop();
   await settle(3000);
@@ -596,7 +597,6 @@ test("an answer that the session keeps stays on every sheet when what it answers
   await settle();
   bob.draw("b");
   await settle();
-  const answer = (id: string, inReplyTo: string) => ({ ...square(id), inReplyTo, replyType: "reply" as const });
   ann.drawing.store.put([answer("first", "b"), answer("second", "first")]);
   ann.send();
   await settle();

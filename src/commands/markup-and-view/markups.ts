@@ -65,9 +65,13 @@ export function deleteSelection(): void {
   const { markups, selection } = appStore.get();
   const rows = rowsById(markups);
   // A group has one row, that of its first markup: others in it may still be the person's own.
-  const fixed = selection.flatMap((id) => rows.get(id) ?? []).filter(isFixed);
+  const selected = selection.flatMap((id) => rows.get(id) ?? []);
+  const fixed = selected.filter(isFixed);
   const gone = callEngine("Deleting", (adapter) => adapter.deleteSelected());
-  if (gone) announceLive(`${countText(gone, "markup")} deleted.`);
+  // Who clicked one marker may have meant that one.
+  const isCount = selected.length === 1 && selected[0]!.measurement?.kind === "count";
+  if (gone && gone > 1 && isCount) showToast(`All ${gone} markers deleted. The eraser takes single ones.`);
+  else if (gone) announceLive(`${countText(gone, "markup")} deleted.`);
   if (gone !== 0 || fixed.length === 0) return;
   const isLocked = fixed.some(({ notMine }) => !notMine);
   showToast(isLocked ? "Not deleted: it is locked." : "Not deleted: somebody else made it.");

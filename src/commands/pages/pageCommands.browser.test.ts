@@ -172,6 +172,8 @@ test("a replaced page hands on what people put on it, or takes it along", async 
   expect([await marks(), pageCount()]).toEqual(["", 2]);
   await undo();
   expect([await marks(), pageCount()]).toEqual(["square2 stamp2", 3]);
+  expect(await replacePages([1, 2], source, [1], [2])).toBe(true);
+  expect([await marks(), pageCount()]).toEqual(["square1 stamp1", 2]);
 });
 
 /** A sheet for each number, which its title block tells. */

@@ -21,6 +21,7 @@ import { areLentUnits, lendUnits, unitsOf } from "@app/state/labelUnits";
 import { applyToolColumns } from "@app/state/panel-stores/columnDefs";
 import { markToolSetsHintDone } from "@app/state/panel-stores/toolSetsHint";
 import { showLeftPanel } from "@app/state/sidePanels";
+import { announceLive } from "@app/widgets/view-aids/announceLive";
 import { setMarkupLayers } from "../markup-and-view/layers";
 import { lendInputs } from "./lentInputs";
 import { isToolOfTab, tabOfTool, toolForTabSwitch } from "./ribbonTabs";
@@ -44,6 +45,7 @@ function unlessStamp(tool: ToolKind): ToolKind {
 function offerStamps(): void {
   chooseTool("select");
   showLeftPanel("stamps");
+  announceLive("Pick a stamp in the panel before the drawing.");
 }
 
 function lacksStamp(saved?: SavedTool): boolean {

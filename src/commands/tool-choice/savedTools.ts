@@ -46,6 +46,11 @@ export function setSavedTools(savedTools: readonly SavedTool[]): boolean {
   return refusal === null;
 }
 
+/** All that makes a tool, but for its id and what it has counted. */
+function contentOf({ id: _, counter: __, ...tool }: SavedTool): string {
+  return JSON.stringify(tool);
+}
+
 /** Downloads one tool set, or all of them. */
 export function exportSavedTools(set?: string): void {
   const { savedTools } = appStore.get();
@@ -64,8 +69,13 @@ export async function importToolsFile(file: Pick<File, "text">): Promise<void> {
     }
     // What a colleague's tool has counted, or the one here that it is a copy of, is none of its own markers.
     const incoming = read.tools.map(({ counter: _, ...tool }) => tool);
-    const isStored = setSavedTools(mergeSavedTools(savedTools, incoming));
-    if (isStored) showToast(`Imported ${countText(read.tools.length, "tool")}.`);
+    // A set that comes again, changed in parts, would else stand here twice.
+    const kept = new Set(savedTools.map(contentOf));
+    const fresh = incoming.filter((tool) => !kept.has(contentOf(tool)));
+    const known = incoming.length - fresh.length;
+    const isStored = fresh.length === 0 || setSavedTools(mergeSavedTools(savedTools, fresh));
+    const rest = known > 0 ? ` ${known} ${known === 1 ? "is" : "are"} here already.` : "";
+    if (isStored) showToast(`Imported ${countText(fresh.length, "tool")}.${rest}`);
   } catch (error) {
     showToast(`Tools not imported: ${messageOf(error)}`, "error");
   }

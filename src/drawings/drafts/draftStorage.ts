@@ -1,5 +1,5 @@
 import { browserStorage } from "@app/model/keptSetting";
-import { isFilesFailure } from "@app/state/browserDatabase";
+import { hasNoRoom, isFilesFailure } from "@app/state/browserDatabase";
 import type { DraftRecord, DurableStore, JournalRecord } from "./draftRecords";
 import { IndexedDbStore } from "./indexedDbStore";
 import { dropLeftChanges, LastChanges, leftChanges } from "./lastChanges";
@@ -22,12 +22,6 @@ export const NO_DATABASE: DurableStore = {
   listFiles: async () => [],
   deleteFile: async () => {},
 };
-
-/**
- * The names of errors by which the database tells that the disk takes no more. Browsers say nothing of it when the local
- * storage can't be written.
- */
-const DISK_FAILURES: readonly string[] = ["QuotaExceededError", "UnknownError", "DataError"];
 
 export interface StoredDrafts {
   readonly draft: DraftRecord | null;
@@ -72,11 +66,9 @@ export class DraftStorage {
       listDraft(this.local, key);
       dropLeftChanges(this.local, key, record.seq);
     } catch (error) {
-      const isDiskFailure = error instanceof DOMException && DISK_FAILURES.includes(error.name);
-      const mayTakeIt = !isDiskFailure || isFilesFailure(error);
-      const failure = mayTakeIt ? writeLocalDraft(this.local, key, record) : null;
-      // Nobody can tell then whether the local storage has it.
-      if (isDiskFailure) throw new Error("the disk is full, or can't be written to");
+      const failure = hasNoRoom(error) ? null : writeLocalDraft(this.local, key, record);
+      // Browsers don't tell then whether the local storage has it.
+      if (hasNoRoom(error) || isFilesFailure(error)) throw new Error("the disk is full, or can't be written to");
       if (failure) throw new Error(failure);
     }
   }
@@ -88,6 +80,12 @@ export class DraftStorage {
     const left = leftChanges(this.local).get(key) ?? [];
     const journal = left.length === 0 ? stored : [...stored, ...left].sort((a, b) => a.seq - b.seq);
     return { draft: draft && local && orderOf(local) > orderOf(draft) ? local : (draft ?? local), journal };
+  }
+
+  /** The number of the last change that is kept there. */
+  async lastChange(key: string): Promise<number> {
+    const { draft, journal } = await this.read(key);
+    return Math.max(draft ? orderOf(draft) : 0, journal.at(-1)?.seq ?? 0);
   }
 
   async drop(key: string): Promise<void> {

@@ -2,6 +2,7 @@ import { leftOutPagesText, parsePictureRange } from "@quorvel/convert/pictures/p
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { formatPageRange } from "@quorvel/editing/pages/sequence/pageRanges";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
+import { hiddenLeftOutText } from "./hiddenMarkups";
 
 /** What a person has to know who gets these pages as pictures or on paper; empty when all are whole. */
 export async function damagedPagesText(document: PdfDocument, pages: readonly PageIndex[]): Promise<string> {
@@ -14,13 +15,14 @@ export async function damagedPagesText(document: PdfDocument, pages: readonly Pa
     : `Pages ${range} are damaged: parts of them are missing.`;
 }
 
-/** What people have to know of pages that were saved as pictures, chosen by what they typed. */
-export async function notesOnPages(document: PdfDocument, typed: string): Promise<string[]> {
+/** What people have to know of pages that were saved as pictures, chosen by what they typed, without so many hidden markups. */
+export async function notesOnPages(document: PdfDocument, typed: string, hiddenMarkups: number): Promise<string[]> {
   const { pageCount } = document;
   const pages = parsePictureRange(typed, pageCount) ?? [];
   const damaged = await damagedPagesText(
     document,
     pages.map((page) => page - 1),
   );
-  return [leftOutPagesText(typed, pageCount), damaged].filter((note) => note !== "");
+  const hidden = hiddenMarkups > 0 ? hiddenLeftOutText(hiddenMarkups) : "";
+  return [hidden, leftOutPagesText(typed, pageCount), damaged].filter((note) => note !== "");
 }

@@ -185,7 +185,7 @@ export async function loadXfdfFile(file: File, drawing = frontDrawing()): Promis
   };
   try {
     const engine = engineFor(drawing);
-    const placed = await onTheirSheets(await file.text(), engine.engineHandles()?.backend);
+    const placed = await onTheirSheets(await file.text(), engine.engineHandles()?.backend, drawing?.name);
     const count = await engine.importXfdf(placed.xfdf, { undoable: true, tell });
     assertInFront(drawing); // else nothing was put anywhere
     if (drawing) noteChange(drawing);

@@ -32,7 +32,7 @@ async function sent(sheets: Sheets, pages: readonly number[]): Promise<string> {
 }
 
 const ISSUE_A = ["A101 Ground floor", "A102 First floor", "A103 Roof", ""];
-const ORDER = "The sheets stand in another order here: each markup is on its own sheet.";
+const ORDER = "The sheets have other places here: each markup is on its own sheet.";
 
 test.each<[string, Sheets, readonly number[], (number | null)[], string]>([
   ["the same order", ISSUE_A, [0, 1, 3], [0, 1, 3], ""],
@@ -45,6 +45,7 @@ test.each<[string, Sheets, readonly number[], (number | null)[], string]>([
     [null, 0],
     `${ORDER} 1 markup for sheets that it doesn't have was left out: A101 Ground floor.`,
   ],
+  ["one of the sheets alone", ["A103 Roof"], [2], [0], ORDER],
   [
     "other names",
     ["X1 Site", "X2 Key"],
@@ -70,7 +71,14 @@ test.each<[string, Sheets, readonly number[], (number | null)[], string]>([
   expect(JSON.parse(textOf(other[0]!))).toEqual(scaled);
 });
 
-test("a text that doesn't tell of sheets stays as it is", async () => {
+test("a text that doesn't tell of sheets stays as it is, and says when it was made for another file", async () => {
   const xfdf = writeXfdf([markup(0)]);
-  expect(await onTheirSheets(xfdf, documentOf(...ISSUE_A))).toEqual({ xfdf, told: "", isWorrying: false });
+  const asItIs = { xfdf, told: "", isWorrying: false };
+  expect(await onTheirSheets(xfdf, documentOf(...ISSUE_A), "B.pdf")).toEqual(asItIs);
+  const theirs = xfdf.replace("<annots>", '<f href="C:\\Plans\\A.PDF"/><annots>');
+  const told = async (name: string) => (await onTheirSheets(theirs, documentOf(...ISSUE_A), name)).told;
+  expect([await told("a.pdf"), await told("B.pdf")]).toEqual([
+    "",
+    "They were made for A.PDF, and are on the pages of the same numbers here.",
+  ]);
 });

@@ -1,6 +1,7 @@
 import { readSheetTitleBlock } from "@app/adapter/documents/readers/sheetTitleBlock";
 import { titleBlockNumberKey, titleWordsOf } from "@app/model/sheets/title-blocks/titleBlock";
 import { countText, shortenName } from "@app/model/wording";
+import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
 import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
 import { linkedPageOf } from "@quorvel/annotations/model/markupPages";
@@ -22,6 +23,7 @@ import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
 import { movedBeside, type PageWay } from "../drafts/pageWays";
+import { drawingBaseName } from "./downloads";
 
 /**
  * Markups that go out as XFDF say on which sheets they stand. Loaded into another issue of the drawing, whose sheets stand in
@@ -39,6 +41,8 @@ const SHEETS = "quorvel-sheets";
 /** Reading the title blocks of more takes longer than a person waits. */
 const MOST_SHEETS = 300;
 const MAX_NAME = 200;
+/** How often a person who waits for the title blocks learns how far that is. */
+const TELL_EVERY_MS = 2000;
 /** Sheets that a sentence calls by their names. */
 const MAX_TOLD = 3;
 
@@ -49,7 +53,7 @@ export async function withSheetNames(
   engine: Pick<MarkupAdapter, "engineHandles" | "elementsBesideMarkups">,
 ): Promise<string> {
   const document = engine.engineHandles()?.backend;
-  if (!drawing || !document || document.pageCount < 2) return writing;
+  if (!drawing || !document) return writing;
   const pages = new Set<PageIndex>();
   const note: PageWay = (page) => {
     pages.add(page);
@@ -66,9 +70,14 @@ export async function withSheetNames(
   return `${xfdf.slice(0, end)}${serializeXml(makeJsonElement(SHEETS, sheets))}${xfdf.slice(end)}`;
 }
 
-async function readSheets(document: PdfDocument, pages: readonly PageIndex[]): Promise<NamedSheet[]> {
+async function readSheets(document: PdfDocument, pages: readonly PageIndex[], isTold = false): Promise<NamedSheet[]> {
   const sheets: NamedSheet[] = [];
+  let told = Date.now();
   for (const page of pages) {
+    if (isTold && Date.now() - told > TELL_EVERY_MS) {
+      told = Date.now();
+      showToast(`Looking for the sheets of the markups: ${sheets.length} of ${pages.length} read.`);
+    }
     const { number = null, title = null } = (await readSheetTitleBlock(document, page)) ?? {};
     sheets.push({ page, number, title });
   }
@@ -83,9 +92,16 @@ export interface PlacedXfdf {
 }
 
 /** An XFDF text with its markups on the pages where this drawing has their sheets. */
-export async function onTheirSheets(xfdf: string, document: PdfDocument | undefined): Promise<PlacedXfdf> {
+export async function onTheirSheets(
+  xfdf: string,
+  document: PdfDocument | undefined,
+  drawingName = "",
+): Promise<PlacedXfdf> {
   const asItIs = { xfdf, told: "", isWorrying: false };
-  if (!document || !xfdf.includes(`<${SHEETS}`)) return asItIs;
+  if (!document) return asItIs;
+  if (!xfdf.includes(`<${SHEETS}`)) {
+    return { ...asItIs, told: document.pageCount > 1 ? otherFileText(xfdf, drawingName) : "" };
+  }
   const root = parseXml(xfdf, { keepsLayout: true });
   const sheets = toldSheets(root);
   const children = root.children.filter((child) => typeof child === "string" || localName(child.name) !== SHEETS);
@@ -102,11 +118,19 @@ export async function onTheirSheets(xfdf: string, document: PdfDocument | undefi
   const lost = `${countText(left, "markup")} for sheets that it doesn't have ${left === 1 ? "was" : "were"} left out`;
   return {
     xfdf: serializeXml(moved, { declaration: true }),
-    told: `The sheets stand in another order here: each markup is on its own sheet.${
+    told: `The sheets have other places here: each markup is on its own sheet.${
       left > 0 ? ` ${lost}${names && `: ${names}${more}`}.` : ""
     }`,
     isWorrying: left > 0,
   };
+}
+
+/** Other programs name the file alone, in an element of its own. */
+function otherFileText(xfdf: string, drawingName: string): string {
+  const file = /<f\s/.test(xfdf) ? childNamed(parseXml(xfdf), "f") : null;
+  const name = (file && attributeOf(file, "href"))?.split(/[\\/]/).at(-1) ?? "";
+  if (!name || drawingBaseName(name).toLowerCase() === drawingBaseName(drawingName).toLowerCase()) return "";
+  return `They were made for ${shortenName(name)}, and are on the pages of the same numbers here.`;
 }
 
 function toldSheets(root: XmlElement): NamedSheet[] {
@@ -149,7 +173,7 @@ async function findSheets(
   if (places.size === wanted.length || pageCount > MOST_SHEETS) return places;
 
   const others = Array.from({ length: pageCount }, (_, page) => page).filter((page) => !known.has(page));
-  const all = [...inPlace, ...(await readSheets(document, others))];
+  const all = [...inPlace, ...(await readSheets(document, others, true))];
   const taken = new Set(places.values());
   for (const sheet of wanted) {
     if (places.has(sheet.page)) continue;

@@ -57,7 +57,7 @@ export async function openPdfFiles(files: readonly File[]): Promise<void> {
   endPendingOpen(all);
 }
 
-/** For a file that can't open behind what the person went on to. It may have unsaved markups: the offer stays until it is open. */
+/** For a file that can't open behind what the person went on to. It may have unsaved markups: the offer stays till it is open. */
 export function tellGivenWay(name: string, isIt: (drawing: Drawing) => boolean, open: () => void): void {
   const text = `${name} was not opened, as you went on to something else.`;
   const stop = viewerStore.subscribe(() => {

@@ -42,7 +42,7 @@ export async function openInTurn(
   { isQueued = false, staysBehind = () => false, within }: OpenRequest,
   open: (turn: Turn, signal: AbortSignal, isBehind: boolean) => Promise<Drawing>,
 ): Promise<Drawing | null> {
-  if (!mayOpen()) return null;
+  if (!mayOpen(name)) return null;
   const pending = new AbortController();
   const { signal } = pending;
   if (!within && !isQueued) {
@@ -55,7 +55,7 @@ export async function openInTurn(
     // Nobody sees that one behind is being opened, nor gives it up by going on.
     if (!within && !isBehind) addPendingOpen(pending);
     try {
-      if (!mayOpen()) {
+      if (!mayOpen(name)) {
         await showActive(turn); // what this one has given up may have taken it away
         return null;
       }
@@ -106,8 +106,8 @@ function showOpening(name: string): () => void {
   return stop;
 }
 
-function mayOpen(): boolean {
-  return documentHooks.beforeOpen?.() ?? true;
+function mayOpen(name: string): boolean {
+  return documentHooks.beforeOpen?.(name) ?? true;
 }
 
 /** The drawing that the person was at comes back, or has stayed. Where there was none, the page shows why. */

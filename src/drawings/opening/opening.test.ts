@@ -79,6 +79,8 @@ test("of many files the first 12 PDFs are opened, in their order", async () => {
   const before = frontDrawing();
   expect(await openBytes(new Uint8Array(1), "13.pdf")).toBeNull();
   expect([toast(), frontDrawing()]).toEqual(["Up to 12 drawings can be open. Close one first.", before]);
+  for (const name of ["14.pdf", "15.pdf", "15.pdf"]) await openBytes(new Uint8Array(1), name);
+  expect(toast()).toBe("Up to 12 drawings can be open. 3 files were left out: close others first.");
 });
 
 test("of several files one that can't be opened takes no other along, until the person closes it", async () => {

@@ -36,3 +36,19 @@ test("what was made on a file before others changed it comes to no file of the s
   }
   expect(await draftKeyOfFormerVersion("plan.pdf", withoutId)).toBeNull();
 });
+
+test("of drafts for several versions of a file the last ones come back first", async () => {
+  vi.stubGlobal("window", { quorvelDesktop: { hasFile: async () => true }, addEventListener() {} });
+  const file = new TextEncoder().encode("%PDF-1.7 as another program wrote it %%EOF");
+  const present = draftKey("wing.pdf", [file], "c");
+  const keep = (key: string, seq: number) =>
+    draftStorage().keep(key, { name: "wing.pdf", xfdf: "<xfdf/>", at: seq, seq });
+  const chosen = () => draftKeyOfFormerVersion("wing.pdf", file, "c");
+  await keep("wing.pdf|1|left@c", 10);
+  await keep("wing.pdf|2|last@c", 20);
+  expect(await chosen()).toBe("wing.pdf|2|last@c");
+  await keep(present, 15);
+  expect(await chosen()).toBe("wing.pdf|2|last@c");
+  await keep(present, 30);
+  expect(await chosen()).toBeNull();
+});

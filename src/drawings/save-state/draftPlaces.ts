@@ -50,7 +50,7 @@ export async function draftKeyForOpening(
   const places = await placesOf(start, storage);
   const withDrafts = places.map(({ key }) => key);
   const held = heldKeys();
-  const waiting = (await claimable(places, token)).filter((key) => !held.has(key));
+  const waiting = (await claimable(places, token, storage)).filter((key) => !held.has(key));
   const elsewhere = new Set<string>();
   for (;;) {
     const found = waiting[elsewhere.size];
@@ -71,7 +71,11 @@ interface FoundPlace extends KeyedPlace {
  * The places whose drafts a file may get: first those that were made on it, then those that tell of no file. What was made on an
  * equal copy comes only where that is no longer where it was, as it may have been moved here: then the person is asked.
  */
-async function claimable(places: readonly FoundPlace[], token: FileToken | null): Promise<string[]> {
+async function claimable(
+  places: readonly FoundPlace[],
+  token: FileToken | null,
+  storage: DraftStorage,
+): Promise<string[]> {
   const sorted = places.toSorted((a, b) => a.number - b.number);
   const own = sorted.filter((place) => place.token === token);
   const ofNobody = token === null ? [] : sorted.filter((place) => place.token === null);
@@ -80,7 +84,16 @@ async function claimable(places: readonly FoundPlace[], token: FileToken | null)
   const areThere = await Promise.all(ofOthers.map((place) => isThere(place.token!)));
   const moved = ofOthers.filter((_, index) => !areThere[index]);
   for (const { key } of moved) doubtDrafts(key);
-  return [...own, ...ofNobody, ...moved].map(({ key }) => key);
+  const groups = [own, ofNobody, moved].map((group) => group.map(({ key }) => key));
+  return (await Promise.all(groups.map((keys) => newestFirst(keys, storage)))).flat();
+}
+
+/** What is left over at another place may be saved by now, and would hide the last work. */
+async function newestFirst(keys: readonly string[], storage: DraftStorage): Promise<readonly string[]> {
+  if (keys.length < 2) return keys;
+  const changes = await Promise.all(keys.map((key) => storage.lastChange(key).catch(() => 0)));
+  const changedAt = new Map(keys.map((key, index) => [key, changes[index]]));
+  return keys.toSorted((a, b) => changedAt.get(b)! - changedAt.get(a)!);
 }
 
 async function isThere(token: FileToken): Promise<boolean> {
@@ -89,8 +102,8 @@ async function isThere(token: FileToken): Promise<boolean> {
 
 /**
  * Where drafts wait that were made for this drawing before another program changed its file: the shell knows the file by its
- * place, and elsewhere a PDF mostly says which document it is. Null when there are none, or when some were made for the file as
- * it is. Where pages had changed, too, that version opens in a tab of its own.
+ * place, and elsewhere a PDF mostly says which document it is. Null when there are none, or when newer ones were made for the
+ * file as it is. Where pages had changed, too, that version opens in a tab of its own.
  */
 export async function draftKeyOfFormerVersion(
   name: string,
@@ -106,10 +119,10 @@ export async function draftKeyOfFormerVersion(
     const place = placeInKey(key, fileInKey(key));
     return place ? [{ key, ...place }] : [];
   });
-  const waiting = (await claimable(places, token)).filter((key) => !held.has(key));
+  const waiting = (await claimable(places, token, storage)).filter((key) => !held.has(key));
   const start = draftKey(name, [file]);
-  if (waiting.some((key) => placeInKey(key, start))) return null;
   for (const key of waiting) {
+    if (placeInKey(key, start)) return null;
     const { draft } = await storage.read(key).catch(() => ({ draft: null }));
     const isOfPlace = token !== null && placeInKey(key, fileInKey(key))?.token === token;
     const isOfDocument = id !== null && draft?.documentId === id;
@@ -134,7 +147,7 @@ export async function draftKeyForLibraryFile(id: string, name: string, file: Uin
   const { own, ofOthers } = await draftKeysOfLibrary(id, file);
   const heldKeys = () => new Set([...keysOfOpenDrawings(), ...ofOthers]);
   const key =
-    (await firstFree(own)) ??
+    (await firstFree(await newestFirst(own, draftStorage()))) ??
     (await draftKeyOfFormerVersion(name, file)) ??
     (await draftKeyForOpening(name, file, { heldKeys }));
   if (comeBackUnasked(id, false)) wantDrafts(key);

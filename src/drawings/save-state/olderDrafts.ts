@@ -80,7 +80,7 @@ export class OlderDrafts {
       // They may be there: nothing replaces them.
       this.#hindrance = messageOf(error);
       this.keeping.tell({ state: { kind: "error", message: this.#hindrance } });
-      const text = `Unsaved markups of ${this.drawing.name} may be kept, and can't be read now: ${this.#hindrance}`;
+      const text = `${this.drawing.name} may have unsaved markups that can't be read now: ${this.#hindrance}`;
       showToastOf(this.drawing, text, "error");
       return false;
     }

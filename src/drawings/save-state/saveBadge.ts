@@ -31,7 +31,7 @@ export function saveBadge(
   options: SaveBadgeOptions,
 ): SaveBadge {
   if (target === "none") return badge("off", "tick", "", "");
-  if (target === "session") return liveBadge(options.live ?? { status: "open", pending: 0 });
+  if (target === "session") return liveBadge(options.live ?? { status: "open", pending: 0, unshared: 0 });
   return target === "file" ? fileBadge(state, options) : keptBadge(state, target, now, options.file);
 }
 
@@ -93,7 +93,7 @@ function keptBadge(
   }
 }
 
-function liveBadge({ status, pending, unshared = 0 }: LiveSaving): SaveBadge {
+function liveBadge({ status, pending, unshared }: LiveSaving): SaveBadge {
   const changes = countText(pending, "change");
   switch (status) {
     case "offline": {

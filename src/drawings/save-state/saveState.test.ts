@@ -872,10 +872,10 @@ test("the badge tells in a word how safe the drawing is", () => {
     shown("browser", saved, {}, 59_000),
     shown("library", saved, {}, 90 * 60_000),
     shown("browser", error),
-    shown("session", saved, { live: { status: "open", pending: 1 } }),
+    shown("session", saved, { live: { status: "open", pending: 1, unshared: 0 } }),
     shown("session", saved, { live: { status: "open", pending: 3, unshared: 1 } }),
     shown("session", saved, { live: { status: "open", pending: 1, unshared: 1 } }),
-    shown("session", saved, { live: { status: "offline", pending: 2 } }),
+    shown("session", saved, { live: { status: "offline", pending: 2, unshared: 0 } }),
   ]).toEqual([
     "off: : ",
     `draft: Draft kept ${time}: Not in plan.pdf yet. A draft of your markups was kept on this computer at ${time}; it comes back if the app closes. Save (Ctrl+S) writes them into the PDF.`,

@@ -1,4 +1,5 @@
 import { textTools, toolStyleFor } from "@app/model/saved-tools/toolStyle";
+import type { Toast } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { isUnsaved, tabOf } from "@app/state/drawing/changes";
@@ -173,6 +174,18 @@ export function openInNewTab(bytes: Uint8Array, name: string): Promise<Drawing |
   return openBytes(bytes, name);
 }
 
+/** The files that found no room, for as long as the message about them is there. */
+let refused: { readonly names: ReadonlySet<string>; readonly toast: Toast | null } = { names: new Set(), toast: null };
+
+/** Many files can come at once: the person has to learn how many of them aren't open. */
+function refuse(name: string): void {
+  const { toast } = appStore.get();
+  const names = new Set([...(toast && toast === refused.toast ? refused.names : []), name]);
+  const what = names.size > 1 ? `${names.size} files were left out: close others first.` : "Close one first.";
+  showToast(`Up to ${MAX_TABS} drawings can be open. ${what}`, "error");
+  refused = { names, toast: appStore.get().toast };
+}
+
 let noteInstalled = () => {};
 /** Done when the page has tabs: no drawing may be opened before. */
 export const tabsInstalled = new Promise<void>((resolve) => {
@@ -181,9 +194,9 @@ export const tabsInstalled = new Promise<void>((resolve) => {
 
 /** Gives every drawing that is opened a tab. The answer ends that. */
 export function installTabs(): () => void {
-  documentHooks.beforeOpen = () => {
+  documentHooks.beforeOpen = (name) => {
     const hasRoom = viewerStore.get().tabs.tabs.length < MAX_TABS;
-    if (!hasRoom) showToast(`Up to ${MAX_TABS} drawings can be open. Close one first.`, "error");
+    if (!hasRoom) refuse(name);
     return hasRoom;
   };
   documentHooks.afterOpen = (drawing) => {

@@ -216,7 +216,7 @@ function applyCalibration(page: PageNumber, scale: DrawingScale): void {
   forgetCalibration();
   offerTool("length");
   announceLive(`Scale set: ${plainLabel(scale)}.`);
-  offerRescale(page, scale);
+  offerRescale([page], scale);
 }
 
 /** Lets go of the line, so that another one can be drawn. */

@@ -23,13 +23,19 @@ export function MeasurePrompt() {
 /** Measurements follow a new scale only when the person says so. */
 function RescalePrompt({ offer }: { readonly offer: RescaleOffer }) {
   useEscape(true, dropRescaleOffer);
+  const shown = useAppStore(({ page }) => page);
+  const [page, ...more] = offer.pages;
+  const onePage = page === shown ? "this page" : `page ${page}`;
   return (
     <div role="dialog" aria-label="Measurements on another scale">
       <CardHead icon="length" title="New scale">
         <FloatGrip />
       </CardHead>
       <div className="fields">
-        <p>Update {countText(offer.count, "measurement")} on this page to the new scale?</p>
+        <p>
+          Update {countText(offer.count, "measurement")} on{" "}
+          {more.length > 0 ? countText(offer.pages.length, "page") : onePage} to the new scale?
+        </p>
         <div className="answers">
           <Button onClick={dropRescaleOffer}>Keep</Button>
           <Button kind="primary" onClick={takeRescaleOffer}>

@@ -38,7 +38,7 @@ export function ViewportForm({ page, box }: NonNullable<MeasureState["pendingVie
         if (!scale || !addViewport(page, box, scale, name)) return;
         dropViewport();
         chooseTool("select");
-        offerRescale(page, scale);
+        offerRescale([page], scale);
       }}
     >
       <CardHead icon="viewport" title="New viewport">

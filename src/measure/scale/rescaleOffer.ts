@@ -3,12 +3,14 @@ import { measureStore } from "@app/state/panel-stores/measureStore";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
 
-/** Asks whether the measurements that still have another scale should follow a new one; nothing moves before. */
-export function offerRescale(page: PageNumber, scale: DrawingScale): void {
-  const count = callEngine("Checking measurements on the old scale", (adapter) => {
-    return adapter.rescaleMeasurements(page, scale, false);
-  });
-  measureStore.set({ rescaleOffer: count ? { page, scale, count } : null });
+/** Asks whether the measurements of these pages that still have another scale should follow their new one. */
+export function offerRescale(given: readonly PageNumber[], scale: DrawingScale): void {
+  const counts = callEngine("Checking measurements on the old scale", (adapter) =>
+    given.map((page) => [page, adapter.rescaleMeasurements(page, scale, false)] as const),
+  );
+  const found = (counts ?? []).filter(([, count]) => count > 0);
+  const count = found.reduce((sum, [, onPage]) => sum + onPage, 0);
+  measureStore.set({ rescaleOffer: count > 0 ? { pages: found.map(([page]) => page), scale, count } : null });
 }
 
 export function takeRescaleOffer(): void {
@@ -16,7 +18,7 @@ export function takeRescaleOffer(): void {
   dropRescaleOffer();
   if (!offer) return;
   callEngine("Moving measurements to the new scale", (adapter) => {
-    adapter.rescaleMeasurements(offer.page, offer.scale, true);
+    adapter.rescaleMeasurements(offer.pages, offer.scale, true);
   });
 }
 

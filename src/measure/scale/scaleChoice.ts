@@ -24,7 +24,7 @@ export function applyScaleChoice(scale: DrawingScale | null): boolean {
   const pages = pagesForScope(applyTo, page, doc.pages.length, range);
   if (!pages) return false;
   choosePageScale(pages, scale);
-  if (scale && pages.includes(page)) offerRescale(page, scale);
+  if (scale) offerRescale(pages, scale);
   else dropRescaleOffer();
   return true;
 }

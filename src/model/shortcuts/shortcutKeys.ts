@@ -155,16 +155,10 @@ export function editsText(target: EventTarget | null): boolean {
   return tagName.toUpperCase() === "INPUT" && !TEXTLESS.includes(type);
 }
 
-/** Whether a pressed key is meant for the field that has it: one that is only ticked or slid has no use for the tools' letters. */
-export function isFieldsKey({ target, key, ctrlKey, metaKey }: FieldKey): boolean {
-  if (!isTextEntryTarget(target)) return false;
-  const { type = "" } = target as Partial<HTMLInputElement>;
-  return !TEXTLESS.includes(type) || !/^[a-z]$/i.test(key) || ctrlKey || metaKey;
-}
-
-type FieldKey = Pick<KeyboardEvent, "target" | "key" | "ctrlKey" | "metaKey">;
-
-/** Whether keys pressed there are mostly meant for the field. */
+/**
+ * Whether keys pressed there are meant for the field. A box that is only ticked keeps its letters, too: whoever fills in a form
+ * or hears the page read out by letters would take up tools without knowing.
+ */
 export function isTextEntryTarget(target: EventTarget | null): boolean {
   const { isContentEditable, tagName = "" } = (target ?? {}) as Partial<HTMLElement>;
   return isContentEditable === true || ["INPUT", "TEXTAREA", "SELECT"].includes(tagName.toUpperCase());

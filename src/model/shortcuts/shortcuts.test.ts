@@ -12,7 +12,6 @@ import type { ShortcutCommand } from "./shortcutCommands";
 import { readShortcutFile, writeShortcutFile } from "./shortcutFile";
 import {
   canMeanText,
-  isFieldsKey,
   isMacPlatform,
   isTextEntryTarget,
   type KeyPress,
@@ -73,9 +72,6 @@ test("typing stays typing", () => {
   const isTyping = (element: object | null) => isTextEntryTarget(element as EventTarget | null);
   expect([{ tagName: "INPUT" }, { tagName: "DIV", isContentEditable: true }].map(isTyping)).toEqual([true, true]);
   expect([{ tagName: "BUTTON" }, {}, null].map(isTyping)).toEqual([false, false, false]);
-  const isFields = (type: string, key: string) =>
-    isFieldsKey({ target: { tagName: "INPUT", type } as never, key, ctrlKey: false, metaKey: false });
-  expect([isFields("text", "r"), isFields("radio", "r"), isFields("radio", "ArrowUp")]).toEqual([true, false, true]);
 });
 
 describe("own keys", () => {

@@ -77,7 +77,7 @@ export function exportColumnDefs(): string | null {
   return writeColumnStoreText(columnDefsOfDrawing());
 }
 
-/** Whether the drawing in front has values for one of the columns. It may also have some for columns that nobody knows any more. */
+/** Whether the drawing in front has values for one of the columns. Those for columns that nobody knows don't count. */
 function areColumnsFilledIn(): boolean {
   const ids = currentColumnDefs().columns.map(({ id }) => id);
   const markups = frontDrawing()?.store.all() ?? [];

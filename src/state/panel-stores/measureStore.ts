@@ -67,9 +67,10 @@ export interface ViewportRow {
   readonly scaleLabel: string;
 }
 
-/** The offer to move measurements that still have the page's old scale. */
+/** The offer to move measurements that still have their page's old scale. */
 export interface RescaleOffer {
-  readonly page: PageNumber;
+  /** Those that have such measurements. */
+  readonly pages: readonly PageNumber[];
   readonly scale: DrawingScale;
   readonly count: number;
 }

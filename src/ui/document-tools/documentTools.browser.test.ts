@@ -33,6 +33,7 @@ import { loadPdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import type { StampKind } from "@quorvel/editing/pages/output/stamps/stampSpec";
 import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
 import { customScale } from "@quorvel/measure/scales/drawingScale";
+import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { DEFAULT_PERMISSIONS } from "@quorvel/pdf/security/password-protection/permissions";
 import { unzipSync } from "fflate";
 import { createElement } from "react";
@@ -308,6 +309,11 @@ test("files are joined to a drawing that is not saved yet, one of them with its 
   }
   const sources = [await reading, await openFileForCombine(new File([plan as BlobPart], "plan.pdf"), 2)];
   expect(sources.map(({ pages }) => pages)).toEqual([2, 2]);
+  const empty = new TestFile();
+  empty.object(1, "<< /Type /Catalog /Pages 2 0 R >>");
+  empty.object(2, "<< /Type /Pages /Kids [] /Count 0 >>");
+  const without = empty.table([1, 2], "/Size 3 /Root 1 0 R").bytes() as BlobPart;
+  await expect(openFileForCombine(new File([without], "none.pdf"), 3)).rejects.toThrow("none.pdf has no pages");
   await expect(openFileForCombine(new File(["text"], "notes.txt"), 3)).rejects.toThrow(
     "notes.txt could not be read as a PDF.",
   );

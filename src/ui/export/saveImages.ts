@@ -1,6 +1,5 @@
 import { notesOnPages } from "@app/drawings/exporting/damagedPages";
 import { drawingBaseName, keepFile } from "@app/drawings/exporting/downloads";
-import { hiddenLeftOutText } from "@app/drawings/exporting/hiddenMarkups";
 import { keepCopy } from "@app/drawings/exporting/keepCopy";
 import { copyOfOpenPdf } from "@app/drawings/exporting/pdfCopies";
 import { appStore } from "@app/state/app-store/appStore";
@@ -25,15 +24,14 @@ export async function saveAsImages(options: PageImageOptions, { signal, onProgre
       copyOfOpenPdf({ markups: options.markups, forPictures: true }),
     ]);
     const base = drawingBaseName(drawing.name);
-    const { pictures, pageNotes } = await withOpenFile(bytes, signal, async (document) => ({
+    const { pictures, notes } = await withOpenFile(bytes, signal, async (document) => ({
       // Without markups, too, there is what people typed into fields.
       pictures: await renderPagesToImages(document, { ...options, markups: true }, base, { signal, onProgress }),
-      pageNotes: await notesOnPages(document, options.range),
+      notes: await notesOnPages(document, options.range, left),
     }));
     signal.throwIfAborted();
     if (!(await savePictures(pictures, options, drawing, base))) return false;
     const isReduced = pictures.some(({ reduced }) => reduced);
-    const notes = [...(left > 0 ? [hiddenLeftOutText(left)] : []), ...pageNotes];
     if (isReduced || notes.length > 0) showToast([isReduced ? REDUCED : "Images saved.", ...notes].join(" "));
     return true;
   } catch (error) {

@@ -1,6 +1,5 @@
 import { notesOnPages } from "@app/drawings/exporting/damagedPages";
 import { drawingBaseName, keepFile } from "@app/drawings/exporting/downloads";
-import { hiddenLeftOutText } from "@app/drawings/exporting/hiddenMarkups";
 import { copyOfOpenPdf, hiddenPdfLayers } from "@app/drawings/exporting/pdfCopies";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
@@ -26,14 +25,13 @@ export async function saveAsPostScript(options: PostScriptChoice, run: ExportRun
     // Printers get what is to be printed: no buttons that are only for the screen.
     const printed = await flattenPdf(bytes, { allowSigned: true, forPrint: true }).catch(() => null);
     const source = options.vector ? printed && (await openVectorSource(printed.bytes, hiddenLayers)) : undefined;
-    const { pages, pageNotes } = await withOpenFile(printed?.bytes ?? bytes, signal, async (document) => ({
+    const { pages, notes } = await withOpenFile(printed?.bytes ?? bytes, signal, async (document) => ({
       pages: await postScriptPages(document, source, options, run),
-      pageNotes: await notesOnPages(document, options.range),
+      notes: await notesOnPages(document, options.range, left),
     }));
     const file = await writeRasterPostScript(pages, { level: options.level, title });
     signal.throwIfAborted();
     if (!(await keepFile(file, `${title}.ps`, POSTSCRIPT_TYPE, drawing))) return false;
-    const notes = [...(left > 0 ? [hiddenLeftOutText(left)] : []), ...pageNotes];
     if (notes.length > 0) showToast(["PostScript saved.", ...notes].join(" "));
     return true;
   } catch (error) {

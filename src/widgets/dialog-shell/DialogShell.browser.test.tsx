@@ -5,6 +5,7 @@ import { createRoot } from "react-dom/client";
 import { expect, test, vi } from "vitest";
 import { Button } from "../button/Button";
 import { Notice } from "../notices";
+import { openLiveRegion } from "../view-aids/announceLive";
 import { DialogShell } from "./DialogShell";
 import "../look";
 
@@ -61,6 +62,36 @@ test("a button that worked has the keys again, and what failed is in view", asyn
   expect(bottom).toBeLessThanOrEqual(button.getBoundingClientRect().top);
   root.unmount();
   host.remove();
+});
+
+test("what came of the work is spoken, and the keys are at the button that is left", async () => {
+  const closeRegion = openLiveRegion();
+  const host = document.body.appendChild(document.createElement("div"));
+  const root = createRoot(host);
+  const showDialog = (state: "asks" | "works" | "is done") =>
+    root.render(
+      <DialogShell
+        title="Clean"
+        onClose={() => {}}
+        footer={
+          state === "is done" ? <button type="button">Close</button> : <Button busy={state === "works"}>Go</Button>
+        }
+      >
+        {state === "is done" ? "8 removed" : <input type="checkbox" />}
+      </DialogShell>,
+    );
+  showDialog("asks");
+  const button = await vi.waitUntil(() => document.querySelector<HTMLElement>("footer button"));
+  button.focus();
+  for (const state of ["works", "asks", "is done"] as const) {
+    showDialog(state);
+    await new Promise((resolve) => setTimeout(resolve, 20));
+  }
+  await vi.waitFor(() => expect(document.activeElement?.textContent).toBe("Close"));
+  await vi.waitFor(() => expect(document.querySelector("[data-testid=live-region]")?.textContent).toBe("8 removed"));
+  root.unmount();
+  host.remove();
+  closeRegion();
 });
 
 test("the keys begin in the body, and stay near the row that was moved or removed", async () => {

@@ -13,6 +13,7 @@ import { BarButton } from "../bar-controls/BarButton";
 import { classNames } from "../classNames";
 import { useEscape } from "../popup/escape";
 import { useFocusReturn } from "../popup/useFocusReturn";
+import { announceLive } from "../view-aids/announceLive";
 import { CONTROL, controlNear, rowOf } from "../view-aids/rowFocus";
 import { AskedFor } from "./askedFor";
 
@@ -69,8 +70,7 @@ export function DialogShell({
   useLayoutEffect(() => {
     const element = dialog.current!;
     element.showModal();
-    const first = FIRST_CONTROLS.map((control) => element.querySelector<HTMLElement>(control)).find((found) => found);
-    first?.focus();
+    firstControl(element)?.focus();
     const stopKeeping = keepReachable(element);
     return () => {
       stopKeeping();
@@ -118,6 +118,11 @@ export function DialogShell({
   );
 }
 
+function firstControl(dialog: HTMLDialogElement): HTMLElement | null {
+  const found = FIRST_CONTROLS.map((control) => dialog.querySelector<HTMLElement>(control));
+  return found.find((control) => control !== null) ?? null;
+}
+
 /** While what it holds changes, the focus stays inside, and the keyboard can scroll texts that hold no control. */
 function keepReachable(dialog: HTMLDialogElement): () => void {
   const body = dialog.querySelector<HTMLElement>(":scope > .body")!;
@@ -130,15 +135,27 @@ function keepReachable(dialog: HTMLDialogElement): () => void {
     row = rowOf(focused);
     if (focused !== dialog) switchedOff = null;
   };
+  /** To what came in the place of a control that has gone. */
+  const goOn = () => {
+    switchedOff = null;
+    const next = (row && controlNear(row)) ?? firstControl(dialog) ?? dialog;
+    next.focus({ preventScroll: next === dialog });
+    // What came of the work.
+    // biome-ignore lint/performance/useDomNodeTextContent: it keeps the cells of tables apart
+    if (!body.querySelector(CONTROL)) announceLive(body.innerText);
+  };
   const look = () => {
     const { activeElement } = document;
-    const hasGone = !focused?.isConnected || focused.matches(":disabled");
-    if (hasGone && (activeElement === document.body || activeElement === focused)) {
+    const isOff = focused?.matches(":disabled") === true;
+    const isLost = activeElement === document.body || activeElement === focused;
+    if (isLost && !focused?.isConnected) goOn();
+    else if (isLost && isOff) {
       const next = row && controlNear(row);
-      switchedOff = focused as HTMLElement | null;
+      switchedOff = focused as HTMLElement;
       (next ?? dialog).focus({ preventScroll: !next });
-    } else if (activeElement === dialog && switchedOff?.isConnected && !switchedOff.matches(":disabled")) {
-      switchedOff.focus({ preventScroll: true });
+    } else if (activeElement === dialog && switchedOff) {
+      if (!switchedOff.isConnected) goOn();
+      else if (!switchedOff.matches(":disabled")) switchedOff.focus({ preventScroll: true });
     }
     const isText = body.scrollHeight > body.clientHeight && !body.querySelector(CONTROL);
     if (isText) body.tabIndex = 0;

@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { profileLetGo } from "./heldProfile";
 
@@ -20,7 +21,7 @@ test.runIf(process.platform === "linux")("a start waits until the browser before
   const free = profileLetGo(profile).then(() => {
     isFree = true;
   });
-  await new Promise((done) => setTimeout(done, 200));
+  await setImmediate(); // it has looked once by then
   expect(isFree).toBe(false);
   holder.stdin.end("\n");
   await free;

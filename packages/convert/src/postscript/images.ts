@@ -88,7 +88,7 @@ export function readPsImage(document: PDFDocument, stream: PDFStream, lookup: Co
   if (refused) refuseVector(`an image in the ${refused} format`);
   const length = Math.ceil((size.width * colour.components * bits) / 8) * size.height;
   if (length > VECTOR_LIMITS.imageBytes) refuseVector("an image with too many pixels");
-  const data = readStreamBytes(stream, REFUSED_FILTERS, length + size.height + DECODING_SLACK);
+  const data = readStreamBytes(stream, length + size.height + DECODING_SLACK);
   if (!data) refuseVector("an image that cannot be decoded");
   if (data.length < length) refuseVector("an image with too little data");
   return { ...image, jpeg: null, data: data.subarray(0, length) };
@@ -157,7 +157,7 @@ function cutoutOf(document: PDFDocument, dict: PDFDict, isMask: boolean, compone
 /** Masks have their data as one string. */
 function maskBytes(stream: PDFStream, length: number, packed: number, kind: string): Uint8Array {
   if (packed > VECTOR_LIMITS.stringBytes) refuseVector("a mask too large for a PostScript string");
-  const data = readStreamBytes(stream, REFUSED_FILTERS, length + VECTOR_LIMITS.imageSide + DECODING_SLACK);
+  const data = readStreamBytes(stream, length + VECTOR_LIMITS.imageSide + DECODING_SLACK);
   if (!data || data.length < length) refuseVector(`${kind} with too little data`);
   return data.subarray(0, length);
 }

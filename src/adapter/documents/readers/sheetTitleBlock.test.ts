@@ -1,8 +1,9 @@
 import type { PageRotation } from "@quorvel/core/geometry/geometry";
 import { makePageGeometry } from "@quorvel/core/geometry/page";
 import type { PageText } from "@quorvel/text/page-text/building/pageText";
-import { expect, test } from "vitest";
-import { titleBlockInText } from "./sheetTitleBlock";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
+import { expect, test, vi } from "vitest";
+import { readSheetTitleBlock, titleBlockInText } from "./sheetTitleBlock";
 
 /** Text that runs up a portrait page: a quarter turn makes it a landscape sheet, whose places are given from its top left. */
 function upwards(...texts: readonly (readonly [text: string, x: number, y: number])[]): PageText {
@@ -39,3 +40,14 @@ test.each<PageRotation>([90, 180, 0, 270])(
     expect(titleBlockInText(sheet, geometry)).toMatchObject({ number: "400-00", title: "ELEVATIONS" });
   },
 );
+
+test("a sheet's text is read once, and anew when the sheet is turned", async () => {
+  const [page, textRuns] = [{}, vi.fn(async () => [])];
+  let geometry = makePageGeometry(0, { x1: 0, y1: 0, x2: 700, y2: 1000 });
+  const document = { readPage: async () => page, geometry: () => geometry, textRuns } as unknown as PdfDocument;
+  for (const _ of [1, 2]) expect(await readSheetTitleBlock(document, 0)).toMatchObject({ number: null });
+  expect(textRuns).toHaveBeenCalledTimes(1);
+  geometry = { ...geometry, rotation: 90 };
+  await readSheetTitleBlock(document, 0);
+  expect(textRuns).toHaveBeenCalledTimes(2);
+});

@@ -12,14 +12,24 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import { pageTextSteps } from "@quorvel/text/page-text/building/buildPageText";
 import type { PageText } from "@quorvel/text/page-text/building/pageText";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
+import type { RendererPage } from "@quorvel/viewer/document/renderer/rendererLibrary";
 
 /** The page answers while the text of a busy sheet is put together. */
 const BUILDING_MS = 10;
 
+/** A busy sheet takes a moment to read, and saving its markups asks each time. Another turn or crop makes another geometry. */
+const readBlocks = new WeakMap<RendererPage, { readonly geometry: PageGeometry; readonly block: SheetRead }>();
+
 /** What a sheet's title block says; null where its text can't be read. */
 export async function readSheetTitleBlock(document: PdfDocument, page: PageIndex): Promise<SheetRead | null> {
+  const rendererPage = await document.readPage(page).catch(() => null);
+  const geometry = document.geometry(page);
+  const before = rendererPage && readBlocks.get(rendererPage);
+  if (before?.geometry === geometry) return before.block;
   const text = await sheetText(document, page);
-  return text && titleBlockInText(text, document.geometry(page));
+  const block = text && titleBlockInText(text, geometry);
+  if (rendererPage && block) readBlocks.set(rendererPage, { geometry, block });
+  return block;
 }
 
 /** The text that a sheet had before it was stamped; null where it can't be read. */

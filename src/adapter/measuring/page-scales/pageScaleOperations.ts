@@ -137,13 +137,15 @@ export function pageScaleOperations(adapter: Adapter): PageScaleOperations & Inn
       const scale = appStore.get().scales[page];
       if (!scale || markupsToRescale(markups, page - 1, toEngineScale(scale), scaleToFollow).length === 0) return;
       const count = adapter.rescaleMeasurements(page, scale, false);
-      if (count > 0) measureStore.set({ rescaleOffer: { page, scale, count } });
+      if (count > 0) measureStore.set({ rescaleOffer: { pages: [page], scale, count } });
     },
-    rescaleMeasurements(pageNumber, scale, apply) {
+    rescaleMeasurements(pageNumbers, scale, apply) {
       const mk = state.doc?.mk;
       if (!mk) return 0;
       const wanted = toEngineScale(scale);
-      const found = markupsToRescale(mk.store.all(), pageNumber - 1, wanted, scaleToFollow);
+      const pages = typeof pageNumbers === "number" ? [pageNumbers] : pageNumbers;
+      const all = mk.store.all();
+      const found = pages.flatMap((page) => markupsToRescale(all, page - 1, wanted, scaleToFollow));
       if (!apply) return found.length;
       const { precision } = state.toolOptions;
       return putRelabelled(

@@ -162,13 +162,17 @@ function moveMeasuring(open: OpenDrawing, { oldToNew, newToOld }: PageMoves): vo
   appStore.set({ scales: Object.fromEntries(open.pageScales), calibration: onItsPage(calibration) });
 
   const { pendingViewport, rescaleOffer } = measureStore.get();
+  const offered = rescaleOffer?.pages.flatMap((page) => newNumber(page) ?? []) ?? [];
   const joins = measureStore.get().joins.flatMap((join) => {
     const [from, to] = [newNumber(join.from), newNumber(join.to)];
     return from === null || to === null ? [] : [{ ...join, from, to }];
   });
   measureStore.set({
     ...{ joins, continueOffer: null, continueMark: null, joinPick: null },
-    ...{ pendingViewport: onItsPage(pendingViewport), rescaleOffer: onItsPage(rescaleOffer) },
+    ...{
+      pendingViewport: onItsPage(pendingViewport),
+      rescaleOffer: rescaleOffer && offered.length > 0 ? { ...rescaleOffer, pages: offered } : null,
+    },
   });
 
   const viewports = open.mk?.takeoff.viewports;

@@ -3,11 +3,12 @@ import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
 import { useHubStore } from "@app/state/hubStore";
 import { reachesServers } from "@app/state/reachesServers";
+import { useKeepWhenTypingEnds } from "@app/state/textEditing";
 import { Button } from "@app/widgets/button/Button";
 import { CheckRow } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
-import { type FormEvent, useEffect, useState } from "react";
+import { type FormEvent, useEffect, useEffectEvent, useState } from "react";
 import { setProfile, setSessionServer, setTestServices } from "../../hubSettings";
 import { library } from "../../library/store/opened";
 import { isEmailAddress, normaliseEmail } from "../../namesAndJoinCodes";
@@ -50,6 +51,8 @@ export function SettingsScreen() {
   );
 }
 
+const BAD_EMAIL = "That e-mail address does not look right.";
+
 const isServerAddress = (text: string) => URL.canParse(text) && /^https?:$/.test(new URL(text).protocol);
 
 function ProfileForm({ hasServer }: { readonly hasServer: boolean }) {
@@ -67,20 +70,32 @@ function ProfileForm({ hasServer }: { readonly hasServer: boolean }) {
   const shownEmail = signIn?.email ?? email;
   const isBadEmail = shownEmail.trim() !== "" && !isEmailAddress(shownEmail);
   const isBadServer = server.trim() !== "" && !isServerAddress(server.trim());
+  const fault = (isBadEmail && BAD_EMAIL) || (isBadServer && "That server address does not look right.") || null;
+  const tellSaved = () => (fault ? showToast(fault, "error") : showToast("Settings saved."));
+  const store = () => {
+    setProfile({ name: name.trim(), email: isBadEmail ? profile.email : normaliseEmail(shownEmail) });
+    if (hasServer && !isBadServer) setSessionServer(server);
+  };
   const save = (event: FormEvent) => {
     event.preventDefault();
-    if (isBadEmail) return showToast("That e-mail address does not look right.", "error");
-    if (isBadServer) return showToast("That server address does not look right.", "error");
-    setProfile({ name: name.trim(), email: normaliseEmail(shownEmail) });
-    if (hasServer) setSessionServer(server);
-    showToast("Settings saved.");
+    if (!fault) store();
+    tellSaved();
   };
+  const isTyped = name !== profile.name || email !== profile.email || server !== settings.sessionServer;
+  useKeepWhenTypingEnds(isTyped, store);
+  // Who goes on without "Save" wants what they typed all the same.
+  const leave = useEffectEvent(() => {
+    if (!isTyped) return;
+    store();
+    tellSaved();
+  });
+  useEffect(() => () => leave(), []);
   return (
     <form className="settings-form" onSubmit={save} noValidate>
       <Field label="Your name">
         <input className="input" value={name} autoComplete="name" onChange={({ target }) => setName(target.value)} />
       </Field>
-      <Field label="E-mail" error={isBadEmail ? "That e-mail address does not look right." : null}>
+      <Field label="E-mail" error={isBadEmail ? BAD_EMAIL : null}>
         <input
           className="input"
           type="email"

@@ -102,7 +102,7 @@ const ORIGINS: Record<string, (name: string) => Promise<unknown>> = {
   },
   async session(name) {
     await openBytes(plan.slice(), name);
-    liveSessionHooks.savingOf = () => ({ status: "open", pending: 1 });
+    liveSessionHooks.savingOf = () => ({ status: "open", pending: 1, unshared: 0 });
   },
 };
 
@@ -163,7 +163,7 @@ test.each<[string, Promised]>([
       await vi.waitFor(() => expect(badgeOf(drawing)).not.toMatch(/Unsaved|Saving/));
       const { draft } = await draftStorage().read(drawing.drafts[0]?.key ?? "");
       const places = isUnsaved(drawing) && draft?.xfdf.includes('name="a"') ? ["draft"] : [];
-      return [badgeOf(drawing), ...written.splice(0), ...places];
+      return [badgeOf(drawing), ...written.splice(0).sort(), ...places];
     };
     written = [];
     draw(drawing, "a");
@@ -176,7 +176,7 @@ test.each<[string, Promised]>([
     askToSave.mockReset();
     askToSave.mockResolvedValue("save");
     await close(drawing.id);
-    expect([askToSave.mock.calls.length > 0 ? "asks" : "closes", written.splice(0)]).toEqual([
+    expect([askToSave.mock.calls.length > 0 ? "asks" : "closes", written.splice(0).sort()]).toEqual([
       promised.close,
       promised.answer,
     ]);

@@ -2,6 +2,7 @@ import { idsOnHiddenLayers } from "@app/adapter/markups/exchange/layerStates";
 import { pageWay } from "@app/drawings/drafts/pageWays";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
+import { DEFAULT_AUTHOR } from "@app/state/authorName";
 import { isUnsaved, noteChange, noteSaved } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
@@ -221,7 +222,7 @@ export class SharedSheets {
         const { you, session } = this.state;
         // The file's markups are their authors', though the session's owner has offered them.
         const isFromFile = this.#fileIds.has(id) && owner === session?.info.owner;
-        return isFromFile || owner === "" || owner === you?.id ? told : nameOf(owner);
+        return isFromFile || owner === "" || owner === you?.id ? told : sentBy(nameOf(owner), told);
       },
       prepare: (markup) => engineInFront().prepareIncomingMarkup(markup),
       reviewsOf: (id) => this.#ownReviews.get(id) ?? {},
@@ -278,4 +279,10 @@ export class SharedSheets {
     }
     return this.#ways;
   }
+}
+
+/** Anybody can write any name on a markup, or load those of others: who sent it stands first. */
+function sentBy(sender: string, author: string | null): string {
+  if (!author || [sender, DEFAULT_AUTHOR].includes(author)) return sender;
+  return author.startsWith(`${sender} (`) ? author : `${sender} (${author})`;
 }

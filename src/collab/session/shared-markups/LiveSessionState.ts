@@ -652,7 +652,8 @@ export class LiveSessionState {
     this.#news.add(docId, [], ids);
   }
 
-  #refused({ rid, reason, current }: RefusedMessage): void {
+  #refused(refusal: RefusedMessage): void {
+    const { rid, reason, current } = refusal;
     const change = this.#forget(rid);
     if (!change) {
       this.#settled(rid);
@@ -670,8 +671,7 @@ export class LiveSessionState {
     const document = this.#of(op.docId);
     const { confirmed } = document;
     const known = confirmed.get(op.id);
-    const isLost = reason === "unknown-markup" && !current;
-    if (isLost) confirmed.delete(op.id);
+    if (isLoss(refusal)) confirmed.delete(op.id);
     if (reason === "deleted" && known) {
       const gone = { ...known, deleted: true };
       document.learn(gone);
@@ -679,27 +679,21 @@ export class LiveSessionState {
     }
     const copy = confirmed.get(op.id);
     const newest = next ?? op;
-    const isOutdated = copy && change.base && (copy.deleted || copy.payload !== change.base.payload);
     // The server may have taken the change before, and its answer was lost with the connection.
     if (hasHappened(newest, copy)) {
       if (copy) this.hooks.confirmed([copy]);
       this.#settled(rid);
       if (copy) this.#applyFree(op.docId, [copy]); // review states may be news
-    } else if (hasHappened(op, copy)) this.#settle(rid, change);
-    // It has lost a markup that it knew, and gets it back. One that came with the file it never had.
-    else if (isLost && newest.type === "put" && op.baseRev > 0 && (next || this.#mayGive(change)))
-      this.#settle(rid, { ...change, next: newest });
-    // Only its revision is another one, as after a review state.
-    else if (reason === "conflict" && change.base && !isOutdated && current && current.rev !== op.baseRev)
-      this.#settle(rid, { ...change, next: newest });
-    else if (isOutdated && this.#requests.isAsAsked(copy)) this.#settle(rid, { ...change, next: newest });
-    else if (reason === "not-owner" && next) this.#settle(rid, change);
+      return;
+    }
+    const further = this.#goingOnAfter(refusal, change, op, copy);
+    if (further) this.#settle(rid, further);
     else if (reason === "not-owner" && op.type === "delete" && this.#goesAlong(copy)) {
       this.#deletingIn.add(op.docId);
       this.#settled(rid);
     } else {
       const isOwn = reason === "not-owner" && !change.isOffer && this.#isAuthorOf(copy);
-      if (isOwn && !isOutdated) {
+      if (isOwn && !isOutdated(change, copy)) {
         this.#askOwner(change, op, copy!);
         return;
       }
@@ -711,6 +705,27 @@ export class LiveSessionState {
       if (copy && reason === "conflict") this.hooks.confirmed([copy]); // a later visit doesn't give the former one back
       this.#giveUp(change, newest, reason);
     }
+  }
+
+  /** The change with what is sent next, where a refusal isn't the end of it; else null. */
+  #goingOnAfter(
+    refusal: RefusedMessage,
+    change: UnansweredChange,
+    op: MarkupOp,
+    copy: SessionMarkup | undefined,
+  ): UnansweredChange | null {
+    if (hasHappened(op, copy)) return change;
+    const { reason, current } = refusal;
+    const { next, base } = change;
+    const again = { ...change, next: next ?? op };
+    // The server has lost a markup that it knew, and gets it back. One that came with the file it never had.
+    const isKnown = op.baseRev > 0 && (next !== null || this.#mayGive(change));
+    if (isLoss(refusal) && again.next.type === "put" && isKnown) return again;
+    if (copy && isOutdated(change, copy)) {
+      if (this.#requests.isAsAsked(copy)) return again;
+      // Only its revision is another one, as after a review state.
+    } else if (reason === "conflict" && base && current && current.rev !== op.baseRev) return again;
+    return reason === "not-owner" && next ? change : null;
   }
 
   /** As far as this page was told. */
@@ -817,6 +832,16 @@ export class LiveSessionState {
 /** The server's copy is as the change wants it. */
 function hasHappened(op: MarkupOp, copy: SessionMarkup | undefined): boolean {
   return op.type === "put" ? isThere(copy) && copy.payload === op.payload : !isThere(copy);
+}
+
+/** The server has another version than the one that the change was made on. */
+function isOutdated({ base }: UnansweredChange, copy: SessionMarkup | undefined): boolean {
+  return copy !== undefined && base !== undefined && (copy.deleted || copy.payload !== base.payload);
+}
+
+/** The server knows nothing of the markup. */
+function isLoss({ reason, current }: RefusedMessage): boolean {
+  return reason === "unknown-markup" && !current;
 }
 
 function isThere(copy: SessionMarkup | undefined): copy is SessionMarkup {

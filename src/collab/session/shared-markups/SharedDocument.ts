@@ -100,8 +100,9 @@ export class SharedDocument {
 
   /**
    * Takes the server's copies in place of those of before. What it no longer tells of was deleted meanwhile, or the server
-   * has lost it. Of the person's own markups that is asked, by sending those that are given once more. A server that was restarted with an older state has older revisions: it gets the newer ones back from whoever
-   * `mayRestore` a markup of that owner. Null for a person who may change nothing.
+   * has lost it. Of the person's own markups that is asked, by sending those that are given once more. A server that was
+   * restarted with an older state has older revisions: it gets the newer ones back from whoever `mayRestore` a markup of that
+   * owner. Null for a person who may change nothing.
    */
   takeCopies(
     markups: readonly SessionMarkup[],

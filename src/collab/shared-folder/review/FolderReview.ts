@@ -158,7 +158,7 @@ export class FolderReview {
     }, wait);
   }
 
-  /** For changes in the folder: nobody waits for them. The folder tells of each only once, so a pass that fails is made up for. */
+  /** For changes in the folder, which nobody waits for. It tells of each only once: a pass that fails is made up for. */
   passQuietly(): void {
     if (this.#isOver) return;
     void this.pass().catch((error) => {

@@ -1,5 +1,6 @@
 import { readPdfDate } from "@quorvel/annotations/xfdf/reader/dates";
 import { groupBy } from "@quorvel/core/groupBy";
+import { firstIndexInSorted } from "@quorvel/core/sortedList";
 import { attributeIn, withName } from "../markupText";
 import {
   authorSlug,
@@ -205,13 +206,7 @@ export class Descendants {
 
   #firstFrom(version: SharedVersion, start: string): string | undefined {
     const ids = this.#ids.get(markOf(version)) ?? [];
-    let [low, high] = [0, ids.length];
-    while (low < high) {
-      const middle = (low + high) >> 1;
-      if (ids[middle]! < start) low = middle + 1;
-      else high = middle;
-    }
-    return ids[low];
+    return ids[firstIndexInSorted(ids, (id) => id >= start)];
   }
 }
 

@@ -60,7 +60,6 @@ async function start(drawing: Drawing): Promise<void> {
     shell?.stop();
   });
   review = started;
-  keepAsShared(drawing);
   shell?.onChanged(() => started.passQuietly());
   try {
     await started.pass();
@@ -68,6 +67,7 @@ async function start(drawing: Drawing): Promise<void> {
     started.stop();
     throw error;
   }
+  keepAsShared(drawing);
   if (!shell) started.watch();
   const { unreadOwn } = started;
   if (unreadOwn === null) started.tell("Working together: your markups go to your own file next to the drawing.");

@@ -1,5 +1,6 @@
 import { hiddenLeftOutText } from "@app/drawings/exporting/hiddenMarkups";
 import { notInCopyText } from "@app/drawings/exporting/pdfCopies";
+import { namesText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
 import type { PageGeometry } from "@quorvel/core/geometry/geometry";
 import { isEmailAddress } from "../../namesAndJoinCodes";
@@ -71,7 +72,7 @@ export function sendOpenDrawing(): Promise<void> {
     requestForm.set((form) => ({
       signers: form.signers.map((signer) => (sent.has(signer.id) ? { ...signer, field: null } : signer)),
     }));
-    const names = new Intl.ListFormat("en-GB").format(people.map(({ name }) => name));
+    const names = namesText(people.map(({ name }) => name));
     const notes = [
       ...(left > 0 ? [hiddenLeftOutText(left).replace(/\.$/, " of the copy.")] : []),
       ...(hiddenLayers > 0 ? [notInCopyText(0, hiddenLayers)] : []),

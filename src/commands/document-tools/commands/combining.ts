@@ -39,28 +39,31 @@ const PASSWORD_TRIES = 3;
 /** Reads a picked file, or an open drawing as it stands in its tab. Fails with a sentence. */
 export async function openFileForCombine(picked: File, id: number): Promise<CombineSource> {
   const { name } = picked;
-  const [{ COMBINE_LIMITS }, { hasSignature }, { loadPdf }] = await Promise.all([
-    import("@quorvel/editing/pages/files/combineFiles"),
+  const { COMBINE_LIMITS } = await import("@quorvel/editing/pages/files/combineFiles");
+  if (picked.size > COMBINE_LIMITS.fileBytes) throw new Error(`${name} is larger than 1 GB.`);
+  const source = await readSource(await presentFile(picked), name, id).catch((error) => {
+    throw notAdded(name, error);
+  });
+  if (source.pages === 0) throw new Error(`${name} has no pages, so it was not added.`);
+  return source;
+}
+
+async function readSource(file: File, name: string, id: number): Promise<CombineSource> {
+  const [{ hasSignature }, { loadPdf }] = await Promise.all([
     import("@quorvel/editing/pages/files/document-facts/documentFacts"),
     import("@quorvel/editing/pages/frame/loadAndSavePdf"),
   ]);
-  if (picked.size > COMBINE_LIMITS.fileBytes) throw new Error(`${name} is larger than 1 GB.`);
-  const file = await presentFile(picked);
-  try {
-    const bytes = await readFileChunked(file);
-    const readable = await readableBytes(bytes, name, undefined, { passwordTries: PASSWORD_TRIES });
-    const document = await loadPdf(readable.bytes);
-    return {
-      ...{ id, name, lock: readable.lock, hasPassword: readable.hasPassword },
-      content: readable.bytes === bytes ? file : readable.bytes,
-      loss: lossText(name, readable),
-      pages: document.getPageCount(),
-      signed: hasSignature(document),
-      size: file.size,
-    };
-  } catch (error) {
-    throw notAdded(name, error);
-  }
+  const bytes = await readFileChunked(file);
+  const readable = await readableBytes(bytes, name, undefined, { passwordTries: PASSWORD_TRIES });
+  const document = await loadPdf(readable.bytes);
+  return {
+    ...{ id, name, lock: readable.lock, hasPassword: readable.hasPassword },
+    content: readable.bytes === bytes ? file : readable.bytes,
+    loss: lossText(name, readable),
+    pages: document.getPageCount(),
+    signed: hasSignature(document),
+    size: file.size,
+  };
 }
 
 function notAdded(name: string, cause: unknown): Error {

@@ -16,9 +16,10 @@ import { removeTab } from "@app/state/viewer-store/tabList";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 import { wait } from "@quorvel/core/events/wait";
+import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { installDrawingSet } from "./installDrawingSet";
-import { closeDrawingSet, drawingSetState, isInSet, otherDrawingsOfSet } from "./openSet";
+import { closeDrawingSet, drawingSetState, isInSet, otherDrawingsOfSet, showDrawingSet } from "./openSet";
 import {
   addFilesToOpenSet,
   attachMissingSetFiles,
@@ -33,6 +34,9 @@ import { afterOthers, followSetLink, goToSetPage, goToSheet } from "./visiting";
 
 const askInDialog = vi.hoisted(() => vi.fn(async () => false));
 vi.mock("@app/state/dialogQuestion", () => ({ askInDialog }));
+
+const readBlock = vi.hoisted(() => vi.fn(async () => ({ number: "201-00", title: "Floor plan" })));
+vi.mock("@app/adapter/documents/readers/sheetTitleBlock", () => ({ readSheetTitleBlock: readBlock }));
 
 const plain = fakeAdapter();
 /** What stands in the corner of each sheet. */
@@ -124,7 +128,7 @@ test("three drawings stay open, and those with work that their files don't have"
 });
 
 test("a drawing that people work on together stays open", async () => {
-  liveSessionHooks.savingOf = ({ name }) => (name === "a.pdf" ? { status: "open", pending: 0 } : null);
+  liveSessionHooks.savingOf = ({ name }) => (name === "a.pdf" ? { status: "open", pending: 0, unshared: 0 } : null);
   reviewHooks.isShared = ({ name }) => name === "b.pdf";
   await startSetFromFiles("abcde".split("").map((name) => pdf(`${name}.pdf`)));
   for (const page of [2, 3, 4, 5]) await go(page);
@@ -276,6 +280,20 @@ test("the number in the title block counts more than a page label that is none",
   await vi.waitFor(() => expect(drawingSetState().rows.map(({ number }) => number)).toEqual(["A-7", "A-2"]));
 });
 
+test("sheets are called as their title blocks say, and a drawing of one sheet as its file", async () => {
+  const backend = { rendererDocument: { getOutline: async () => null } } as unknown as PdfDocument;
+  setCurrentAdapter({ ...adapter, engineHandles: () => ({ backend }) as ReturnType<typeof adapter.engineHandles> });
+  await startSetFromFiles([pdf("a.pdf", 2), pdf("b.pdf")]);
+  await settled();
+  const rows = () => drawingSetState().rows.map(({ number, name }) => `${number} ${name}`);
+  editSheetInfo(drawingSetState().rows[1]!, { number: "", name: "Roof" });
+  showLabels("1", "2");
+  await vi.waitFor(() => expect(rows()).toEqual(["201-00 Floor plan", "201-00 Roof", " b"]));
+  await go(3);
+  showLabels("1");
+  await vi.waitFor(() => expect(rows()[2]).toBe("201-00 b"));
+});
+
 test("sheet numbers come from the drawing in front, and go along with its pages", async () => {
   const files = [pdf("a.pdf", 2), pdf("b.pdf")];
   await startSetFromFiles(files);
@@ -310,7 +328,13 @@ test("a set that people have put in order gives way only when they want that, or
   expect(unfinishedWorkStore.get().sentences).toEqual(["What you changed in the set is not saved in a set file."]);
   await startSetFromFiles([pdf("c.pdf")]);
   expect([askInDialog.mock.calls.length, drawingSetState().rows.map(({ name }) => name)]).toEqual([1, ["b", "a"]]);
+  const saveAs = async () => {
+    showDrawingSet({ ...drawingSetState().set! }); // another sheet was read meanwhile
+    return { name: "Set" };
+  };
+  vi.stubGlobal("quorvelDesktop", { saveAs });
   await saveSetFile();
+  vi.unstubAllGlobals();
   expect(unfinishedWorkStore.get().sentences).toEqual([]);
   await startSetFromFiles(files);
   expect([askInDialog.mock.calls.length, drawingSetState().rows.map(({ name }) => name)]).toEqual([1, ["a", "b"]]);

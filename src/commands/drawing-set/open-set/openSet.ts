@@ -69,9 +69,11 @@ export function closeDrawingSet(): void {
 
 /** Tells that what the person did to the set is in a file, or given up; null while there is nothing. */
 let forgetEdits: (() => void) | null = null;
+let edits = 0;
 
 /** For what the person does to the set itself: its order, and what its sheets are called. */
 export function noteSetEdited(): void {
+  edits++;
   forgetEdits ??= noteUnfinished("What you changed in the set is not saved in a set file.");
 }
 
@@ -80,9 +82,17 @@ export function noteSetKept(): void {
   forgetEdits = null;
 }
 
+/** For a file of the set as it is now. Gives the function that tells that the person has the file. */
+export function beginKeepingSet(): () => void {
+  const written = edits;
+  return () => {
+    if (edits === written) noteSetKept();
+  };
+}
+
 /** Whether the set may give way. The person is asked when they have worked on it. */
 export async function mayLeaveSet(): Promise<boolean> {
-  const text = "The order and the sheet names that you gave it are in no set file yet. Its drawings stay open.";
+  const text = "The order and sheet names that you gave it are not saved in a set file. Its drawings stay open.";
   return forgetEdits === null || askInDialog({ title: "Close the set?", text, action: "Close", danger: true });
 }
 

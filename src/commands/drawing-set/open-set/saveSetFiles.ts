@@ -10,7 +10,7 @@ import { inTurn } from "@app/state/drawing/turns";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import type { DrawingTab } from "@app/state/viewer-store/tabList";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
-import { activeEntry, drawingSetState, noteSetKept, pathOfMember, tabOfMember } from "./openSet";
+import { activeEntry, beginKeepingSet, drawingSetState, pathOfMember, tabOfMember } from "./openSet";
 import { afterOthers, takeInTabs } from "./visiting";
 
 const SET_FILE_TYPE = "application/json";
@@ -24,8 +24,8 @@ export async function saveSetFile(): Promise<void> {
     showToast("The set was not saved: its file would be over 512 KB, and could not be opened again.", "error");
     return;
   }
-  const file = await keepFile(text, setFileName(set), SET_FILE_TYPE, null);
-  if (file && drawingSetState().set === set) noteSetKept();
+  const noteKept = beginKeepingSet(); // its sheets may be read on while the person chooses a place
+  if (await keepFile(text, setFileName(set), SET_FILE_TYPE, null)) noteKept();
 }
 
 /** Saves every drawing of the set that has changes, and gives how many were saved. */

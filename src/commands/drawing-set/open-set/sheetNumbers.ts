@@ -126,27 +126,30 @@ async function readTitleBlocks(
   isInFront: () => boolean,
 ): Promise<readonly SheetInfo[] | null> {
   const found: SheetInfo[] = [];
+  const isOnlySheet = pageCount === 1; // it is called as its file, which people have named
   for (let page = 1; page <= Math.min(pageCount, MAX_TITLE_BLOCKS); page++) {
     if (!isInFront()) return null;
-    if (hasNumber(member, page)) continue;
-    const number = await readNumber(page, isInFront);
-    if (number) found.push({ page, number });
+    const { number: hasNumber, name: hasName } = sheetOf(member, page) ?? {};
+    if (hasNumber && (hasName || isOnlySheet)) continue;
+    const sheet = await readTitleBlock(page, isInFront);
+    if (sheet) found.push(isOnlySheet ? { ...sheet, name: "" } : sheet);
   }
   return isInFront() ? found : null;
 }
 
 /** Null, too, when the drawing was left meanwhile. */
-async function readNumber(page: PageNumber, isInFront: () => boolean): Promise<string | null> {
+async function readTitleBlock(page: PageNumber, isInFront: () => boolean): Promise<SheetInfo | null> {
   const engine = engineInFront();
   const document = engine.engineHandles()?.backend;
   const placed = document && (await readSheetTitleBlock(document, page - 1));
-  if (placed || !isInFront()) return placed?.number ?? null;
+  if (!isInFront()) return null;
+  if (placed) return { page, number: placed.number ?? "", name: placed.title ?? "" };
   const boxes = engine.pageBoxes(page);
   const corner = boxes && titleBlockCorner(boxes.crop, boxes.rotation);
-  return corner && sheetNumberInText(await engine.textInRect(page, corner).catch(() => ""));
+  const number = corner && sheetNumberInText(await engine.textInRect(page, corner).catch(() => ""));
+  return number ? { page, number } : null;
 }
 
-function hasNumber(member: SetMember, page: PageNumber): boolean {
-  const sheets = entryOf(member)?.sheets ?? [];
-  return sheets.some((sheet) => sheet.page === page && sheet.number);
+function sheetOf(member: SetMember, page: PageNumber): SheetInfo | undefined {
+  return entryOf(member)?.sheets?.find((sheet) => sheet.page === page);
 }

@@ -1,6 +1,5 @@
 import { readSheetTitleBlock } from "@app/adapter/documents/readers/sheetTitleBlock";
 import { titleBlockNumberKey } from "@app/model/sheets/title-blocks/titleBlock";
-import { frontDrawing } from "@app/state/drawing/front";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
 import type { PageNumber } from "@quorvel/core/pageCounting";
@@ -10,11 +9,8 @@ import { withSource } from "./sourcePictures";
 /** Reading more takes longer than a person waits. */
 const MOST_SHEETS = 300;
 
-/**
- * What was read of the sheets of a file: the choice of pages changes, the sheets don't. Those of the open drawing are known by
- * their ids, since its pages can be moved.
- */
-const numbers = new WeakMap<object, Map<PageNumber | string, string | null>>();
+/** What was read of the sheets of other files, which are soon closed again: the choice of pages changes, the sheets don't. */
+const numbersInSources = new WeakMap<InsertSource["bytes"], Map<PageNumber, string | null>>();
 
 /** How new pages go with those that they replace, by the numbers of their sheets. */
 export interface SheetPairs {
@@ -44,9 +40,10 @@ export async function pairBySheetNumbers(
   const backend = engineInFront().engineHandles()?.backend;
   const most = Math.max(pages.length, replacements.length);
   if (!backend || most < 2 || most > MOST_SHEETS) return NO_PAIRS;
-  const pageIds = frontDrawing()?.pageIds ?? [];
-  const old = await numbersOf(backend, backend, pages, signal, (page) => pageIds[page - 1] ?? page);
-  const renewed = await withSource(source, (document) => numbersOf(source.bytes, document, replacements, signal));
+  const old = await numbersOf(backend, pages, new Map(), signal);
+  const known = numbersInSources.get(source.bytes) ?? new Map<PageNumber, string | null>();
+  numbersInSources.set(source.bytes, known);
+  const renewed = await withSource(source, (document) => numbersOf(document, replacements, known, signal));
   const isOnlyOne = (side: readonly (string | null)[], number: string) =>
     side.indexOf(number) === side.lastIndexOf(number);
   const partners = old.map((number) => {
@@ -74,19 +71,16 @@ export async function pairBySheetNumbers(
 }
 
 async function numbersOf(
-  file: object,
   document: PdfDocument,
   pages: readonly PageNumber[],
+  known: Map<PageNumber, string | null>,
   signal?: AbortSignal,
-  nameOf: (page: PageNumber) => PageNumber | string = (page) => page,
 ): Promise<(string | null)[]> {
-  const known = numbers.get(file) ?? new Map<PageNumber | string, string | null>();
-  numbers.set(file, known);
   for (const page of pages) {
-    if (known.has(nameOf(page))) continue;
+    if (known.has(page)) continue;
     signal?.throwIfAborted();
     const number = (await readSheetTitleBlock(document, page - 1))?.number;
-    known.set(nameOf(page), number ? titleBlockNumberKey(number) : null);
+    known.set(page, number ? titleBlockNumberKey(number) : null);
   }
-  return pages.map((page) => known.get(nameOf(page)) ?? null);
+  return pages.map((page) => known.get(page) ?? null);
 }

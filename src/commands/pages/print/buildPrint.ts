@@ -155,7 +155,7 @@ export function visiblePartOfPage(page: PageNumber): Rect | null {
 }
 
 /** What is said about these pages, or about the part of them that is printed. Hidden markups are left out, as they are there. */
-export function commentSummaryRows(pages: readonly PageNumber[], part: Rect | null = null): CommentSummaryEntry[] {
+function commentSummaryRows(pages: readonly PageNumber[], part: Rect | null): CommentSummaryEntry[] {
   const labels = pageLabelsOrNumbers(pagePanelStore.get().facts, pageCount());
   const printed = new Set(pages);
   const store = storeInFront();

@@ -2,7 +2,7 @@ import { makeOutlineItem } from "@quorvel/editing/pages/navigation/outlines/outl
 import { writeOutline } from "@quorvel/editing/pages/navigation/outlines/writing";
 import { cropFilePages } from "@quorvel/editing/pages/sequence/pageGeometry";
 import { writeLabels } from "@quorvel/editing/pages/sequence/pageLabels";
-import { PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { PDFDocument, PDFName, PDFString } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
 import { differencesBesideMarkups } from "./besideMarkups";
 
@@ -36,4 +36,21 @@ test("a page has changed when it shows something else, not when another program 
   const plain = await withText("0 0 104 9 re f", false);
   expect(await differencesBesideMarkups(plain, await withText("0 0 104 9 re f", true))).toEqual([]);
   expect(await differencesBesideMarkups(plain, await withText("0 0 105 9 re f", false))).toEqual(["pages"]);
+});
+
+test("a scale has changed when a point stands for something else, not when it is written in another way", async () => {
+  const withScale = async (scaleText: string, unit: string, factor: number) => {
+    const document = await PDFDocument.create();
+    const format = { U: PDFString.of(unit), C: factor };
+    const measure = { Type: "Measure", R: PDFString.of(scaleText), X: [format], D: [{ ...format, C: 1 }] };
+    const parts = [
+      [0, 0, 300, 200],
+      [10, 10, 90, 90],
+    ].map((BBox) => ({ Type: "Viewport", BBox, Measure: measure }));
+    document.addPage([300, 200]).node.set(PDFName.of("VP"), document.context.obj(parts));
+    return document.save();
+  };
+  const plain = await withScale("1 in = 8 ft", "ft", 0.11111);
+  expect(await differencesBesideMarkups(plain, await withScale('1" = 8\'-0"', "ft", 0.111111))).toEqual([]);
+  expect(await differencesBesideMarkups(plain, await withScale("1 in = 4 ft", "ft", 0.055556))).toEqual(["scales"]);
 });

@@ -1,9 +1,17 @@
+import { SCALES } from "@app/adapter/markups/exchange/drawingElements";
+import { parseViewport } from "@quorvel/annotations/model/quantities/viewports";
+import { readPageScales } from "@quorvel/annotations/pdf/page-measures/pageScales";
+import { readMeasureElements } from "@quorvel/annotations/pdf/page-measures/rectilinear";
 import { sameBytes } from "@quorvel/core/bytes";
+import { textOf } from "@quorvel/core/guardedXml";
+import { parseJson } from "@quorvel/core/parseJson";
 import { joinedContent, pageContentStreams } from "@quorvel/editing/pages/content/streams/storedStreams";
 import { loadPdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { readOutlineFrom } from "@quorvel/editing/pages/navigation/outlines/readOutline";
 import { pageInfoOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 import { readLabelRanges } from "@quorvel/editing/pages/sequence/pageLabels";
+import { metresPerPoint } from "@quorvel/measure/scales/drawingScale";
+import { worldMetresPerPoint } from "@quorvel/measure/scales/scale";
 import type { PDFDocument, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 
 const MOST_CONTENT = 64 * 1024 ** 2;
@@ -15,6 +23,7 @@ const PARTS: Readonly<Record<string, Comparison>> = {
   pages: (one, other) => sameOf(pageInfoOf)(one, other) && showTheSame(one, other),
   bookmarks: sameOf((document) => readOutlineFrom(document).items),
   "page labels": sameOf(readLabelRanges),
+  scales: sameOf(scalesOf),
 };
 
 /** In which of them two versions of a file differ. */
@@ -24,12 +33,30 @@ export async function differencesBesideMarkups(one: Uint8Array, other: Uint8Arra
 }
 
 function sameOf(read: (document: PDFDocument) => unknown): Comparison {
-  return (one, other) => textOf(read(one)) === textOf(read(other));
+  return (one, other) => comparable(read(one)) === comparable(read(other));
 }
 
 /** Every reading and every save numbers bookmarks anew. */
-function textOf(part: unknown): string {
+function comparable(part: unknown): string {
   return JSON.stringify(part, (key, value) => (key === "id" || key === "source" ? undefined : value));
+}
+
+/** What a point stands for on each page, and on parts of them. The same scale can be written in many ways. */
+function scalesOf(document: PDFDocument): unknown {
+  const pageCount = document.getPageCount();
+  const rounded = (metres: number) => metres.toPrecision(4);
+  return readMeasureElements(document).map((element) => {
+    const list = parseJson(textOf(element)) as unknown[];
+    if (element.name === SCALES) {
+      return readPageScales(list, pageCount).map(({ page, scale }) => [page, rounded(metresPerPoint(scale))]);
+    }
+    return list.map((stored) => {
+      const viewport = parseViewport(stored, pageCount);
+      if (!viewport) return null;
+      const { page, box, scale } = viewport;
+      return [page, Object.values(box).map(Math.round), rounded(worldMetresPerPoint(scale))];
+    });
+  });
 }
 
 /** For as many pages in both. */

@@ -1,6 +1,7 @@
 import { endsOfFile } from "@app/drawings/drafts/draftKeys";
 import { agreesToBreak } from "@app/drawings/exporting/signatureWarning";
 import type { AnnounceFile, SaveWriter } from "@app/drawings/save-state/runSave";
+import { namesText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
 import { askInDialog } from "@app/state/dialogQuestion";
 import type { Drawing } from "@app/state/drawing/drawing";
@@ -225,7 +226,7 @@ class FileSave {
         return askInDialog({
           title: `Replace ${name}?`,
           text:
-            `Somebody else has changed the ${new Intl.ListFormat("en-GB").format(changed)} in ${name} since you opened it. ` +
+            `Somebody else has changed the ${namesText(changed)} in ${name} since you opened it. ` +
             "That change is lost if you replace the file. To keep it, cancel: the others have your markups all the same.",
           action: "Replace",
           danger: true,

@@ -33,6 +33,6 @@ export function setMeasurementScale(id: string, scale: DrawingScale): boolean {
   };
   if (found.viewport) setViewportScale(found.viewport.id, scale, measureAnew);
   else choosePageScale(page, scale, measureAnew);
-  offerRescale(page, scale);
+  offerRescale([page], scale);
   return true;
 }

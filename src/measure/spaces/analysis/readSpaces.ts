@@ -1,4 +1,4 @@
-import type { MarkupRow } from "@app/model/markupRow";
+import { type MarkupRow, nameOfRow } from "@app/model/markupRow";
 import { measureLabelOf } from "@app/model/measuring/rules/totals";
 import { standingPoint } from "@quorvel/annotations/geometry/bounds/boxKinds";
 import { countedName, isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
@@ -31,11 +31,7 @@ export function readSpaces(rows: readonly MarkupRow[], leftOut?: ReadonlySet<str
 
 function candidateOf({ markup, row }: ListedMarkup): ReadSpaces["candidates"][number] | null {
   if (!row || row.measurement?.kind === "count" || !outlineOf(markup)) return null;
-  return { id: row.id, label: `${nameOf(row)}, page ${row.page}` };
-}
-
-function nameOf({ subject, kind }: MarkupRow): string {
-  return subject.trim() || MARKUP_TYPE_NAMES[kind];
+  return { id: row.id, label: `${nameOfRow(row)}, page ${row.page}` };
 }
 
 function itemOf({ markup, row }: ListedMarkup): SpaceItem | null {
@@ -50,7 +46,7 @@ function itemOf({ markup, row }: ListedMarkup): SpaceItem | null {
 }
 
 function groupOf(row: MarkupRow): string {
-  return row.measurement?.kind === "count" ? nameOf(row) : MARKUP_TYPE_NAMES[row.kind];
+  return row.measurement?.kind === "count" ? nameOfRow(row) : MARKUP_TYPE_NAMES[row.kind];
 }
 
 function measureOf({ measurement }: MarkupRow): SpaceTotal | null {

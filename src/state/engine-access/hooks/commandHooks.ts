@@ -12,8 +12,8 @@ import type { Turn } from "../../drawing/turns";
 
 /** Filled by the tabs; `pageBeyond` by the drawing sets. */
 export const documentHooks: {
-  /** False when no other drawing can be opened; the person was told why. */
-  beforeOpen?: () => boolean;
+  /** False when the drawing of this name can't be opened beside the others; the person was told why. */
+  beforeOpen?: (name: string) => boolean;
   /** A drawing was opened and is in front: it gets its tab. Its file's token stands on it. */
   afterOpen?: (drawing: Drawing) => void;
   /** Closes the active tab; false without one. */
@@ -74,7 +74,7 @@ export interface LiveSaving {
   /** How many changes the session hasn't got yet. */
   readonly pending: number;
   /** How many of them it has refused, and won't get. */
-  readonly unshared?: number;
+  readonly unshared: number;
 }
 
 /** Filled by the live sessions. */

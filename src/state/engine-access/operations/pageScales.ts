@@ -14,8 +14,8 @@ export interface PageScaleOperations {
   ): void;
   relabelPrecision(precision: number, pageNumber: PageNumber): number;
   relabelUnits(units: LabelUnitChoice, pageNumber: PageNumber, precision?: number): number;
-  /** The measurements of a page that carry another scale than the one that holds where they lie; counts only, unless `apply`. */
-  rescaleMeasurements(pageNumber: PageNumber, scale: DrawingScale, apply: boolean): number;
+  /** The measurements that carry another scale than the one that holds where they lie; counts only, unless `apply`. */
+  rescaleMeasurements(pageNumbers: PageNumber | readonly PageNumber[], scale: DrawingScale, apply: boolean): number;
 
   /** What a measuring tool gets on a page. */
   settingsForPage(pageIndex: PageIndex): MeasureSettings;

@@ -1,5 +1,5 @@
 import { matchShortcut } from "@app/model/shortcuts/overrides";
-import { canMeanText, isFieldsKey, keyFromEvent } from "@app/model/shortcuts/shortcutKeys";
+import { canMeanText, isTextEntryTarget, keyFromEvent } from "@app/model/shortcuts/shortcutKeys";
 import { appStore } from "@app/state/app-store/appStore";
 import { goTo } from "@app/state/engine-access/engineCommands";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
@@ -22,7 +22,7 @@ import { shortcutCommands, zoomKeyCommands } from "./shortcuts";
  */
 export function handleViewKey(event: KeyboardEvent): boolean {
   const { readMode, presentation } = viewerStore.get();
-  const isTyping = isFieldsKey(event);
+  const isTyping = isTextEntryTarget(event.target);
   if (isAutoScrolling() && steersScrolling(event, isTyping)) return take(event);
   const turnsPages = !isTyping && !isModalOpen(); // texts and a dialog's buttons need the same keys
   if (isReadingArticle() && turnsPages && stepsThroughArticle(event)) return take(event);

@@ -1,7 +1,7 @@
 import { replacePages } from "@app/commands/pages/insert-replace-extract/inserting";
 import { pairBySheetNumbers, type SheetPairs } from "@app/commands/pages/insert-replace-extract/sheetOrder";
 import type { MarkupRow } from "@app/model/markupRow";
-import { countText } from "@app/model/wording";
+import { countText, namesText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { frontDrawing } from "@app/state/drawing/front";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
@@ -147,7 +147,7 @@ function useSheetOrder(replaced: readonly PageNumber[], { source, pages }: Picke
 
 /** A sheet that was dropped from a set has no page in its new issue, but the pages are swapped one for one. */
 function goneText(pages: readonly string[]): string {
-  const names = new Intl.ListFormat("en-GB").format(pages);
+  const names = namesText(pages);
   return pages.length === 1
     ? `No new page has the sheet number of page ${names}. Its markups will lie on another sheet.`
     : `No new pages have the sheet numbers of pages ${names}. Their markups will lie on other sheets.`;

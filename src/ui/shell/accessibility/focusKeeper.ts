@@ -20,9 +20,9 @@ interface FocusedPlace {
 
 /**
  * When what has the focus goes or hides, the focus goes to its row in the same panel, to what had it before there, or to
- * that panel's head. Else it goes to what had it before, or to the drawing. Texts never get it this way, as the next key may be meant for a
- * tool. After a press on what takes no focus the drawing has it. The page bears `data-by-key` while the focus has come by
- * a key and nobody has pressed the pointer since. Gives the function that ends it.
+ * that panel's head. Else it goes to what had it before, or to the drawing. Texts never get it this way, as the next key
+ * may be meant for a tool. After a press on what takes no focus the drawing has it. The page bears `data-by-key` while the
+ * focus has come by a key and nobody has pressed the pointer since. Gives the function that ends it.
  */
 export function installFocusKeeper(): () => void {
   let recent: FocusedPlace[] = [];

@@ -24,6 +24,7 @@ function labelPages(): void {
   for (const page of document.querySelectorAll<HTMLElement>(".viewport .page[data-page]")) {
     const index = Number.parseInt(page.dataset.page!, 10);
     if (!Number.isNaN(index)) labelGroup(page, `Page ${index + 1} of ${pages.length}`);
+    for (const picture of page.querySelectorAll("canvas:not([aria-hidden])")) picture.ariaHidden = "true"; // of no name
   }
 }
 

@@ -1,4 +1,5 @@
 import { getMarkupAdapter } from "@app/adapter/engine/makeAdapter";
+import { updateSelectedMarkups } from "@app/commands/markup-and-view/markups";
 import { redoCommand, undoCommand } from "@app/commands/markup-and-view/undo";
 import { chooseTool } from "@app/commands/tool-choice/chooseTool";
 import { openBytes } from "@app/drawings/opening/openBytes";
@@ -352,6 +353,18 @@ test("drawing by keyboard tells what came of a stroke", async () => {
     `{Control>}${"{ArrowUp}".repeat(2)}${"{ArrowLeft}".repeat(3)}{/Control}${stroke}`,
     "Stroke finished.",
   );
+  expect(frontDrawing()!.store.size).toBe(0);
+});
+
+test("the Delete key says why a markup stays, and deletes it else", async () => {
+  await open(testDrawing([""], SIZE));
+  await draw(["cloud", "drag", ...BOX], [300, 300]);
+  await soon(() => expect(appStore.get().selection).toHaveLength(1));
+  updateSelectedMarkups({ locked: true });
+  await userEvent.keyboard("{Delete}");
+  expect(appStore.get().toast?.text).toBe("Not deleted: it is locked.");
+  updateSelectedMarkups({ locked: false });
+  await userEvent.keyboard("{Delete}");
   expect(frontDrawing()!.store.size).toBe(0);
 });
 

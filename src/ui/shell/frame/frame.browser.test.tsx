@@ -139,13 +139,13 @@ test("keys of the whole window", async () => {
   expect([press("Escape"), appStore.get().popup, press("Escape")]).toEqual(["", null, "selectMarkups "]);
 });
 
-test("fields keep their keys, and a dialog what lies behind it", () => {
+test("fields keep their keys, menus their letters, and a dialog what lies behind it", () => {
   appStore.set({ doc: READY, selection: ["a"] });
   const pressIn = (html: string) => {
     const place = document.createElement("div");
     place.innerHTML = html;
     host.append(place);
-    const answers = ["9", "Delete", "Control+a", "Control+z", "Control+s"].map((keys) =>
+    const answers = ["r", "Delete", "Control+a", "Control+z", "Control+s"].map((keys) =>
       press(keys, place.firstElementChild!),
     );
     place.remove();
@@ -157,12 +157,13 @@ test("fields keep their keys, and a dialog what lies behind it", () => {
   expect(pressIn("<p contenteditable></p>")).toEqual(kept);
   expect(pressIn("<input type=checkbox>")).toEqual(["", "", "!", "undoCommand!", "saveMarkups!"]);
   expect(pressIn("<button></button>")).toEqual([
-    "fit width",
+    "chooseTool rectangle!",
     "deleteSelection!",
     "selectPageMarkups!",
     "undoCommand!",
     "saveMarkups!",
   ]);
+  expect(pressIn("<p role=menu></p>")[0]).toBe("");
   expect(pressIn("<dialog open></dialog>")).toEqual(["", "", "!", "undoCommand!", "saveMarkups!"]);
 });
 

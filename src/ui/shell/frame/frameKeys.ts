@@ -2,13 +2,7 @@ import { selectPageMarkups } from "@app/commands/markup-and-view/markups";
 import { handleFormKey } from "@app/forms/handleFormKey";
 import { showsDrawing } from "@app/model/hub/routes";
 import { matchShortcut } from "@app/model/shortcuts/overrides";
-import {
-  canMeanText,
-  editsText,
-  isFieldsKey,
-  isTextEntryTarget,
-  keyFromEvent,
-} from "@app/model/shortcuts/shortcutKeys";
+import { canMeanText, editsText, isTextEntryTarget, keyFromEvent } from "@app/model/shortcuts/shortcutKeys";
 import { appStore } from "@app/state/app-store/appStore";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { hubStore } from "@app/state/hubStore";
@@ -31,12 +25,19 @@ const NOTHING: KeyAction = { run() {} };
 /** The keys of the whole window, for what no focused control has taken. */
 export function onFrameKey(event: KeyboardEvent): void {
   if (!event.key) return; // from a browser that fills in a form
+  if (isMenuLetter(event)) return;
   const isInHub = !showsDrawing(hubStore.get().route);
   if (!isInHub && handleViewKey(event)) return;
   const action = isInHub ? hubActionOf(event) : actionOf(event);
   if (!action) return;
   if (!action.leavesDefault) event.preventDefault();
   action.run();
+}
+
+/** A letter looks for a row of the open menu, and chooses no tool behind it. */
+function isMenuLetter({ key, ctrlKey, metaKey, altKey, target }: KeyboardEvent): boolean {
+  if (key.length > 1 || ctrlKey || metaKey || altKey) return false;
+  return target instanceof Element && target.closest('[role="menu"]') !== null;
 }
 
 const HOME_COMMANDS: readonly string[] = ["open", "save", "commandSearch", "help", "shortcuts", "exit"];
@@ -120,6 +121,6 @@ function copyAction(): KeyAction | null {
 }
 
 /** Fields keep their keys. Undo and redo are theirs where they edit a text. */
-function isFieldsOwn(event: KeyboardEvent, isUndo: boolean): boolean {
-  return isUndo ? editsText(event.target) : isFieldsKey(event);
+function isFieldsOwn({ target }: KeyboardEvent, isUndo: boolean): boolean {
+  return isUndo ? editsText(target) : isTextEntryTarget(target);
 }

@@ -42,7 +42,7 @@ export function compositeFonts(document: PDFDocument): PDFDict[] {
 function cmapNames(font: PDFDict): string[] {
   const encoding = entryOf(font, "Encoding");
   if (!(encoding instanceof PDFStream)) return [nameEntry(font, "Encoding") ?? []].flat();
-  const program = readStreamBytes(encoding, undefined, MAX_CMAP_BYTES) ?? new Uint8Array();
+  const program = readStreamBytes(encoding, MAX_CMAP_BYTES) ?? new Uint8Array();
   const used = /\/([\w-]+)\s+usecmap/.exec(latin1Text(program.subarray(0, MAX_HEAD_BYTES)))?.[1];
   return [nameEntry(encoding.dict, "UseCMap") ?? [], used ?? []].flat();
 }

@@ -69,7 +69,7 @@ function embeddedMap(stream: PDFStream): CidMap & { readonly isVertical: boolean
   const used = entryOf(stream.dict, "UseCMap");
   const usedName = nameEntry(stream.dict, "UseCMap");
   if (used !== undefined && usedName === null) refuseVector("a CMap that uses another CMap");
-  const bytes = readStreamBytes(stream, undefined, MAX_CMAP_BYTES);
+  const bytes = readStreamBytes(stream, MAX_CMAP_BYTES);
   if (!bytes) refuseVector("a CMap that cannot be decoded");
   const tables = parseCMap(bytes);
   if (tables.cids.size + tables.cidRanges.length > MAX_ENTRIES || tables.codespaces.length > MAX_CODESPACES) {

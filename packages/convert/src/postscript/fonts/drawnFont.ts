@@ -42,7 +42,7 @@ export function drawnFont(font: PDFDict, info: FontInfo): VectorFont {
       Array.from(bytes, (code) => ({ id: code, width: info.width(code) * 1000, isSpace: code === SPACE })),
     outline(code) {
       const procedure = procedures.lookup(resourceKey(names.get(code) ?? ""));
-      const bytes = procedure instanceof PDFStream ? readStreamBytes(procedure, undefined, MAX_GLYPH_BYTES) : null;
+      const bytes = procedure instanceof PDFStream ? readStreamBytes(procedure, MAX_GLYPH_BYTES) : null;
       return bytes ? outlineOf(bytes, a * 1000, d * 1000) : refuseVector("a glyph that cannot be read");
     },
   };

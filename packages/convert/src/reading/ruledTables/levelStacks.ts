@@ -86,13 +86,9 @@ function heightsByEnds(level: readonly LinePlace[]) {
 }
 
 function piecesBetween(sorted: readonly PlacedPiece[], top: number, bottom: number): PlacedPiece[] {
-  const start = firstIndexInSorted(sorted, ({ y }) => y > top);
   return sorted.slice(
-    start,
-    Math.max(
-      start,
-      firstIndexInSorted(sorted, ({ y }) => y >= bottom),
-    ),
+    firstIndexInSorted(sorted, ({ y }) => y > top),
+    firstIndexInSorted(sorted, ({ y }) => y >= bottom),
   );
 }
 

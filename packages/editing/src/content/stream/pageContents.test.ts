@@ -45,9 +45,9 @@ test("streams are decoded within a budget, pictures not at all", async () => {
   const document = await loadPdf(testPdf({ 3: testPage() }));
   const { context } = document;
   const flate = context.flateStream(new Uint8Array(1000));
-  expect(readStreamBytes(flate, undefined, 1000)).toHaveLength(1000);
-  expect(readStreamBytes(flate, undefined, 999)).toBeNull();
-  expect(readStreamBytes(flate, undefined, Number.NaN)).toHaveLength(1000);
+  expect(readStreamBytes(flate, 1000)).toHaveLength(1000);
+  expect(readStreamBytes(flate, 999)).toBeNull();
+  expect(readStreamBytes(flate, Number.NaN)).toHaveLength(1000);
   expect(readStreamBytes(streamOf(document, bytes("x"), { Filter: ["FlateDecode", "DCTDecode"] }))).toBeNull();
   const rows = context.flateStream(Uint8Array.of(2, 1, 2, 3, 2, 1, 1, 1, 9, 9), {
     DecodeParms: [{ Predictor: 12, Columns: 3 }],

@@ -10,7 +10,7 @@ import {
   type PDFPageLeaf,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { REFUSED_FILTERS, readStreamBytes, USUAL_BUDGET } from "../../pages/content/streams/streamBytes";
+import { readStreamBytes, USUAL_BUDGET } from "../../pages/content/streams/streamBytes";
 import { inheritedEntry } from "../../pages/frame/dictionaryEntries";
 import { PagesError } from "../../pages/frame/pagesError";
 import { lookupEntry } from "../../pages/frame/resolvedValues";
@@ -44,7 +44,7 @@ export function readPageBytes(page: PDFPageLeaf, budget = Number.POSITIVE_INFINI
   let left = budget;
   const parts = stored.slice(1).flatMap((entry) => {
     if (!(entry instanceof PDFStream)) return [];
-    const part = readStreamBytes(entry, REFUSED_FILTERS, Math.min(left, USUAL_BUDGET));
+    const part = readStreamBytes(entry, Math.min(left, USUAL_BUDGET));
     if (!part) isWhole = false;
     left -= part?.length ?? 0;
     return [part ?? new Uint8Array()];

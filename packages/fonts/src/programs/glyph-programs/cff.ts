@@ -1,4 +1,5 @@
 import { viewBytes } from "@quorvel/core/bytes";
+import { firstIndexInSorted } from "@quorvel/core/sortedList";
 import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import {
   CFF_OPERATORS,
@@ -224,15 +225,7 @@ class CffFile {
       first: view.getUint16(start + 3 + 3 * i),
       font: view.getUint8(start + 5 + 3 * i),
     }));
-    return (glyph) => {
-      let low = 0;
-      for (let high = count; low < high; ) {
-        const middle = (low + high) >> 1;
-        if (ranges[middle].first <= glyph) low = middle + 1;
-        else high = middle;
-      }
-      return ranges[low - 1]?.font ?? 0;
-    };
+    return (glyph) => ranges[firstIndexInSorted(ranges, ({ first }) => first > glyph) - 1]?.font ?? 0;
   }
 }
 

@@ -58,7 +58,7 @@ export class ShownTexts {
   }
 
   #read(look: PDFStream, outer: ResourceScope, depth: number): readonly ShownText[] | null {
-    const bytes = readStreamBytes(look, undefined, MAX_LOOK);
+    const bytes = readStreamBytes(look, MAX_LOOK);
     if (!bytes || depth === 0) return null;
     const scope = outer.child(look);
     const box = arrayNumbers(lookupEntry(look.dict, "BBox"));

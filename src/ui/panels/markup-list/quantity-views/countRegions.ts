@@ -1,10 +1,10 @@
 import { keptSetting } from "@app/model/keptSetting";
-import { isFixed, type MarkupRow } from "@app/model/markupRow";
+import { isFixed, type MarkupRow, nameOfRow } from "@app/model/markupRow";
 import { standingPoint } from "@quorvel/annotations/geometry/bounds/boxKinds";
 import { boxCorners } from "@quorvel/annotations/geometry/paths/clouds";
 import { countedName, isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
-import { type Annotation, MARKUP_TYPE_NAMES } from "@quorvel/annotations/model/markupRecord";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { pointInPolygon } from "@quorvel/core/geometry/polygon";
@@ -55,10 +55,6 @@ export function countRegionsOf(rows: readonly MarkupRow[], store: AnnotationStor
 function outlineOf(markup: Annotation): readonly Point[] | null {
   if (markup.type === "polygon") return markup.points.length >= 3 ? markup.points : null;
   return markup.type === "square" ? boxCorners(markup.box, markup.rotation) : null;
-}
-
-function nameOfRow({ subject, kind }: Pick<MarkupRow, "subject" | "kind">): string {
-  return subject.trim() || MARKUP_TYPE_NAMES[kind];
 }
 
 export function countMarksOf(rows: readonly MarkupRow[], store: AnnotationStore): CountMark[] {

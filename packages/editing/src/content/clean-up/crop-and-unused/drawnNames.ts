@@ -68,7 +68,7 @@ function sharesResources({ dict }: PDFStream): boolean {
 
 /** Null for content that is too large, or that can't be read. */
 function namesDrawnBy(stream: PDFStream): string[] | null {
-  const bytes = readStreamBytes(stream, undefined, CLEANUP_LIMITS.maxFormBytes);
+  const bytes = readStreamBytes(stream, CLEANUP_LIMITS.maxFormBytes);
   return bytes && drawnNames(parseContentStream(bytes));
 }
 

@@ -134,7 +134,7 @@ export class DrawnForms {
     const isInBudget = (length: number) => this.#bytes + length <= maxTotalFormBytes;
     const bytes =
       isInBudget(Math.min(packed, maxFormBytes)) && packed <= maxFormBytes
-        ? readStreamBytes(stream, undefined, maxFormBytes)
+        ? readStreamBytes(stream, maxFormBytes)
         : null;
     if (!isInBudget(Math.max(Math.min(packed, maxFormBytes), bytes?.length ?? 0))) {
       this.isStopped = true;

@@ -69,7 +69,7 @@ function hasResources({ dict }: PDFStream): boolean {
 }
 
 function mayDrawObjects({ stream }: PlacedForm): boolean {
-  const bytes = readStreamBytes(stream, undefined, MAX_STREAM_BYTES);
+  const bytes = readStreamBytes(stream, MAX_STREAM_BYTES);
   return !bytes || parseContentStream(bytes).some(({ op }) => op === "Do");
 }
 

@@ -85,9 +85,7 @@ export async function decodePicture(
   const bpc = isStencil || isScan ? 1 : (numberEntry(dict, "BitsPerComponent") ?? 8);
   const expected = height * (Math.ceil((width * layout.n * Math.max(1, bpc)) / 8) + 1);
   const budget = Math.max(USUAL_BUDGET, Math.min(expected, LARGEST_BUDGET));
-  const data = isScan
-    ? await decodeScan(stream, format, width, height, codec)
-    : readStreamBytes(stream, undefined, budget);
+  const data = isScan ? await decodeScan(stream, format, width, height, codec) : readStreamBytes(stream, budget);
   if (!data) return null;
   const { n: components, kind: colourSpace, indexed } = layout;
   return { width, height, components, bpc, data, colourSpace, fromJpeg: false, indexed };

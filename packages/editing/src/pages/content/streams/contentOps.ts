@@ -36,7 +36,10 @@ const CONTENT_OPERATORS: ReadonlySet<string> = new Set(
   ).split(" "),
 );
 
-/** The operations of a content stream, one by one. Whatever can't be an operation is passed over; operands at the end without an operator are dropped. */
+/**
+ * The operations of a content stream, one by one. Whatever can't be an operation is passed over; operands at the end without an
+ * operator are dropped.
+ */
 export function* contentOps(text: string, maxOps = MAX_CONTENT_OPS): Generator<RawContentOp, void> {
   const imageEnd = inlineImageReader(text);
   let operands: string[] = [];

@@ -13,12 +13,8 @@ export const REFUSED_FILTERS: readonly string[] = ["DCTDecode", "JPXDecode", "JB
 const TIFF_PREDICTOR = 2;
 
 /** A stream's data without its filters; null when it can't be decoded, or holds more bytes than the budget. */
-export function readStreamBytes(
-  stream: PDFStream,
-  refused: readonly string[] = REFUSED_FILTERS,
-  budget = USUAL_BUDGET,
-): Uint8Array | null {
-  if (filtersOf(stream.dict).some((filter) => refused.includes(filter))) return null;
+export function readStreamBytes(stream: PDFStream, budget = USUAL_BUDGET): Uint8Array | null {
+  if (filtersOf(stream.dict).some((filter) => REFUSED_FILTERS.includes(filter))) return null;
   const limit = Number.isFinite(budget) ? Math.min(Math.max(budget, 0), LARGEST_BUDGET) : USUAL_BUDGET;
   const bytes = decodedStreamBytes(stream, limit);
   return bytes && withoutWidePredictor(stream.dict, bytes);
