@@ -133,7 +133,8 @@ test("a tool set that comes again brings only what is new in it", async () => {
   saveCurrentTool("Window");
   const [door, window] = state().savedTools;
   const file = writeToolSetFile([door!, { ...window!, subject: "Windows" }]);
-  await importToolsFile({ text: async () => file });
+  for (const _ of ["first", "again"]) await importToolsFile({ text: async () => file });
+  expect(state().toast?.text).toBe("Imported 0 tools. 2 are here already.");
   expect(state().savedTools.map(({ name, subject }) => [name, subject])).toEqual([
     ["Door", door!.subject],
     ["Window", window!.subject],
@@ -233,9 +234,14 @@ test("what the person has in a colleague's group can be deleted", () => {
   expect([deleteSelected.mock.calls.length, state().toast]).toEqual([1, null]);
 });
 
-test("who deletes a whole count by one of its markers is told", () => {
-  appStore.set({ markups: [{ id: "head", measurement: { kind: "count" } }] as never, selection: ["head", "member"] });
-  Object.assign(adapter, { deleteSelected: () => 39 });
-  deleteSelection();
-  expect(state().toast?.text).toBe("All 39 markers deleted. The eraser takes single ones.");
+test("who deletes a whole count by one of its markers is told, and answers are no markers", () => {
+  const deletes = (value: number, gone: number) => {
+    const row = { id: "head", measurement: { kind: "count", value } };
+    appStore.set({ markups: [row] as never, selection: ["head"], toast: null });
+    Object.assign(adapter, { deleteSelected: () => gone });
+    deleteSelection();
+    return state().toast?.text;
+  };
+  expect(deletes(39, 40)).toBe("All 39 markers deleted. The eraser takes single ones.");
+  expect(deletes(1, 3)).toBeUndefined();
 });

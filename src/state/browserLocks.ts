@@ -6,7 +6,12 @@
 export async function takeLock(name: string, waitMs = 0): Promise<(() => Promise<void>) | null> {
   const locks: LockManager | undefined = globalThis.navigator?.locks;
   if (!locks) return async () => {};
-  const patience = waitMs > 0 ? { signal: AbortSignal.timeout(waitMs) } : { ifAvailable: true };
+  // On a busy computer the answer may come after a short patience has ended, also for a lock that nobody holds.
+  const letGo = await request(locks, name, { ifAvailable: true });
+  return letGo || waitMs <= 0 ? letGo : request(locks, name, { signal: AbortSignal.timeout(waitMs) });
+}
+
+function request(locks: LockManager, name: string, patience: LockOptions): Promise<(() => Promise<void>) | null> {
   return new Promise((resolve, reject) => {
     const released: Promise<void> = locks.request(name, patience, async (lock) => {
       if (!lock) resolve(null);

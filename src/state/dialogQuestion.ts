@@ -6,6 +6,8 @@ export interface DialogQuestion {
   readonly text: string;
   /** What the acting button does, in its own word: "Replace". */
   readonly action: string;
+  /** What the other button does, where that is more than nothing. */
+  readonly refusal?: string;
   /** It can't be taken back: Enter out of habit does nothing. */
   readonly danger?: boolean;
 }

@@ -3,6 +3,7 @@ import { onFrontChange } from "@app/state/drawing/front";
 import { viewInputHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import { textEditState } from "@app/state/textEditing";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { DrawingTool } from "@quorvel/tools/drawing/base/drawingTool";
 import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import type { Adapter } from "../engine/adapter";
@@ -38,9 +39,11 @@ export function wireViewer(adapter: Adapter, viewer: PdfViewer): void {
     if (!viewInputHooks.contextMenu?.(pointer)) engine()?.tools.handleContextMenu(pointer);
   });
 
-  /** The command does that: it says what went, and why something stays. */
-  const deletesSelection = ({ key }: ViewerKey) =>
-    (key === "Delete" || key === "Backspace") && !engine()?.tools.active?.inProgress;
+  /** The command deletes markups: it says what went, and why something stays. Tools for page content delete that. */
+  const deletesSelection = ({ key }: ViewerKey) => {
+    const tool = engine()?.tools.active;
+    return (key === "Delete" || key === "Backspace") && tool instanceof DrawingTool && !tool.inProgress;
+  };
   const toolsUse = (key: ViewerKey) => !deletesSelection(key) && (engine()?.tools.handleKey(key) ?? false);
 
   let isKeyUsed = false;

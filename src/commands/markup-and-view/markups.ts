@@ -69,8 +69,9 @@ export function deleteSelection(): void {
   const fixed = selected.filter(isFixed);
   const gone = callEngine("Deleting", (adapter) => adapter.deleteSelected());
   // Who clicked one marker may have meant that one.
-  const isCount = selected.length === 1 && selected[0]!.measurement?.kind === "count";
-  if (gone && gone > 1 && isCount) showToast(`All ${gone} markers deleted. The eraser takes single ones.`);
+  const count =
+    selected.length === 1 && selected[0]!.measurement?.kind === "count" ? selected[0]!.measurement.value : 0;
+  if (gone && count > 1 && gone >= count) showToast(`All ${count} markers deleted. The eraser takes single ones.`);
   else if (gone) announceLive(`${countText(gone, "markup")} deleted.`);
   if (gone !== 0 || fixed.length === 0) return;
   const isLocked = fixed.some(({ notMine }) => !notMine);

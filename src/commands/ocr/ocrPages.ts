@@ -1,5 +1,6 @@
 /** Which pages text recognition reads, and which need it. */
 
+import { countText } from "@app/model/wording";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { parsePageChoice } from "@app/widgets/view-aids/pageChoices";
 import type { PageNumber } from "@quorvel/core/pageCounting";
@@ -33,6 +34,10 @@ let search: Promise<void> | null = null;
 export function knownPagesWithoutText(): readonly PageNumber[] | null {
   const { noText, scannedFor } = ocrStore.get();
   return scannedFor && engineInFront().documentBytes() === scannedFor ? noText : null;
+}
+
+export function noTextSentence(pageCount: number): string {
+  return `${countText(pageCount, "page")} ${pageCount === 1 ? "has" : "have"} no text.`;
 }
 
 /** Brings the store's list of pages without text up to date for the drawing in front. Never fails. */

@@ -46,9 +46,9 @@ export function setSavedTools(savedTools: readonly SavedTool[]): boolean {
   return refusal === null;
 }
 
-/** All that makes a tool, but for its id and what it has counted. */
-function contentOf({ id: _, counter: __, ...tool }: SavedTool): string {
-  return JSON.stringify(tool);
+/** All that makes a tool, but for its id, what it has counted and the number that it got beside another of its name. */
+function contentOf({ id: _, counter: __, name, ...tool }: SavedTool): string {
+  return JSON.stringify([name.replace(/ \(\d+\)$/, ""), tool]);
 }
 
 /** Downloads one tool set, or all of them. */

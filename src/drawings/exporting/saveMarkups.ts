@@ -15,7 +15,7 @@ import { keeperOf } from "../save-state/draftKeeper";
 import { runSave, type SaveWriter } from "../save-state/runSave";
 import { activeDrawing, whileInFront } from "../tabs/showing";
 import { downloadBlob, drawingBaseName, PDF_TYPE, XFDF_TYPE } from "./downloads";
-import { countHiddenMarkups, hiddenLeftOutText, hideModeOfView } from "./hiddenMarkups";
+import { countHiddenMarkups, hiddenLeftOutText, hiddenMarkupIdSet, hideModeOfView } from "./hiddenMarkups";
 import { onTheirSheets, withSheetNames } from "./sheetsOfMarkups";
 import { agreesToBreak } from "./signatureWarning";
 
@@ -63,7 +63,7 @@ async function saveAsDownload(drawing: Drawing, within?: Turn): Promise<void> {
     if (hasFileOf(picture)) {
       const engine = engineFor(drawing);
       const writing = engine.exportXfdfInSlices().then((xfdf) => engine.xfdfForOthers(xfdf));
-      const exporting = withSheetNames(writing, drawing, engine);
+      const exporting = withSheetNames(writing, drawing, engine, { isSave: true });
       engine.trackBackgroundWork(exporting, "writing"); // whoever goes on to another drawing waits for as long
       return downloadXfdf(await exporting, drawing) ? { ok: true } : null;
     }
@@ -102,7 +102,7 @@ async function saveToLibrary(
   const keeper = keeperOf(drawing);
   const { file: before } = keeper.told;
   // Both begin at once, with the drawing that is in front now: the person may go on to another one.
-  const exporting = exportMarkupsXfdf(true);
+  const exporting = exportMarkupsXfdf(true, true);
   const saving = toLibrary(within);
   saving.catch(() => {}); // told below
   const xfdf = await exporting;
@@ -151,11 +151,12 @@ export async function saveToClose(within: Turn): Promise<void> {
 }
 
 /** The markups as XFDF, without the hidden ones unless `all` are wanted; null when that failed, which is shown. */
-export async function exportMarkupsXfdf(all: boolean): Promise<string | null> {
+export async function exportMarkupsXfdf(all: boolean, isSave = false): Promise<string | null> {
   const mode = all ? null : hideModeOfView();
   const written = callEngine("Exporting markups", async (engine) => {
     await engine.settleBackgroundWork("reading"); // the file's own markups belong to them, too
-    return withSheetNames(engine.xfdfForOthers(engine.exportXfdf(mode)), frontDrawing(), engine);
+    const writing = engine.xfdfForOthers(engine.exportXfdf(mode));
+    return withSheetNames(writing, frontDrawing(), engine, { isSave, ...(!all && { leftOut: hiddenMarkupIdSet() }) });
   });
   return (await written?.catch(() => null)) ?? null;
 }
@@ -185,7 +186,7 @@ export async function loadXfdfFile(file: File, drawing = frontDrawing()): Promis
   };
   try {
     const engine = engineFor(drawing);
-    const placed = await onTheirSheets(await file.text(), engine.engineHandles()?.backend, drawing?.name);
+    const placed = await onTheirSheets(await file.text(), engine.engineHandles()?.backend, drawing);
     const count = await engine.importXfdf(placed.xfdf, { undoable: true, tell });
     assertInFront(drawing); // else nothing was put anywhere
     if (drawing) noteChange(drawing);

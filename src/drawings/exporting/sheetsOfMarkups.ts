@@ -2,9 +2,13 @@ import { readSheetTitleBlock } from "@app/adapter/documents/readers/sheetTitleBl
 import { titleBlockNumberKey, titleWordsOf } from "@app/model/sheets/title-blocks/titleBlock";
 import { countText, shortenName } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
+import { askInDialog } from "@app/state/dialogQuestion";
 import type { Drawing } from "@app/state/drawing/drawing";
+import { assertInFront, frontDrawing } from "@app/state/drawing/front";
 import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
 import { linkedPageOf } from "@quorvel/annotations/model/markupPages";
+import { idleMoment } from "@quorvel/core/events/idleMoment";
+import { wait } from "@quorvel/core/events/wait";
 import {
   attributeOf,
   childElements,
@@ -40,48 +44,114 @@ interface NamedSheet {
 const SHEETS = "quorvel-sheets";
 /** Reading the title blocks of more takes longer than a person waits. */
 const MOST_SHEETS = 300;
+/** So long the names may hold up a save, which people do all the time, and a file that they hand on. */
+const MOST_SAVING_MS = 2000;
+const MOST_EXPORTING_MS = 10_000;
 const MAX_NAME = 200;
 /** How often a person who waits for the title blocks learns how far that is. */
 const TELL_EVERY_MS = 2000;
 /** Sheets that a sentence calls by their names. */
 const MAX_TOLD = 3;
 
-/** The text with the names of the sheets that it tells of. They are read while it is written. */
+interface GoingOut {
+  /** The ids of the markups that the text lacks. */
+  readonly leftOut?: ReadonlySet<string>;
+  /** Whether the person only saves, and doesn't wait until the names of all sheets are read. */
+  readonly isSave: boolean;
+}
+
+/** The text with the names of the sheets that it tells of, as far as they can be read while it is written and soon after. */
 export async function withSheetNames(
   writing: Promise<string>,
   drawing: Drawing | null,
   engine: Pick<MarkupAdapter, "engineHandles" | "elementsBesideMarkups">,
+  { leftOut, isSave }: GoingOut,
 ): Promise<string> {
   const document = engine.engineHandles()?.backend;
   if (!drawing || !document) return writing;
+  const { pageIds } = drawing;
+  const { pageCount } = document;
   const pages = new Set<PageIndex>();
+  /** Their names may be what is to be redacted. */
+  const secret = new Set<PageIndex>();
   const note: PageWay = (page) => {
-    pages.add(page);
+    if (page >= 0 && page < pageCount) pages.add(page); // links and viewports can be for pages that there aren't
     return page;
   };
   for (const markup of drawing.store.all()) {
+    if (markup.type === "redact") secret.add(markup.page);
+    if (leftOut?.has(markup.id)) continue;
     note(markup.page);
     note(linkedPageOf(markup) ?? markup.page);
   }
   movedBeside(engine.elementsBesideMarkups(), note);
   if (pages.size === 0 || pages.size > MOST_SHEETS) return writing;
-  const [xfdf, sheets] = await Promise.all([writing, readSheets(document, [...pages])]);
+  const named = [...pages].filter((page) => !secret.has(page));
+  const mostMs = isSave ? MOST_SAVING_MS : MOST_EXPORTING_MS;
+  const [xfdf, read] = await Promise.all([writing, sheetsInTime(document, named, mostMs)]);
+  if (drawing.pageIds !== pageIds) return xfdf; // the names may be those of other pages
+  const sheets = Array.from(pages, (page) => read.get(page) ?? { page, number: null, title: null });
   const end = xfdf.lastIndexOf("</");
   return `${xfdf.slice(0, end)}${serializeXml(makeJsonElement(SHEETS, sheets))}${xfdf.slice(end)}`;
 }
 
-async function readSheets(document: PdfDocument, pages: readonly PageIndex[], isTold = false): Promise<NamedSheet[]> {
-  const sheets: NamedSheet[] = [];
-  let told = Date.now();
-  for (const page of pages) {
-    if (isTold && Date.now() - told > TELL_EVERY_MS) {
-      told = Date.now();
-      showToast(`Looking for the sheets of the markups: ${sheets.length} of ${pages.length} read.`);
+/**
+ * Gives what it has read after that time, and more as it goes on: for the next save, while nobody needs the page and the
+ * drawing stays in front.
+ */
+async function sheetsInTime(
+  document: PdfDocument,
+  pages: readonly PageIndex[],
+  mostMs: number,
+): Promise<ReadonlyMap<PageIndex, NamedSheet>> {
+  const drawing = frontDrawing();
+  const pageIds = drawing?.pageIds;
+  const sheets = new Map<PageIndex, NamedSheet>();
+  const tell = progressOf(sheets, pages.length);
+  let isOver = false;
+  const goesOn = async () => {
+    if (!isOver) {
+      tell();
+      return true;
     }
-    const { number = null, title = null } = (await readSheetTitleBlock(document, page)) ?? {};
-    sheets.push({ page, number, title });
-  }
+    await idleMoment();
+    return frontDrawing() === drawing && drawing?.pageIds === pageIds;
+  };
+  const reading = readSheets(document, pages, sheets, goesOn).catch((error) =>
+    console.error("the names of the sheets could not be read:", error),
+  );
+  await Promise.race([reading, wait(mostMs)]);
+  isOver = true;
   return sheets;
+}
+
+/** Adds the sheets that aren't known yet, for as long as it `goesOn`. */
+async function readSheets(
+  document: PdfDocument,
+  pages: readonly PageIndex[],
+  known: Map<PageIndex, NamedSheet>,
+  goesOn: () => boolean | Promise<boolean>,
+): Promise<void> {
+  for (const page of pages) {
+    if (known.has(page)) continue;
+    if (!(await goesOn())) return;
+    known.set(page, await readSheet(document, page));
+  }
+}
+
+/** To be called again and again: now and then it tells how many sheets are read. */
+function progressOf(known: ReadonlyMap<PageIndex, NamedSheet>, count: number): () => void {
+  let told = Date.now();
+  return () => {
+    if (Date.now() - told <= TELL_EVERY_MS) return;
+    told = Date.now();
+    showToast(`Looking for the sheets of the markups: ${known.size} of ${count} read.`);
+  };
+}
+
+async function readSheet(document: PdfDocument, page: PageIndex): Promise<NamedSheet> {
+  const { number = null, title = null } = (await readSheetTitleBlock(document, page)) ?? {};
+  return { page, number, title };
 }
 
 export interface PlacedXfdf {
@@ -91,38 +161,62 @@ export interface PlacedXfdf {
   readonly isWorrying: boolean;
 }
 
-/** An XFDF text with its markups on the pages where this drawing has their sheets. */
+/**
+ * An XFDF text with its markups on the pages where this drawing has their sheets. The person is asked when a sheet isn't surely
+ * found.
+ */
 export async function onTheirSheets(
   xfdf: string,
   document: PdfDocument | undefined,
-  drawingName = "",
+  drawing: Drawing | null,
 ): Promise<PlacedXfdf> {
   const asItIs = { xfdf, told: "", isWorrying: false };
   if (!document) return asItIs;
   if (!xfdf.includes(`<${SHEETS}`)) {
-    return { ...asItIs, told: document.pageCount > 1 ? otherFileText(xfdf, drawingName) : "" };
+    return { ...asItIs, told: document.pageCount > 1 ? otherFileText(xfdf, drawing?.name ?? "") : "" };
   }
   const root = parseXml(xfdf, { keepsLayout: true });
   const sheets = toldSheets(root);
   const children = root.children.filter((child) => typeof child === "string" || localName(child.name) !== SHEETS);
   const without = { ...root, children };
-  const places = await findSheets(sheets, document);
-  const missing = sheets.filter((sheet) => nameKeys(sheet).length > 0 && !places.has(sheet.page));
-  const names = missing.slice(0, MAX_TOLD).map(sheetName).join(", ");
-  const more = missing.length > MAX_TOLD ? ` and ${missing.length - MAX_TOLD} more` : "";
-  if ([...places].every(([from, to]) => from === to)) {
-    const told = missing.length > 0 ? `Check where they stand: no sheet here is called ${names}${more}.` : "";
-    return { xfdf: serializeXml(without, { declaration: true }), told, isWorrying: missing.length > 0 };
-  }
+  const pageIds = drawing?.pageIds;
+  const { places, unsure } = await findSheets(sheets, document, () => assertInFront(drawing));
+  assertInFront(drawing);
+  const onSamePages = {
+    xfdf: serializeXml(without, { declaration: true }),
+    told: unsure.length > 0 ? `Check where they stand: ${namesText(unsure)} can't be found for sure.` : "",
+    isWorrying: unsure.length > 0,
+  };
+  if ([...places].every(([from, to]) => from === to)) return onSamePages;
   const { moved, left } = onPages(without, (page) => places.get(page) ?? -1);
+  const nameless = left > 0 ? sheets.filter((sheet) => nameKeys(sheet).length === 0) : [];
+  const names = namesText([...unsure, ...nameless]);
+  if ((left > 0 || names) && !(await asksToMove(left, names))) return onSamePages;
+  if (drawing?.pageIds !== pageIds) throw new Error("the pages were changed meanwhile. Load them again.");
   const lost = `${countText(left, "markup")} for sheets that it doesn't have ${left === 1 ? "was" : "were"} left out`;
   return {
     xfdf: serializeXml(moved, { declaration: true }),
     told: `The sheets have other places here: each markup is on its own sheet.${
-      left > 0 ? ` ${lost}${names && `: ${names}${more}`}.` : ""
+      left > 0 ? ` ${lost}${names && `: ${names}`}.` : ""
     }`,
     isWorrying: left > 0,
   };
+}
+
+function asksToMove(left: number, names: string): Promise<boolean> {
+  const unsure = names && ` Not all are found for sure: ${names}.`;
+  const lost = left > 0 ? ` ${countText(left, "markup")} would be left out.` : "";
+  return askInDialog({
+    title: "Put the markups on their sheets?",
+    text: `The sheets have other places here than where the markups were made.${unsure}${lost}`,
+    action: "On their sheets",
+    refusal: "On the same pages",
+  });
+}
+
+function namesText(sheets: readonly NamedSheet[]): string {
+  const names = sheets.slice(0, MAX_TOLD).map(sheetName).join(", ");
+  return sheets.length > MAX_TOLD ? `${names} and ${sheets.length - MAX_TOLD} more` : names;
 }
 
 /** Other programs name the file alone, in an element of its own. */
@@ -153,39 +247,64 @@ function sheetName({ page, number, title }: NamedSheet): string {
   return shortenName([number, title].filter(Boolean).join(" ") || `page ${pageNumberOf(page)}`, 40);
 }
 
-/** Where the document has the sheets. One whose name several pages have, none of them in its place, isn't found. */
+interface FoundSheets {
+  readonly places: ReadonlyMap<PageIndex, PageIndex>;
+  /** Those with a name that no page has, or several, and those elsewhere of which only the number or the title is the same. */
+  readonly unsure: readonly NamedSheet[];
+}
+
+/** Where the document has the sheets. `check` fails once nobody waits for them any more. */
 async function findSheets(
   wanted: readonly NamedSheet[],
   document: PdfDocument,
-): Promise<ReadonlyMap<PageIndex, PageIndex>> {
+  check: () => void,
+): Promise<FoundSheets> {
   const { pageCount } = document;
-  const inPlace = await readSheets(
-    document,
-    wanted.map(({ page }) => page).filter((page) => page < pageCount),
-  );
-  const known = new Map(inPlace.map((sheet) => [sheet.page, sheet]));
-  const places = new Map<PageIndex, PageIndex>();
+  const named = wanted.filter((sheet) => nameKeys(sheet).length > 0);
+  const known = new Map<PageIndex, NamedSheet>();
+  const tell = progressOf(known, pageCount);
+  const goesOn = () => {
+    check();
+    tell();
+    return true;
+  };
+  const inPlace = named.map(({ page }) => page).filter((page) => page < pageCount);
+  await readSheets(document, inPlace, known, goesOn);
   const isInPlace = (sheet: NamedSheet) => {
     const there = known.get(sheet.page);
-    return there !== undefined && nameKeys(sheet)[0] === nameKeys(there)[0];
+    return there !== undefined && String(nameKeys(sheet)) === String(nameKeys(there));
   };
-  for (const sheet of wanted) if (isInPlace(sheet)) places.set(sheet.page, sheet.page);
-  if (places.size === wanted.length || pageCount > MOST_SHEETS) return places;
+  const elsewhere = named.filter((sheet) => !isInPlace(sheet));
+  if (elsewhere.length === 0) return { places: new Map(), unsure: [] };
+  if (pageCount > MOST_SHEETS) return { places: new Map(), unsure: elsewhere };
 
-  const others = Array.from({ length: pageCount }, (_, page) => page).filter((page) => !known.has(page));
-  const all = [...inPlace, ...(await readSheets(document, others, true))];
-  const taken = new Set(places.values());
-  for (const sheet of wanted) {
-    if (places.has(sheet.page)) continue;
-    for (const key of nameKeys(sheet)) {
-      const found = all.filter((other) => !taken.has(other.page) && nameKeys(other).includes(key));
-      if (found.length !== 1) continue;
-      places.set(sheet.page, found[0]!.page);
-      taken.add(found[0]!.page);
-      break;
-    }
+  const all = Array.from({ length: pageCount }, (_, page) => page);
+  await readSheets(document, all, known, goesOn);
+  const places = new Map<PageIndex, PageIndex>();
+  const unsure: NamedSheet[] = [];
+  for (const sheet of named) {
+    const found = placeOf(sheet, [...known.values()]);
+    const place = found && ![...places.values()].includes(found.page) ? found.page : null;
+    if (place !== null) places.set(sheet.page, place);
+    if (!found || place === null || (place !== sheet.page && isCalledOtherwise(sheet, found))) unsure.push(sheet);
   }
-  return places;
+  return { places, unsure };
+}
+
+/** Whether two sheets that share a number or a title have another title or number. */
+function isCalledOtherwise(one: NamedSheet, other: NamedSheet): boolean {
+  const [keys, others] = [nameKeys(one), nameKeys(other)];
+  return keys.length === others.length && String(keys) !== String(others);
+}
+
+/** The only one of the sheets with the same number and title, else with the same number, else with the same title. */
+function placeOf(sheet: NamedSheet, sheets: readonly NamedSheet[]): NamedSheet | null {
+  const keys = nameKeys(sheet);
+  for (const shared of [keys, ...keys.map((key) => [key])]) {
+    const found = sheets.filter((other) => shared.every((key) => nameKeys(other).includes(key)));
+    if (found.length === 1) return found[0]!;
+  }
+  return null;
 }
 
 /** `left` counts the markups whose page has no place. */

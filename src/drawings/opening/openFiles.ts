@@ -37,13 +37,15 @@ export async function openPdfFiles(files: readonly File[]): Promise<void> {
   const pdfs = files.filter(isPdfFile);
   const others = files.length - pdfs.length;
   if (others > 0) showToast(`${others} of the files are not PDFs and were left out.`, "error");
-  if (pdfs.length > MAX_TABS) {
+  // Beside open drawings fewer find room: then each that doesn't is refused by itself, and counted.
+  const most = viewerStore.get().tabs.tabs.length > 0 ? pdfs.length : MAX_TABS;
+  if (pdfs.length > most) {
     showToast(`Up to ${MAX_TABS} drawings can be open. The first ${MAX_TABS} were opened.`, "error");
   }
   const all = new AbortController();
   const { signal } = all;
   const staysBehind = () => signal.aborted;
-  for (const [index, file] of pdfs.slice(0, MAX_TABS).entries()) {
+  for (const [index, file] of pdfs.slice(0, most).entries()) {
     const isBehind = signal.aborted;
     const opening = openPdfFile(file, { isQueued: index > 0, staysBehind });
     if (index === 0) addPendingOpen(all); // by now the first has taken the place of what was being opened

@@ -83,6 +83,15 @@ test("of many files the first 12 PDFs are opened, in their order", async () => {
   expect(toast()).toBe("Up to 12 drawings can be open. 3 files were left out: close others first.");
 });
 
+test("beside open drawings all files are counted that find no room", async () => {
+  await openBytes(new Uint8Array(1), "former.pdf");
+  await openPdfFiles(Array.from({ length: 14 }, (_, n) => pdf(`${n}.pdf`)));
+  expect([names().length, toast()]).toEqual([
+    12,
+    "Up to 12 drawings can be open. 3 files were left out: close others first.",
+  ]);
+});
+
 test("of several files one that can't be opened takes no other along, until the person closes it", async () => {
   const open: MarkupAdapter["open"] = async (bytes, name, turn, options) => {
     if (name === "torn.pdf") throw new Error("torn.pdf could not be opened.");

@@ -155,10 +155,7 @@ export function editsText(target: EventTarget | null): boolean {
   return tagName.toUpperCase() === "INPUT" && !TEXTLESS.includes(type);
 }
 
-/**
- * Whether keys pressed there are meant for the field. A box that is only ticked keeps its letters, too: whoever fills in a form
- * or hears the page read out by letters would take up tools without knowing.
- */
+/** Whether keys pressed there are mostly meant for the field. */
 export function isTextEntryTarget(target: EventTarget | null): boolean {
   const { isContentEditable, tagName = "" } = (target ?? {}) as Partial<HTMLElement>;
   return isContentEditable === true || ["INPUT", "TEXTAREA", "SELECT"].includes(tagName.toUpperCase());

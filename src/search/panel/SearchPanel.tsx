@@ -1,8 +1,7 @@
 import "./searchPanel.css";
 import { searchText, stepSearchHit } from "@app/commands/markup-and-view/search";
-import { knownPagesWithoutText } from "@app/commands/ocr/ocrPages";
+import { knownPagesWithoutText, noTextSentence } from "@app/commands/ocr/ocrPages";
 import { ocrStore } from "@app/commands/ocr/ocrStore";
-import { countText } from "@app/model/wording";
 import type { SearchChoices } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
@@ -111,11 +110,7 @@ function SearchForm() {
           {(field.typed !== query || !isAnswered) && field.typed.trim() && !busy
             ? "Press Enter to search"
             : statusOf(query, hits.length, current, busy, error)}
-          {isWithoutHits && noText > 0 && (
-            <span className="unseen">
-              . {countText(noText, "page")} {noText === 1 ? "has" : "have"} no text.
-            </span>
-          )}
+          {isWithoutHits && noText > 0 && <span className="unseen">. {noTextSentence(noText)}</span>}
         </span>
         <StepButton label="Previous match" icon="chevronUp" steps={-1} disabled={hits.length === 0} />
         <StepButton label="Next match" icon="chevronDown" steps={1} disabled={hits.length === 0} />

@@ -1,5 +1,5 @@
 import "./scannedPages.css";
-import { findPagesWithoutText, knownPagesWithoutText } from "@app/commands/ocr/ocrPages";
+import { findPagesWithoutText, knownPagesWithoutText, noTextSentence } from "@app/commands/ocr/ocrPages";
 import { ocrStore } from "@app/commands/ocr/ocrStore";
 import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
@@ -30,10 +30,7 @@ export function ScannedPages({ onStart }: { readonly onStart: () => void }) {
     <section className="scanned-pages" aria-label="Scanned pages">
       {!progress && noText && (
         <p className="quiet">
-          {noText.length === 1
-            ? "1 page has no text. OCR reads it"
-            : `${noText.length} pages have no text. OCR reads them`}{" "}
-          in the background and the results arrive as pages finish.
+          {noTextSentence(noText.length)} OCR reads them in the background and the results arrive as pages finish.
         </p>
       )}
       {isRunning ? (

@@ -18,9 +18,10 @@ export function Swatch({ colour, label, pressed, onPick, help = label }: SwatchP
     className: classNames("swatch", colour === null && "none"),
     style: colour === null ? undefined : { background: colour },
     title: help,
+    "aria-label": label,
+    // A code alone says nothing to who can't see it.
+    "aria-description": colour !== null && label.includes(colour) ? colourName(colour) : undefined,
   };
-  // A code alone says nothing to who can't see it.
-  const spoken = colour === null ? label : label.replace(colour, `${colourName(colour).toLowerCase()} ${colour}`);
-  if (!onPick) return <span {...look} role="img" aria-label={spoken} />;
-  return <button type="button" {...look} aria-label={spoken} aria-pressed={pressed} onClick={onPick} />;
+  if (!onPick) return <span {...look} role="img" />;
+  return <button type="button" {...look} aria-pressed={pressed} onClick={onPick} />;
 }

@@ -88,7 +88,9 @@ test("what came of the work is spoken, and the keys are at the button that is le
     await new Promise((resolve) => setTimeout(resolve, 20));
   }
   await vi.waitFor(() => expect(document.activeElement?.textContent).toBe("Close"));
-  await vi.waitFor(() => expect(document.querySelector("[data-testid=live-region]")?.textContent).toBe("8 removed"));
+  // Screen readers hear nothing that stands behind the dialog.
+  const spoken = () => document.querySelector("dialog [data-testid=live-region]")?.textContent;
+  await vi.waitFor(() => expect(spoken()).toBe("8 removed"));
   root.unmount();
   host.remove();
   closeRegion();
@@ -99,15 +101,21 @@ test("the keys begin in the body, and stay near the row that was moved or remove
   const root = createRoot(host);
   const showFiles = (...names: string[]) =>
     root.render(
-      <DialogShell title="Join" onClose={() => {}} footer={<input type="checkbox" />}>
-        <ul>
-          {names.map((name, index) => (
-            <li key={name}>
-              <button type="button" disabled={index === 0}>{`${name} up`}</button>
-              <button type="button">{`${name} down`}</button>
-            </li>
-          ))}
-        </ul>
+      <DialogShell
+        title="Join"
+        onClose={() => {}}
+        footer={[<input key="open" type="checkbox" />, <Button key="join">Join</Button>]}
+      >
+        {names.length > 0 && (
+          <ul>
+            {names.map((name, index) => (
+              <li key={name}>
+                <button type="button" disabled={index === 0}>{`${name} up`}</button>
+                <button type="button">{`${name} down`}</button>
+              </li>
+            ))}
+          </ul>
+        )}
       </DialogShell>,
     );
   const focused = () => document.activeElement?.textContent;
@@ -116,8 +124,15 @@ test("the keys begin in the body, and stay near the row that was moved or remove
   document.querySelector<HTMLElement>("li:nth-child(2) button")!.focus();
   showFiles("b", "a", "c");
   await vi.waitFor(() => expect(focused()).toBe("b down"));
+  const hasRing = () => document.activeElement!.matches(":focus-visible");
+  expect(hasRing()).toBe(false); // the page doesn't bear that the focus came by a key
+  document.documentElement.toggleAttribute("data-by-key", true);
   showFiles("a", "c");
   await vi.waitFor(() => expect(focused()).toBe("a down"));
+  expect(hasRing()).toBe(true);
+  document.documentElement.removeAttribute("data-by-key");
+  showFiles();
+  await vi.waitFor(() => expect(focused()).toBe("Join"));
   root.unmount();
   host.remove();
 });

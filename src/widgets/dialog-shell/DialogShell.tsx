@@ -1,3 +1,4 @@
+import { editsText } from "@app/model/shortcuts/shortcutKeys";
 import { closeWithDrawing } from "@app/state/drawing/front";
 import {
   type MouseEvent,
@@ -14,6 +15,7 @@ import { classNames } from "../classNames";
 import { useEscape } from "../popup/escape";
 import { useFocusReturn } from "../popup/useFocusReturn";
 import { announceLive } from "../view-aids/announceLive";
+import { isFocusByKey } from "../view-aids/dialogFocus";
 import { CONTROL, controlNear, rowOf } from "../view-aids/rowFocus";
 import { AskedFor } from "./askedFor";
 
@@ -135,11 +137,16 @@ function keepReachable(dialog: HTMLDialogElement): () => void {
     row = rowOf(focused);
     if (focused !== dialog) switchedOff = null;
   };
+  /** Who works with the pointer sees nothing of it: the dialog doesn't scroll, and no tablet brings up its keyboard. */
+  const passFocus = (control: HTMLElement | null) => {
+    const isByKey = isFocusByKey();
+    const next = control && (isByKey || !editsText(control)) ? control : dialog;
+    focusAgain(next, { preventScroll: next === dialog || !isByKey });
+  };
   /** To what came in the place of a control that has gone. */
   const goOn = () => {
     switchedOff = null;
-    const next = (row && controlNear(row)) ?? firstControl(dialog) ?? dialog;
-    next.focus({ preventScroll: next === dialog });
+    passFocus((row && controlNear(row)) ?? firstControl(dialog));
     // What came of the work.
     // biome-ignore lint/performance/useDomNodeTextContent: it keeps the cells of tables apart
     if (!body.querySelector(CONTROL)) announceLive(body.innerText);
@@ -150,12 +157,11 @@ function keepReachable(dialog: HTMLDialogElement): () => void {
     const isLost = activeElement === document.body || activeElement === focused;
     if (isLost && !focused?.isConnected) goOn();
     else if (isLost && isOff) {
-      const next = row && controlNear(row);
       switchedOff = focused as HTMLElement;
-      (next ?? dialog).focus({ preventScroll: !next });
+      passFocus(row && controlNear(row));
     } else if (activeElement === dialog && switchedOff) {
       if (!switchedOff.isConnected) goOn();
-      else if (!switchedOff.matches(":disabled")) switchedOff.focus({ preventScroll: true });
+      else if (!switchedOff.matches(":disabled")) focusAgain(switchedOff, { preventScroll: true });
     }
     const isText = body.scrollHeight > body.clientHeight && !body.querySelector(CONTROL);
     if (isText) body.tabIndex = 0;
@@ -169,6 +175,12 @@ function keepReachable(dialog: HTMLDialogElement): () => void {
     changes.disconnect();
     dialog.removeEventListener("focusin", onFocus);
   };
+}
+
+/** Only who works by keyboard gets a ring around it. */
+function focusAgain(element: HTMLElement, options: FocusOptions): void {
+  const withRing: FocusOptions & { focusVisible: boolean } = { ...options, focusVisible: isFocusByKey() };
+  element.focus(withRing);
 }
 
 /** The backdrop has no element of its own: presses on it are the dialog's, outside its box. */

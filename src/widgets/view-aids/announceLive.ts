@@ -30,8 +30,17 @@ export function announceLive(text: string): void {
   element.textContent = "";
   clearTimeout(pending);
   if (!waiting.includes(text)) waiting.push(text);
-  pending = setTimeout(() => {
-    element.textContent = waiting.join(" ");
-    waiting = [];
-  }, PAUSE_MS);
+  pending = setTimeout(() => speak(element), PAUSE_MS);
+}
+
+/** Nothing is heard from behind an open dialog, nor what a region holds when it comes: it moves first, and speaks then. */
+function speak(element: HTMLElement): void {
+  const place = [...document.querySelectorAll("dialog:modal")].at(-1) ?? document.body;
+  if (element.parentElement !== place) {
+    place.append(element);
+    pending = setTimeout(() => speak(element), PAUSE_MS);
+    return;
+  }
+  element.textContent = waiting.join(" ");
+  waiting = [];
 }

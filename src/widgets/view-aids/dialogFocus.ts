@@ -5,6 +5,11 @@ export function isModalOpen(): boolean {
   return document.querySelector(MODAL) !== null;
 }
 
+/** Whether the focus has come by a key, and nobody has pressed the pointer since. */
+export function isFocusByKey(): boolean {
+  return document.documentElement.hasAttribute("data-by-key");
+}
+
 /**
  * When the last modal dialog closes and nothing has the focus, gives it to what had it before, or to what had it before
  * that if it has gone. Returns the function that ends this.

@@ -14,8 +14,9 @@ export function rowOf(control: Element | null): ListRow | null {
   return element && list ? { element, list, index: [...list.children].indexOf(element) } : null;
 }
 
-/** The first control of the row, or once that has gone of the one that took its place. */
+/** The first control of the row, or once that has gone of the one that took its place. Null when the whole list has gone. */
 export function controlNear({ element, list, index }: ListRow): HTMLElement | null {
+  if (!list.isConnected) return null;
   const row = element.isConnected ? element : (list.children[index] ?? list.lastElementChild);
   return row?.querySelector<HTMLElement>(CONTROL) ?? null;
 }

@@ -129,6 +129,14 @@ describe("pasting", () => {
     expect(copy).toMatchObject({ page: 1, author: "ann", box: { x1: corner.x, y1: corner.y } });
   });
 
+  test("no copy lies on the one before it, though their layer is locked meanwhile", () => {
+    const store = storeOf();
+    store.onPage = () => []; // as its owner leaves them out
+    const copied = [squareAt("a", 20, 50, { strokeWidth: 0 })];
+    const paste = () => pasteCopied(store, copied, { page: 1, sheet: readerSpace({ ...geometry, userUnit: 1 }) });
+    expect([paste(), paste(), paste()].map(([copy]) => copy.rect.x1)).toEqual([20, 30, 40]);
+  });
+
   test("text markups give nothing", () => {
     const store = storeOf();
     const copied = [markupOf("highlight", "h", { quads: [quadFromRect(geometry.cropBox)] })];

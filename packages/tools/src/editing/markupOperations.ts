@@ -292,8 +292,8 @@ export function pasteCopied(
         : shiftInside(start.y + steps * PASTE_OFFSET.y, bounds.y1, bounds.y2, [room.y1, room.y2]),
   });
   const oldPlace = !at && rectContainsRect(paper, bounds) ? [ORIGIN] : [];
-  const others = store.onPage(page).filter(({ type }) => type === markups[0].type);
-  // Nobody would see a copy that lies exactly on the one before it.
+  // Nobody would see a copy that lies exactly on the one before it, though that one's layer be locked meanwhile.
+  const others = store.all().filter((other) => other.page === page && other.type === markups[0].type);
   const isFree = ({ x, y }: Point) => {
     const { rect } = markupOnSheet(moveMarkup(markups[0], x, y), sheet);
     return !others.some((other) => rectsEqual(other.rect, rect, SAME_PLACE));

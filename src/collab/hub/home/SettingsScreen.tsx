@@ -61,11 +61,9 @@ function ProfileForm({ hasServer }: { readonly hasServer: boolean }) {
   const [name, setName] = useState(profile.name);
   const [email, setEmail] = useState(profile.email);
   const [server, setServer] = useState(settings.sessionServer);
-  // Signing in names the person.
-  useEffect(() => {
-    setName(profile.name);
-    setEmail(profile.email);
-  }, [profile]);
+  // Signing in names the person. What is half typed stays when the rest is stored.
+  useEffect(() => setName(profile.name), [profile.name]);
+  useEffect(() => setEmail(profile.email), [profile.email]);
   useEffect(() => setServer(settings.sessionServer), [settings.sessionServer]);
   const shownEmail = signIn?.email ?? email;
   const isBadEmail = shownEmail.trim() !== "" && !isEmailAddress(shownEmail);
@@ -81,7 +79,8 @@ function ProfileForm({ hasServer }: { readonly hasServer: boolean }) {
     if (!fault) store();
     tellSaved();
   };
-  const isTyped = name !== profile.name || email !== profile.email || server !== settings.sessionServer;
+  const isTyped =
+    name.trim() !== profile.name || normaliseEmail(email) !== profile.email || server !== settings.sessionServer;
   useKeepWhenTypingEnds(isTyped, store);
   // Who goes on without "Save" wants what they typed all the same.
   const leave = useEffectEvent(() => {

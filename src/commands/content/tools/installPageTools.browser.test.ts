@@ -8,6 +8,7 @@ import { expect, test, vi } from "vitest";
 import { loadPagePaths } from "../contentHandle";
 import { clearSnip } from "../picture-and-snip/snips";
 import { pageEditStore } from "../redaction-marks/pageEditStore";
+import { ContentEditTool } from "./contentEditTool";
 import { installPageTools } from "./installPageTools";
 
 test("the tools that change pages load when one is taken, and it is in hand then", async () => {
@@ -43,6 +44,21 @@ test("what is chosen on a page isn't taken for something on the page that comes 
   });
   expect(await movePages([1], 3)).toBe(true);
   expect([pageEditStore.get().path, pageEditStore.get().snip]).toEqual([null, null]);
+  await close();
+  end();
+});
+
+test("the Delete key takes a chosen line out of the page", async () => {
+  const end = installPageTools();
+  const file = testPdf({ 3: testPage("/Contents 5 0 R"), 5: testStream("9 9 m 90 9 l S") });
+  const { adapter, end: close } = await openForCommands(file);
+  appStore.set({ tool: "contentEdit" });
+  applyToolToEngine();
+  await expect.poll(() => adapter.state.doc?.mk?.tools.active).toBeInstanceOf(ContentEditTool);
+  const [line] = (await loadPagePaths(0))!;
+  pageEditStore.set({ path: { page: 0, object: line!, extra: [] } });
+  adapter.state.viewer!.element.dispatchEvent(new KeyboardEvent("keydown", { key: "Delete", bubbles: true }));
+  await expect.poll(() => loadPagePaths(0)).toEqual([]);
   await close();
   end();
 });

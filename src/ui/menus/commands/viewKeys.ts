@@ -1,5 +1,5 @@
 import { matchShortcut } from "@app/model/shortcuts/overrides";
-import { canMeanText, isTextEntryTarget, keyFromEvent } from "@app/model/shortcuts/shortcutKeys";
+import { canMeanText, editsText, isTextEntryTarget, keyFromEvent } from "@app/model/shortcuts/shortcutKeys";
 import { appStore } from "@app/state/app-store/appStore";
 import { goTo } from "@app/state/engine-access/engineCommands";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
@@ -10,7 +10,7 @@ import { endArticleReading, isReadingArticle, stepArticle } from "@app/ui/sheet/
 import { changeAutoScrollSpeed, isAutoScrolling, stopAutoScroll } from "@app/ui/sheet/view-modes/autoScroll";
 import { setPresentation } from "@app/ui/sheet/view-modes/presentation";
 import { readModeBlocksKey, setReadMode } from "@app/ui/sheet/view-modes/readMode";
-import { accessibleFieldLabel, isModalOpen } from "@app/widgets/view-aids/dialogFocus";
+import { accessibleFieldLabel, isFocusByKey, isModalOpen } from "@app/widgets/view-aids/dialogFocus";
 import { isUnderComparison, runCommand } from "./runCommand";
 import { shortcutCommands, zoomKeyCommands } from "./shortcuts";
 
@@ -22,7 +22,7 @@ import { shortcutCommands, zoomKeyCommands } from "./shortcuts";
  */
 export function handleViewKey(event: KeyboardEvent): boolean {
   const { readMode, presentation } = viewerStore.get();
-  const isTyping = isTextEntryTarget(event.target);
+  const isTyping = isFieldsKey(event);
   if (isAutoScrolling() && steersScrolling(event, isTyping)) return take(event);
   const turnsPages = !isTyping && !isModalOpen(); // texts and a dialog's buttons need the same keys
   if (isReadingArticle() && turnsPages && stepsThroughArticle(event)) return take(event);
@@ -34,6 +34,16 @@ export function handleViewKey(event: KeyboardEvent): boolean {
   if (event.key === "Escape" && closesOverlay(event)) return true;
   if (isTyping) return !canMeanText(event) && (helpsWithField(event) || runsCommand(event));
   return opensMenu(event) || runsCommand(event);
+}
+
+/**
+ * Whether a pressed key is meant for the field that has it. A box that was ticked or slid with the pointer leaves letters to
+ * the tools. Whoever reached it by a key may be filling in a form, or hear the page read out by letters.
+ */
+export function isFieldsKey({ target, key, ctrlKey, metaKey }: KeyboardEvent): boolean {
+  if (!isTextEntryTarget(target)) return false;
+  const isTextless = target instanceof HTMLInputElement && !editsText(target);
+  return !isTextless || isFocusByKey() || !/^[a-z]$/i.test(key) || ctrlKey || metaKey;
 }
 
 function take(event: KeyboardEvent): true {

@@ -52,7 +52,9 @@ test("the bar changes what the selected markups share", async () => {
   expect(appStore.get().popup).toBeNull();
 
   await page.getByRole("button", { name: "Fill colour" }).click();
-  await page.getByRole("button", { name: "Colour green #2f8f4e" }).click();
+  const green = page.getByRole("button", { name: "Colour #2f8f4e" });
+  await expect.element(green).toHaveAccessibleDescription("Green");
+  await green.click();
   expect(editMarkupStyles).toHaveBeenLastCalledWith(["a", "b"], { fillColor: "#2f8f4e" });
   await expect.element(page.getByRole("button", { name: "Fill opacity: 100%" })).toBeDisabled();
 

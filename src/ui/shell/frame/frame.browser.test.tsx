@@ -155,7 +155,11 @@ test("fields keep their keys, menus their letters, and a dialog what lies behind
   expect(pressIn("<input>")).toEqual(kept);
   expect(pressIn("<textarea></textarea>")).toEqual(kept);
   expect(pressIn("<p contenteditable></p>")).toEqual(kept);
-  expect(pressIn("<input type=checkbox>")).toEqual(["", "", "!", "undoCommand!", "saveMarkups!"]);
+  const ticked = ["chooseTool rectangle!", "", "!", "undoCommand!", "saveMarkups!"];
+  expect(pressIn("<input type=checkbox>")).toEqual(ticked); // with the pointer
+  document.documentElement.toggleAttribute("data-by-key", true);
+  expect(pressIn("<input type=checkbox>")).toEqual(["", ...ticked.slice(1)]);
+  document.documentElement.removeAttribute("data-by-key");
   expect(pressIn("<button></button>")).toEqual([
     "chooseTool rectangle!",
     "deleteSelection!",

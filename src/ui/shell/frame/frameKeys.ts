@@ -9,7 +9,7 @@ import { hubStore } from "@app/state/hubStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { runCommand } from "@app/ui/menus/commands/runCommand";
 import { builtInCommandOf, shortcutCommands, zoomKeyCommands } from "@app/ui/menus/commands/shortcuts";
-import { handleViewKey } from "@app/ui/menus/commands/viewKeys";
+import { handleViewKey, isFieldsKey } from "@app/ui/menus/commands/viewKeys";
 import { copySelectedText } from "@app/ui/sheet/menu-actions/copySelectedText";
 import { hintNoTextCopy } from "@app/ui/sheet/noTextHints";
 import { isModalOpen } from "@app/widgets/view-aids/dialogFocus";
@@ -121,6 +121,6 @@ function copyAction(): KeyAction | null {
 }
 
 /** Fields keep their keys. Undo and redo are theirs where they edit a text. */
-function isFieldsOwn({ target }: KeyboardEvent, isUndo: boolean): boolean {
-  return isUndo ? editsText(target) : isTextEntryTarget(target);
+function isFieldsOwn(event: KeyboardEvent, isUndo: boolean): boolean {
+  return isUndo ? editsText(event.target) : isFieldsKey(event);
 }

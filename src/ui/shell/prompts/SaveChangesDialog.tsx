@@ -41,16 +41,22 @@ export function QuestionDialog() {
   return question && <Asked key={question.id} {...question} />;
 }
 
-function Asked({ title, text, action, danger, answer }: AskedQuestion) {
+function Asked({ title, text, action, refusal, danger, answer }: AskedQuestion) {
   useKeysOfDialog();
   return (
     <DialogShell
       title={title}
+      closeLabel={refusal}
       onClose={() => answer(false)}
       holdsBackdrop
       isQuestion
       footer={
-        <DialogButtons danger={danger} onCancel={() => answer(false)} onClick={() => answer(true)}>
+        <DialogButtons
+          danger={danger}
+          cancelLabel={refusal}
+          onCancel={() => answer(false)}
+          onClick={() => answer(true)}
+        >
           {action}
         </DialogButtons>
       }

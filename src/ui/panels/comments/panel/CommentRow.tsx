@@ -45,9 +45,7 @@ export const CommentRow = memo(function CommentRow(props: CommentRowProps) {
     if (isExpanded && isUnread) markRead(markupsOfComment(row));
   }, [isExpanded, isUnread, row]);
 
-  const type = typeLabel(kind);
-  const title = card.title === type ? type : `${card.title}, ${type}`;
-  const label = `${isUnread ? "Unread: " : ""}${title} on page ${page}, by ${card.author}`;
+  const label = `${isUnread ? "Unread: " : ""}${card.title}, ${typeLabel(kind)} on page ${page}, by ${card.author}`;
   const content = <RowContent {...props} isRenamed={isRenamed} />;
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== "F2" || isFixed(row)) return;
