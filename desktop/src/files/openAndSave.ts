@@ -152,7 +152,8 @@ export class DrawingFiles {
       const behind = { before: place < tabs.indexOf(front) ? token : null };
       this.#comingBack.set(tab.path, { page: tab.page, behind: tab === front ? null : behind });
     }
-    return [front, ...tabs.filter((tab) => tab !== front)].map(({ path }) => path);
+    // After a Save As over an open drawing two tabs have the same file.
+    return [...new Set([front, ...tabs].map(({ path }) => path))];
   }
 
   async #openAll(paths: readonly string[]): Promise<void> {

@@ -63,7 +63,7 @@ test.each([
   ["feet stays so in a drawing that is told in feet", "imperial", inFeet, "32'-9¾\""],
   ["metres is told in feet in a drawing that is", "metric", inFeet, "32'-9¾\""],
 ] as const)("what was measured elsewhere in %s", (_, units, labelUnits, label) => {
-  const data = { "quorvel.labelUnits": units, "quorvel.precision": 8 };
+  const data = { "quorvel.labelUnits": units, "quorvel.labelUnitsAuto": true, "quorvel.precision": 8 };
   const first = testDrawing(lengthAt("a", makeScale(1, "in", 10, "ft"), { data }));
   first.adapter.select(["a"]);
   first.adapter.copySelected();
@@ -76,6 +76,18 @@ test.each([
   expect(selection.annotations[0].measure!.label).toBe("39'-4½\"");
   expect(adapter.rescaleMeasurements(1, metric, true)).toBe(1);
   expect(selection.annotations[0].measure!.label).toBe(label);
+});
+
+test("undo still knows the units of a drawing that is shown again", () => {
+  const { adapter, open, drawing } = testDrawing();
+  open.mk = null;
+  drawing.labelUnits = inFeet;
+  const beside = adapter.elementsBesideMarkups();
+  adapter.restoreOthers(open, beside);
+  expect(drawing.labelUnits).toBe(inFeet);
+  drawing.labelUnits = null;
+  adapter.restoreOthers(open, beside);
+  expect(drawing.labelUnits).toEqual(inFeet);
 });
 
 test("whoever drags a measurement to a sheet with another scale is asked about it", () => {

@@ -45,6 +45,7 @@ import { geometryUnder } from "../documents/lifecycle/sheets";
 import { reformatted } from "../documents/readers/readerOperations";
 import type { Adapter } from "../engine/adapter";
 import type { MarkupEngine } from "../engine/openDrawing";
+import { withoutData } from "../measuring/page-scales/rescaling";
 import { plainDashes } from "../tools/drawing-tools/engineStyle";
 import { refitFreeText } from "./creation/freeTextBoxes";
 import { fitted } from "./exchange/incomingMarkups";
@@ -219,9 +220,10 @@ export function editOperations(adapter: Adapter): EditOperations {
 function followingUnits(markup: Annotation, scale: Scale, chosen: MeasureChoice | null): Annotation {
   if (chosen?.unitsChosen) {
     const { units, precision } = chosen;
-    if (systemOfLabels(units, scale.world.unit) === quantitySystemOf(markup)) return markup;
+    const kept = withoutData(markup, MARKUP_DATA_KEYS.unitsAuto); // the next scale is not to change them
+    if (systemOfLabels(units, scale.world.unit) === quantitySystemOf(markup)) return kept;
     const told = { [MARKUP_DATA_KEYS.units]: units, [MARKUP_DATA_KEYS.precision]: precision };
-    return { ...markup, data: { ...markup.data, ...told } };
+    return { ...kept, data: { ...kept.data, ...told } };
   }
   const isImperial = isImperialUnit(scale.world.unit);
   if (isNoScale(scale) || isImperial === (quantitySystemOf(markup) === "imperial")) return markup;

@@ -63,9 +63,9 @@ async function saveAsDownload(drawing: Drawing, within?: Turn): Promise<void> {
     if (hasFileOf(picture)) {
       const engine = engineFor(drawing);
       const writing = engine.exportXfdfInSlices().then((xfdf) => engine.xfdfForOthers(xfdf));
-      const exporting = withSheetNames(writing, drawing, engine, { isSave: true });
-      engine.trackBackgroundWork(exporting, "writing"); // whoever goes on to another drawing waits for as long
-      return downloadXfdf(await exporting, drawing) ? { ok: true } : null;
+      engine.trackBackgroundWork(writing, "writing"); // whoever goes on to another drawing waits for as long
+      const xfdf = await withSheetNames(writing, drawing, engine, { isSave: true });
+      return downloadXfdf(xfdf, drawing) ? { ok: true } : null;
     }
     if (sessionRefuses("saveCopy", drawing)) return null;
     const { bytes, breaks } = await currentAdapter().savePdfReport({ picture });

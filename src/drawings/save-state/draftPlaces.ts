@@ -221,7 +221,8 @@ export async function dropFormerDrafts(drawing: Drawing, waiting: DraftPlace | n
   if (token === null) return;
   const storage = draftStorage();
   const keys = await storage.keys(`${nameForKey(name)}|`);
-  const former = [...keys].filter((key) => key !== waiting?.key && placeInKey(key, fileInKey(key))?.token === token);
+  const held = new Set([...keysOfOpenDrawings(), waiting?.key]); // reading what was drawn during the save would take long
+  const former = [...keys].filter((key) => !held.has(key) && placeInKey(key, fileInKey(key))?.token === token);
   for (const key of former) {
     const stored = await storage.read(key);
     const isOver = !stored.draft?.changedPages && hadAllOf(drawing, stored);

@@ -4,7 +4,7 @@ import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { ribbonHooks, startTabHooks } from "@app/state/engine-access/hooks/commandHooks";
-import { askOnSheet } from "@app/state/sheetAsk";
+import { askOnSheet, sheetAsk } from "@app/state/sheetAsk";
 import { showRightPanel } from "@app/state/sidePanels";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
 import type { SignatureCheck } from "@quorvel/forms/digital/verification/signature-check/signatureCheck";
@@ -66,7 +66,9 @@ function armTool(tool: FillTool): void {
   };
   window.addEventListener("pointerdown", onKeyPress, true);
   const endAsk = askOnSheet("place");
+  const stopGivingWay = sheetAsk.subscribe(disarm); // a press would answer who asks now, and leave a mark as well
   stopPlacing = () => {
+    stopGivingWay();
     removeLayer();
     window.removeEventListener("pointerdown", onKeyPress, true);
     endAsk();

@@ -1,3 +1,7 @@
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import type { EngineHandles } from "@app/state/engine-access/operations/engine";
+import { askOnSheet, sheetAsk } from "@app/state/sheetAsk";
 import { base64ToBytes, joinBytes } from "@quorvel/core/bytes";
 import { IDENTITY_MATRIX } from "@quorvel/core/geometry/matrix";
 import { uprightWay } from "@quorvel/core/pictures/jpegOrientation";
@@ -6,7 +10,7 @@ import { expect, test } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { uploadedPicture } from "../picture-signatures/drawnSignatures";
 import { fillStore } from "./fillStore";
-import { askForSignature } from "./fillTools";
+import { askForSignature, chooseFillMark } from "./fillTools";
 import { SignatureDialog } from "./SignatureDialog";
 
 /** What a camera writes that was held upright, but stores its pictures lying. */
@@ -46,4 +50,15 @@ test("a press on the tab that is open already leaves the drawn signature", async
   await page.getByRole("button", { name: "Save", exact: true }).click();
   expect(fillStore.get().dialog).toBeNull();
   root.unmount();
+});
+
+test("a check mark in hand is put away for whoever asks for a box on the sheet", () => {
+  const handles = { viewer: { addLayer: () => () => {} } } as unknown as EngineHandles;
+  setCurrentAdapter(fakeAdapter({ engineHandles: () => handles }));
+  chooseFillMark("check");
+  expect([fillStore.get().tool?.kind, sheetAsk.get().wanted]).toEqual(["mark", "place"]);
+  const endAsk = askOnSheet("box");
+  expect([fillStore.get().tool, sheetAsk.get().wanted]).toEqual([null, "box"]);
+  endAsk();
+  expect(sheetAsk.get().wanted).toBeNull();
 });

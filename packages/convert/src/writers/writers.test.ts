@@ -134,6 +134,7 @@ test("a comma parts thousands only where no decimals stand behind one", () => {
     return partsOf(toXlsx([testPageReading(lines)]))["xl/worksheets/sheet1.xml"].match(/(?<=<v>)[^<]*/g);
   };
   expect(valuesOf("1,135", "2.50")).toEqual(["1135", "2.50"]);
+  expect(valuesOf("1,2", "2.50", "7")).toEqual(["2.50", "7"]); // the numbers of two remarks
   for (const price of ["2,50", "€ 1.250,00", "1 250,50", "2,5 m²", "1.250.000"])
     expect(valuesOf("1,135", "1.135", price, "900")).toEqual(["900"]);
 });

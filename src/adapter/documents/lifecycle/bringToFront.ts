@@ -7,7 +7,6 @@ import type { Turn } from "@app/state/drawing/turns";
 import { handOverTool } from "@app/state/engine-access/engineCommands";
 import { draftHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
-import { loadColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
 import { PageSearch } from "@quorvel/text/search/text-search/pageSearch";
 import { afterPaint } from "@quorvel/viewer/layers/page-overlays/moments";
@@ -27,7 +26,7 @@ import { readForm } from "./publishForm";
 import { sheetRecord, sheetRecords } from "./sheets";
 import type { ShownFile } from "./shownFile";
 import { keepStill } from "./stills";
-import { budgetFor, viewerOf } from "./viewerOf";
+import { budgetFor, tellOfDamage, viewerOf } from "./viewerOf";
 
 const MANY_ROWS = 500;
 
@@ -53,11 +52,12 @@ export async function bringToFront(
   const open = createOpenDrawing(drawing, backend);
   if (source) open.offs.push(() => source.close());
   let viewer: PdfViewer;
+  let wasPreviewed = false;
   try {
     assertWanted(turn, signal);
     viewer = viewerOf(adapter);
     const textPages = budgetFor(viewer, drawing.bytes?.length ?? drawing.file?.size ?? 0);
-    const wasPreviewed = viewer.document === backend;
+    wasPreviewed = viewer.document === backend;
     if (!wasPreviewed) await viewer.open(backend);
     assertWanted(turn, signal);
     start(adapter, open, textPages);
@@ -76,6 +76,7 @@ export async function bringToFront(
   void viewer.whenFirstPlaced.then(() => replaceFirstSheet(viewer.element));
   // The sheet comes first.
   const painted = awaitFirstPaint(viewer);
+  if (wasPreviewed) void tellOfDamage(adapter, viewer.currentPage); // it was shown before there was a drawing to tell of
   open.formsRead = painted.then(() => readForm(adapter, open));
   painted.then(startSpareWorker).catch((error) => console.warn("The next drawing has to wait for its worker:", error));
   if (drawing.ownMarkups === "unread") {
@@ -101,7 +102,6 @@ function start(adapter: Adapter, open: OpenDrawing, textPages: number): void {
     open.seenText = open.text;
     open.search = new PageSearch(open.text, backend.pageCount);
   }
-  loadColumnDefs();
   followGeoMeasures(open);
   open.oc = adapter.readPdfLayers(backend);
   if (MARKUP_PARTS.every(isPartReady)) adapter.startMarkup(open, viewerOf(adapter));

@@ -191,6 +191,7 @@ test("a page that can't be read isn't taken for an empty one", async () => {
   const { viewer } = adapter.state;
   const isDamaged = vi.spyOn(adapter.needDoc().backend, "isDamaged");
   for (const page of [0, 1, 2]) viewer!.events.emit("page-shown", { page });
+  await vi.waitFor(() => expect(new Set(isDamaged.mock.calls.flat()).size).toBe(3));
   await Promise.all(isDamaged.mock.results.map(({ value }) => value));
   await new Promise((done) => setTimeout(done));
   appStore.set({ toast: null });

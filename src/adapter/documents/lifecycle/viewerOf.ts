@@ -2,16 +2,20 @@ import { appStore } from "@app/state/app-store/appStore";
 import { showToastAfterwards } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { isPartlyShown, notePartlyShown } from "@app/state/partlyShown";
+import { wait } from "@quorvel/core/events/wait";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { formatPageRange } from "@quorvel/editing/pages/sequence/pageRanges";
 import { deviceMemoryBudget, viewerBudgets } from "@quorvel/viewer/rendering/memoryBudget";
 import { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import type { Adapter } from "../../engine/adapter";
 import { attachPinchZoom } from "../../view/pinchZoom";
+import { awaitFirstPaint } from "./awaitFirstPaint";
 import { SHEET_MARGIN } from "./firstSheet";
 
 /** The desktop window holds the files themselves, too. */
 const DESKTOP_BITMAP_CACHE_BYTES = 33_554_432;
+
+const AFTER_PAINT_MS = 50;
 
 /** The damaged pages that were shown, and those among them of which the person is still to hear. */
 interface ShownDamage {
@@ -42,7 +46,9 @@ export function viewerOf(adapter: Adapter): PdfViewer {
 }
 
 /** Nobody is to take a page that can't be read for an empty one, or half of its lines for all of them. */
-async function tellOfDamage({ state }: Adapter, page: PageIndex): Promise<void> {
+export async function tellOfDamage({ state }: Adapter, page: PageIndex): Promise<void> {
+  if (state.viewer) await awaitFirstPaint(state.viewer);
+  await wait(AFTER_PAINT_MS); // the page is unpacked once more for this
   const { doc } = state;
   const isDamaged = await doc?.backend.isDamaged(page).catch(() => false); // the drawing was left meanwhile
   if (!doc || !isDamaged || state.doc !== doc) return;

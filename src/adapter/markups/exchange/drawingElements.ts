@@ -1,4 +1,5 @@
 import { isEmptyColumnStore } from "@app/model/custom-columns/columnCleaning";
+import { sameFields } from "@app/model/measuring/quantity-units/measureTools";
 import { MATCHLINE_LIMITS, parseMatchlines } from "@app/model/measuring/rules/matchlines";
 import { readDrawingUnits } from "@app/model/saved-tools/savedTool";
 import type { MarkupLayer } from "@app/state/app-store/appState";
@@ -119,8 +120,10 @@ export function putDrawingElements(
   }
 
   const units = readDrawingUnits(parseJson(textIn(UNITS) ?? ""));
+  // Undo tells by the record itself whether people have chosen others since.
+  const areNews = units !== null && !sameFields(units, drawing.labelUnits);
   // Markups that a person loads can be another drawing's.
-  if (units && (replace || !(drawing.labelUnits || undoable))) {
+  if (areNews && (replace || !(drawing.labelUnits || undoable))) {
     drawing.labelUnits = units;
     if (frontDrawing() === drawing) measureAsDrawing();
   }

@@ -144,8 +144,9 @@ export function pageScaleOperations(adapter: Adapter): PageScaleOperations & Inn
       if (!mk) return 0;
       const wanted = toEngineScale(scale);
       const pages = typeof pageNumbers === "number" ? [pageNumbers] : pageNumbers;
-      const all = mk.store.all();
-      const found = pages.flatMap((page) => markupsToRescale(all, page - 1, wanted, scaleToFollow));
+      const found = pages.flatMap((page) =>
+        markupsToRescale(mk.store.onPage(page - 1), page - 1, wanted, scaleToFollow),
+      );
       if (!apply) return found.length;
       const { precision } = state.toolOptions;
       return putRelabelled(

@@ -80,7 +80,9 @@ function ProfileForm({ hasServer }: { readonly hasServer: boolean }) {
     tellSaved();
   };
   const isTyped =
-    name.trim() !== profile.name || normaliseEmail(email) !== profile.email || server !== settings.sessionServer;
+    name.trim() !== profile.name ||
+    normaliseEmail(email) !== normaliseEmail(profile.email) ||
+    server !== settings.sessionServer;
   useKeepWhenTypingEnds(isTyped, store);
   // Who goes on without "Save" wants what they typed all the same.
   const leave = useEffectEvent(() => {

@@ -289,17 +289,23 @@ export class FolderReview {
     const [name] = names;
     const who = names.size === 1 && name && name !== person ? name : "Somebody";
     const what = deleted.length === 1 ? "a markup" : `${deleted.length} markups`;
+    const { store } = this.drawing;
+    const passOn = () => {
+      noteChange(this.drawing);
+      this.#passSoon(0);
+    };
     const bringBack = () => {
-      const { store } = this.drawing;
       store.put(
         deleted.flatMap(({ markup }) => (store.has(markup.id) ? [] : markup)),
         FROM_FOLDER,
       );
-      noteChange(this.drawing);
-      this.#passSoon(0);
+      passOn();
     };
     const ids = deleted.map(({ markup }) => markup.id);
-    const redo = () => void this.drawing.store.remove(ids, FROM_FOLDER);
+    const redo = () => {
+      store.remove(ids, FROM_FOLDER);
+      passOn();
+    };
     const step = `Deletion of ${what} by ${who === "Somebody" ? "somebody" : who}`;
     const news = `${who} deleted ${what} of yours.`;
     if (!this.#hasTab()) {

@@ -121,6 +121,14 @@ test("people share a drawing through a picked folder, also while they look at an
   await expect.poll(async () => [await bob.pass(), bob.sheet][1]).toContain("last");
 });
 
+test("whoever asks for the others' markups after saving the drawing as another file is told that the review is over", async () => {
+  await browserFolder(root).write(PLAN, "%PDF");
+  await workTogether();
+  frontDrawing()!.name = "Copy.pdf";
+  await workTogether();
+  expect(toast()).toBe(`You no longer work together on ${PLAN}: your drawing is another file now.`);
+});
+
 test("the markups of somebody without the folder reach the others as soon as the person has loaded them", async () => {
   const folder = browserFolder(root);
   await folder.write(PLAN, "%PDF");

@@ -26,9 +26,11 @@ export async function workTogether(): Promise<void> {
   if (!drawing || isStarting) return;
   isStarting = true;
   try {
-    if (review?.drawing === drawing) {
-      await review.pass();
-      review.tell("Everyone's markups are read again.");
+    const running = review;
+    if (running?.drawing === drawing) {
+      await running.pass();
+      // The pass can end the review, and says why.
+      if (review === running) running.tell("Everyone's markups are read again.");
       return;
     }
     await start(drawing);

@@ -18,7 +18,7 @@ import { currentBytes, wholeDrawingBytes } from "../command-frame/drawingBytes";
 import { pageCount } from "../command-frame/op";
 import { toIndexes } from "../command-frame/reopening";
 import { type PrintChoice, printPages } from "../cropLabelsSelection";
-import { grayPageImages } from "./greyPagePictures";
+import { pageImages } from "./printedPictures";
 import { posterSheet } from "./printSheets";
 
 /** Letters that the edge of a printed part cuts stay. */
@@ -71,11 +71,20 @@ export async function buildPrint(options: PrintOptions): Promise<BuiltPrint> {
     ...(markups && options.comments && { summary: commentSummaryRows(pages, clip) }),
     summaryTitle: `Comments: ${drawingBaseName()}`,
   });
-  const bytes = clip && options.download ? await withoutRest(whole, clip) : whole;
-  const printed = options.grayscale
-    ? await imagesToPdf(await grayPageImages(bytes, options.quality === "high" ? 300 : 150))
-    : bytes;
+  // Pictures are of the part alone.
+  const isPart = clip !== null && options.download && !options.grayscale;
+  const part = isPart ? await withoutRest(whole, clip).catch(noteUncut) : whole;
+  const printed =
+    options.grayscale || !part
+      ? await imagesToPdf(await pageImages(whole, options.quality === "high" ? 300 : 150, options.grayscale))
+      : part;
   return options.layout ? impose(printed, options.layout, pages) : { bytes: printed, sheets: null };
+}
+
+function noteUncut(error: unknown): null {
+  console.warn("What lies beside the printed part could not be taken out:", error);
+  showRemark("The part was saved as a picture, as the rest of its page could not be taken out.");
+  return null;
 }
 
 /** The drawing with what its fields hold, and with the layers that it prints. */

@@ -1,4 +1,4 @@
-import { PrintedFile } from "./greyPagePictures";
+import { PrintedFile } from "./printedPictures";
 import { MOST_SHEET_PAGES, printSheetHtml, printSheets } from "./printSheets";
 
 const PICTURE = { dpi: 150, quality: 0.92 } as const;

@@ -11,11 +11,11 @@ import { readPageInfo } from "@quorvel/editing/pages/sequence/pageGeometry";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { buildPrint, type PrintOptions } from "./buildPrint";
-import { grayPageImages } from "./greyPagePictures";
 import { print } from "./print";
+import { pageImages } from "./printedPictures";
 
 /** Six sheets with a red square, and a small one at the top. The last one lies on its side. */
-function plan(): Uint8Array {
+function plan(filter = ""): Uint8Array {
   const pages = [3, 4, 5, 6, 7, 8];
   const file = new TestFile();
   file.object(1, "<< /Type /Catalog /Pages 2 0 R >>");
@@ -24,7 +24,7 @@ function plan(): Uint8Array {
     const box = page === 8 ? "1191 842" : "842 1191";
     file.object(page, `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 ${box}] /Contents 9 0 R >>`);
   }
-  file.stream(9, "", "1 0 0 rg 0 0 400 400 re f 1 1180 9 9 re f");
+  file.stream(9, filter, "1 0 0 rg 0 0 400 400 re f 1 1180 9 9 re f");
   return file.table([...file.offsets.keys()], "/Size 10 /Root 1 0 R").bytes();
 }
 
@@ -82,6 +82,13 @@ test("what is on screen is all that is printed of a page", async () => {
   expect(comments).toContain("(1 comment) Tj");
 });
 
+test("a part whose rest can't be taken out is printed as a picture of the part", async () => {
+  await screen.open(plan("/Filter /NoSuchFilter"));
+  const { bytes } = await buildPrint({ ...PLAIN, range: "view", download: true });
+  expect((await drawnContents(bytes)).join()).toContain(" Do");
+  expect(appStore.get().toast?.text).toContain("was saved as a picture");
+});
+
 test("a booklet takes a sheet for four pages, the list of comments included", async () => {
   const booklet: PrintOptions = { ...PLAIN, layout: { kind: "booklet", binding: "left" } };
   const four = { ...booklet, range: "pages", pages: [1, 2, 3, 4] } as const;
@@ -97,7 +104,7 @@ test("the sheets of a poster tell which page of the drawing they show", async ()
 });
 
 test("grey pages are as large as the paper and have no colour", async () => {
-  const [first, ...others] = await grayPageImages(plan(), 72);
+  const [first, ...others] = await pageImages(plan(), 72, true);
   expect([others.length, Math.round(first.width), Math.round(first.height)]).toEqual([5, 842, 1191]);
   const picture = await createImageBitmap(new Blob([first.data as BlobPart]));
   const context = new OffscreenCanvas(picture.width, picture.height).getContext("2d")!;

@@ -106,7 +106,8 @@ async function openSentFile(
   if (hasGivenWay && !ranged) return openSentFile(desktop, file, () => true);
   if (hasGivenWay) {
     const isIt = (other: Drawing) => other.token === token;
-    tellGivenWay(name, isIt, () => void openFromShell(desktop, file));
+    // Whoever asks for it wants it in front, also one that was to come back behind.
+    tellGivenWay(name, isIt, () => void openFromShell(desktop, { ...file, comesBack: undefined }));
   }
   return drawing;
 }

@@ -64,6 +64,7 @@ export function NameFromSheet({ markup }: { readonly markup: Annotation }) {
     renaming.keep();
   };
   const suggest = (name: string, others: readonly string[]) => {
+    if (!input.current) return; // the sheet was still being read when the field went: nobody would end the typing
     type(name, true);
     setNumbers(others);
     setNote("");

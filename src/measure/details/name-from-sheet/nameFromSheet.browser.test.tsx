@@ -19,7 +19,8 @@ test("the nearest room stays after Escape, and what was typed doesn't", async ()
   const markupWithEdit = (markup: Annotation, edit: object) => ({ ...markup, ...edit });
   const quad = quadFromRect({ x1: 20, y1: 20, x2: 60, y2: 30 });
   const text = { text: "KITCHEN", words: [{ start: 0, end: 7, quad, line: 0 }] };
-  const engineHandles = () => ({ text: { get: async () => text } }) as unknown as EngineHandles;
+  const get = vi.fn(async () => text);
+  const engineHandles = () => ({ text: { get } }) as unknown as EngineHandles;
   setCurrentAdapter(fakeAdapter({ updateMarkups, markupWithEdit, engineHandles }));
   const box = { x1: 0, y1: 0, x2: 90, y2: 90 };
   const room = createAnnotation("square", { id: "a", page: 0, box, rotation: 0, subject: "Area" });
@@ -40,7 +41,14 @@ test("the nearest room stays after Escape, and what was typed doesn't", async ()
   await userEvent.keyboard("{Escape}");
   expect(updateMarkups.mock.calls).toEqual([[["a"], { subject: "KITCHEN" }]]);
   await expect.element(name).not.toHaveFocus(); // the next key is a tool's
+
+  let finishReading = () => {};
+  get.mockReturnValueOnce(new Promise((resolve) => (finishReading = () => resolve(text))));
+  await page.getByRole("button", { name: "Nearest room" }).click();
   root.unmount();
+  finishReading();
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(drawing.typing.size).toBe(0); // saves would go on writing a name that nobody sees
   await inTurn((turn) => setFrontDrawing(null, turn));
   host.remove();
 });

@@ -40,10 +40,15 @@ export function handleViewKey(event: KeyboardEvent): boolean {
  * Whether a pressed key is meant for the field that has it. A box that was ticked or slid with the pointer leaves letters to
  * the tools. Whoever reached it by a key may be filling in a form, or hear the page read out by letters.
  */
-export function isFieldsKey({ target, key, ctrlKey, metaKey }: KeyboardEvent): boolean {
+export function isFieldsKey(event: KeyboardEvent): boolean {
+  const { target } = event;
   if (!isTextEntryTarget(target)) return false;
   const isTextless = target instanceof HTMLInputElement && !editsText(target);
-  return !isTextless || isFocusByKey() || !/^[a-z]$/i.test(key) || ctrlKey || metaKey;
+  return !isTextless || isFocusByKey() || !isLetter(event);
+}
+
+function isLetter({ key, ctrlKey, metaKey }: KeyboardEvent): boolean {
+  return /^[a-z]$/i.test(key) && !ctrlKey && !metaKey;
 }
 
 function take(event: KeyboardEvent): true {
@@ -115,7 +120,7 @@ function runsCommand(event: KeyboardEvent): boolean {
   if (match.kind === "command") {
     // Its field could get no letters there.
     if (match.id === "commandSearch" && isModalOpen()) return take(event);
-    if (zoomKeyCommands.has(match.id) && isModalOpen()) return false;
+    if ((zoomKeyCommands.has(match.id) || isLetter(event)) && isModalOpen()) return false; // what lies behind stays as it is
     // The keys that scroll do so in the comparison.
     if (isUnderComparison(match.id)) return (event.ctrlKey || event.metaKey) && take(event);
     runCommand(match.id);

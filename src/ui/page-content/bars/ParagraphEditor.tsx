@@ -65,7 +65,8 @@ export function ParagraphEditor(editing: TextEditorState) {
   const isRightToLeft = directionOf(editing, text) === "rtl";
   const align = isRightToLeft && !draft.alignChosen && style.align === "left" ? "right" : style.align;
   const { layer, place } = useEditorPlace(editing, style, field, bar);
-  const growsLeft = block !== null && editorDirection(block) === "rtl" && blockWrapWidth(block) === null;
+  const isAtRight = align === "right" || (block !== null && editorDirection(block) === "rtl");
+  const growsLeft = block !== null && blockWrapWidth(block) === null && isAtRight;
 
   const isOver = useRef(false);
   const end = (finish: () => unknown) => {

@@ -62,9 +62,9 @@ function followDrawing(handles: EngineHandles): () => void {
   resized.observe(viewer.element);
   void awaitFirstPaint(viewer)
     .then(async () => {
-      isPainted = true;
       // The browser shows the picture before anything else is read.
       await wait(50);
+      isPainted = true;
       warmText();
       if (!isInFront()) return;
       await refreshDocumentMedia(handles);

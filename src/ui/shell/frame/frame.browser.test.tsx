@@ -169,6 +169,10 @@ test("fields keep their keys, menus their letters, and a dialog what lies behind
   ]);
   expect(pressIn("<p role=menu></p>")[0]).toBe("");
   expect(pressIn("<dialog open></dialog>")).toEqual(["", "", "!", "undoCommand!", "saveMarkups!"]);
+  expect([press("z"), viewerStore.get().marquee]).toEqual(["!", true]);
+  host.append(Object.assign(document.createElement("dialog"), { open: true }));
+  expect([press("z"), viewerStore.get().marquee]).toEqual(["", true]);
+  viewerStore.set({ marquee: false });
 });
 
 test.each(["viewer", "sessions"] as const)("no command search opens behind a dialog in %s", (view) => {

@@ -2,7 +2,6 @@ import type { RuledCell, RuledTable } from "./ruledTables";
 
 export interface CellAlignment {
   readonly across: "left" | "center" | "right";
-  readonly down: "top" | "center" | "bottom";
   /** From the left side of the cell to its text, in points. */
   readonly indent: number;
 }
@@ -13,18 +12,21 @@ const DESCENT = 0.2;
 const MIDDLE = 0.6;
 const SAME_EDGE = 0.1;
 
-/** Where in its cell a text stands. */
+/** Where between the sides of its cell a text stands. */
 export function cellAlignment(table: RuledTable, cell: RuledCell): CellAlignment {
-  const { row, rows, lines } = cell;
-  const [first, last] = [lines[0], lines.at(-1)!];
   const { before, after } = roomBeside(table, cell);
-  const above = first.top - ASCENT * first.size - table.tops[row];
-  const below = table.tops[row + rows] - last.top - DESCENT * last.size;
-  const near = MIDDLE * first.size;
+  const near = MIDDLE * cell.lines[0].size;
   const isCentred = Math.abs(before - after) <= near && before > near;
   const across = (isCentred && sharedEdge(table, cell)) || (isCentred ? "center" : after < before ? "right" : "left");
-  const down = Math.abs(above - below) <= near ? "center" : below < above ? "bottom" : "top";
-  return { across, down, indent: Math.max(0, before) };
+  return { across, indent: Math.max(0, before) };
+}
+
+export function alignmentDown({ tops }: RuledTable, { row, rows, lines }: RuledCell): "top" | "center" | "bottom" {
+  const [first, last] = [lines[0], lines.at(-1)!];
+  const above = first.top - ASCENT * first.size - tops[row];
+  const below = tops[row + rows] - last.top - DESCENT * last.size;
+  if (Math.abs(above - below) <= MIDDLE * first.size) return "center";
+  return below < above ? "bottom" : "top";
 }
 
 function roomBeside({ lefts }: RuledTable, { column, columns, lines }: RuledCell) {

@@ -1,7 +1,7 @@
 import { clamp, roundTo } from "@quorvel/core/geometry/numbers";
 import type { PageReading } from "../../reading/pageRecord";
 import { recordedLineText } from "../../reading/paragraphsAndTables/cells";
-import { cellAlignment } from "../../reading/ruledTables/cellAlignment";
+import { alignmentDown } from "../../reading/ruledTables/cellAlignment";
 import { cellTexts } from "../../reading/ruledTables/cellLines";
 import type { RuledCell, RuledTable } from "../../reading/ruledTables/ruledTables";
 import { EDGE_BOTTOM, EDGE_LEFT, EDGE_RIGHT, EDGE_TOP } from "../../reading/tableBorders";
@@ -62,7 +62,7 @@ function textOf(table: RuledTable, cell: RuledCell): Partial<SpreadsheetCell> {
   const text = cellTexts(table, cell)
     .map((one) => one.text)
     .join("\n");
-  const { down } = cellAlignment(table, cell);
+  const down = alignmentDown(table, cell);
   return {
     text,
     bold: lines.every(({ bold }) => bold),

@@ -12,6 +12,8 @@ const LEADING_ZERO = /^0\d/;
 /** Where 2,50 m or 1.250.000 is written, 1,135 and 1.135 are no thousand and no little more than one for sure. */
 const DECIMAL_COMMA = /^[^\p{L}\d]{0,3}[\d.\s\u2019']*\d,(?:\d{1,2}|\d{4,})(?:[^\d,]{1,5}\d?)?$/u;
 const DOTTED_THOUSANDS = /^[^\p{L}\d]{0,3}\d{1,3}(?:\.\d{3}){2,}(?!\d)/u;
+/** There 2.50 still is what it seems. */
+const MAYBE_THOUSANDS = /,|\.\d{3}(?!\d)/;
 /** What a spreadsheet keeps of a number. */
 const MAX_DIGITS = 15;
 /** What it shows of one without being told how: it would write 4006381333931 as 4.00638E+12. */
@@ -20,7 +22,7 @@ const MAX_PLAIN_DIGITS = 11;
 /** Reads the numbers among the cells of one file, which tell together how it writes them. */
 export function numberReader(cells: readonly string[]): (text: string) => WrittenNumber | null {
   const hasDecimalCommas = cells.some((text) => DECIMAL_COMMA.test(text) || DOTTED_THOUSANDS.test(text));
-  return (text) => (hasDecimalCommas && /[,.]/.test(text) ? null : writtenNumber(text));
+  return (text) => (hasDecimalCommas && MAYBE_THOUSANDS.test(text) ? null : writtenNumber(text));
 }
 
 /** A text as the number that it means; null for any other, and for codes that a number would shorten. */

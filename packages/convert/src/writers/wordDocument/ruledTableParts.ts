@@ -1,6 +1,6 @@
 import { recordedLineText } from "../../reading/paragraphsAndTables/cells";
 import { medianGap } from "../../reading/paragraphsAndTables/paragraphs";
-import { cellAlignment } from "../../reading/ruledTables/cellAlignment";
+import { alignmentDown, cellAlignment } from "../../reading/ruledTables/cellAlignment";
 import { cellTexts } from "../../reading/ruledTables/cellLines";
 import type { RuledCell, RuledTable } from "../../reading/ruledTables/ruledTables";
 import { paragraph, textRuns, WORD_LINE_BREAK } from "./markup";
@@ -29,7 +29,7 @@ export function ruledTableParts(table: RuledTable, pageLeft: number): TableParts
         borders: Object.fromEntries(
           SIDES.flatMap(([side], index) => (cell.looks[index] ? [[side, cell.looks[index]]] : [])),
         ),
-        place: cell.lines.length > 0 ? cellAlignment(table, cell).down : "top",
+        place: cell.lines.length > 0 ? alignmentDown(table, cell) : "top",
       });
     });
     // Other fonts may need more lines than there were.

@@ -45,9 +45,12 @@ interface PaintedPicture {
 function paintedPictures(page: RendererPage | null): PaintedPicture[] {
   const ids = new Set<string>();
   for (const { fnArray, argsArray } of page ? builtOperatorLists(page) : []) {
-    for (const [index, code] of fnArray.entries()) {
-      const id = PICTURE_OPERATIONS.includes(code) ? argsArray[index]?.[0] : null;
-      if (typeof id === "string") ids.add(id);
+    for (const code of PICTURE_OPERATIONS) {
+      // Browsers search lists of millions many times faster than a loop does.
+      for (let index = fnArray.indexOf(code); index >= 0; index = fnArray.indexOf(code, index + 1)) {
+        const id = argsArray[index]?.[0];
+        if (typeof id === "string") ids.add(id);
+      }
     }
   }
   return [...ids].flatMap((id) => {

@@ -2,7 +2,13 @@ import { BLACK } from "@quorvel/core/geometry/colour";
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import { addPoints, pointDistance } from "@quorvel/core/geometry/point";
 import { nearestOnSegment } from "@quorvel/core/geometry/polygon";
-import { clampPointToRect, rectCentre, rectContainsRect, rectsIntersect } from "@quorvel/core/geometry/rect";
+import {
+  clampPointToRect,
+  inflateRect,
+  rectCentre,
+  rectContainsRect,
+  rectsIntersect,
+} from "@quorvel/core/geometry/rect";
 import type { CaptionAnchoring } from "../../../drawing/captions/captionAnchoring";
 import type { LabelGeometry } from "../../../drawing/captions/labelGeometry";
 import { labelBoxSize } from "../../../drawing/captions/labelSizes";
@@ -18,6 +24,8 @@ import type { Neighbourhood } from "./surroundings";
 
 /** Half the side of a dot's box, in screen pixels. */
 const DOT_REACH = 3;
+/** In page units: a label moved to the sheet's very edge would count as cut off by it now and then. */
+const ROUNDING = 1e-6;
 
 /** A label whose region is too small, or taken by another label. */
 export function collapsedLabel(request: LabelRequest, at: Point, { unit }: PlacementView): PlacedBox {
@@ -95,11 +103,12 @@ function cheapestPlace(
   { bounds }: PlacementView,
 ): { readonly candidate: LabelCandidate; readonly box: LabelBox } {
   const context = { id, geometry, ownSegments: geometrySegments(geometry), fitted, bounds, near };
+  const room = bounds && inflateRect(bounds, -ROUNDING);
   /** A figure that the sheet's edge cuts off reads as another one: beside its line, a label moves along. */
   const boxOf = ({ centre, onLine, pastEnd }: LabelCandidate) => {
     const box = labelBoxAt(centre, shape.text, shape.angle);
-    if (onLine || pastEnd || !bounds || rectContainsRect(bounds, box.bounds)) return box;
-    return labelBoxAt(rectCentre(broughtInside(box.bounds, bounds)), shape.text, shape.angle);
+    if (onLine || pastEnd || !room || rectContainsRect(room, box.bounds)) return box;
+    return labelBoxAt(rectCentre(broughtInside(box.bounds, room)), shape.text, shape.angle);
   };
   let [candidate] = candidates;
   let box = boxOf(candidate);

@@ -81,6 +81,12 @@ describe("labels of lines", () => {
     expect([box.y1 > 50, rectWidth(box) > 60]).toEqual([true, true]);
   });
 
+  test("moved to the sheet's very edge aren't taken for cut off", () => {
+    const wall = request("a", { kind: "path", points: [at(1, 28), at(13, 48)] }, { text: "338.3 sq ft net" });
+    const [{ box }] = place([wall], { bounds: rect(0, 0, 400, 300), obstacles: [rect(0, 38, 60, 40)] });
+    expect([box.x1, box.y1 > 48]).toEqual([expect.closeTo(0), true]);
+  });
+
   test("turn with their line, and keep clear of others by their turned text only", () => {
     const diagonal = request("a", lineTo(150, 150), { fontSize: 12 });
     const [label] = place([diagonal]);

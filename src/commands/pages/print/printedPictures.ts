@@ -102,11 +102,11 @@ function makeGrey(context: OffscreenCanvasRenderingContext2D): void {
   }
 }
 
-/** Every page as a grey picture. */
-export function grayPageImages(bytes: Uint8Array, dpi: number): Promise<ImagePage[]> {
+/** Every page as a picture. */
+export function pageImages(bytes: Uint8Array, dpi: number, grey: boolean): Promise<ImagePage[]> {
   return PrintedFile.use(bytes, async (file) => {
     const pages: ImagePage[] = [];
-    await file.draw(file.pageCount, { dpi, quality: dpi > 150 ? 0.9 : 0.75, grey: true }, async (picture, size) => {
+    await file.draw(file.pageCount, { dpi, quality: dpi > 150 ? 0.9 : 0.75, grey }, async (picture, size) => {
       pages.push({ type: "jpg", data: new Uint8Array(await picture.arrayBuffer()), ...size });
     });
     return pages;
