@@ -6,7 +6,7 @@ import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { DEFAULT_AUTHOR } from "@app/state/authorName";
 import { frontDrawing } from "@app/state/drawing/front";
-import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { callEngine, engineFor } from "@app/state/engine-access/adapterAccess";
 import type { MarkupEdit } from "@app/state/engine-access/operations/edits";
 import { announceLive } from "@app/widgets/view-aids/announceLive";
 import type { ReviewStatus } from "@quorvel/annotations/model/markupRecord";
@@ -30,14 +30,15 @@ export function selectMarkups(ids: readonly string[], reveal = false): void {
  */
 export async function selectPageMarkups(): Promise<boolean> {
   const { page, areMarkupsAwaited } = appStore.get();
+  const drawing = frontDrawing();
+  if (!drawing) return false;
   if (areMarkupsAwaited) {
-    const drawing = frontDrawing();
     await callEngine("Selecting", (adapter) => adapter.settleBackgroundWork("reading"));
     if (frontDrawing() !== drawing || appStore.get().page !== page) return false;
   }
   const { markups } = appStore.get();
   selectMarkups(markups.filter((markup) => markup.page === page).map(({ id }) => id));
-  const taken = callEngine("Selecting", (adapter) => adapter.engineHandles()?.markup?.selection);
+  const taken = engineFor(drawing).engineHandles()?.markup?.selection;
   // Those on hidden and locked layers aren't.
   if (taken && taken.size < appStore.get().selection.length) appStore.set({ selection: taken.ids });
   return true;

@@ -153,10 +153,11 @@ export async function saveToClose(within: Turn): Promise<void> {
 /** The markups as XFDF, without the hidden ones unless `all` are wanted; null when that failed, which is shown. */
 export async function exportMarkupsXfdf(all: boolean, isSave = false): Promise<string | null> {
   const mode = all ? null : hideModeOfView();
+  const drawing = frontDrawing();
   const written = callEngine("Exporting markups", async (engine) => {
     await engine.settleBackgroundWork("reading"); // the file's own markups belong to them, too
     const writing = engine.xfdfForOthers(engine.exportXfdf(mode));
-    return withSheetNames(writing, frontDrawing(), engine, { isSave, ...(!all && { leftOut: hiddenMarkupIdSet() }) });
+    return withSheetNames(writing, drawing, engine, { isSave, ...(!all && { leftOut: hiddenMarkupIdSet() }) });
   });
   return (await written?.catch(() => null)) ?? null;
 }

@@ -188,7 +188,7 @@ export async function onTheirSheets(
     isWorrying: unsure.length > 0,
   };
   if ([...places].every(([from, to]) => from === to)) return onSamePages;
-  const { moved, left } = onPages(without, (page) => places.get(page) ?? -1);
+  const { moved, left } = elementsOnPages(without, (page) => places.get(page) ?? -1);
   const nameless = left > 0 ? sheets.filter((sheet) => nameKeys(sheet).length === 0) : [];
   const names = namesText([...unsure, ...nameless]);
   if ((left > 0 || names) && !(await asksToMove(left, names))) return onSamePages;
@@ -308,7 +308,7 @@ function placeOf(sheet: NamedSheet, sheets: readonly NamedSheet[]): NamedSheet |
 }
 
 /** `left` counts the markups whose page has no place. */
-function onPages(root: XmlElement, way: PageWay): { readonly moved: XmlElement; readonly left: number } {
+function elementsOnPages(root: XmlElement, way: PageWay): { readonly moved: XmlElement; readonly left: number } {
   let left = 0;
   const placed = (markup: XmlElement): XmlElement[] => {
     const page = attributeOf(markup, "page");
