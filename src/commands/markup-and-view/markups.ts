@@ -31,7 +31,6 @@ export function selectMarkups(ids: readonly string[], reveal = false): void {
 export async function selectPageMarkups(): Promise<boolean> {
   const { page, areMarkupsAwaited } = appStore.get();
   const drawing = frontDrawing();
-  if (!drawing) return false;
   if (areMarkupsAwaited) {
     await callEngine("Selecting", (adapter) => adapter.settleBackgroundWork("reading"));
     if (frontDrawing() !== drawing || appStore.get().page !== page) return false;

@@ -2,8 +2,10 @@ import { aesCbcDecrypt } from "@quorvel/pdf/security/ciphers/aes";
 import {
   type Algorithm,
   child,
+  DerError,
   expect,
   isUniversal,
+  parseDer,
   readAlgorithm,
   readSmallInt,
   stringBytes,
@@ -71,7 +73,7 @@ const PRF_DIGESTS: ReadonlyMap<string, DigestName> = new Map([
   [P12.hmacSha512, "SHA-512"],
 ]);
 
-/** Decrypts with a password. Throws "Wrong password" for what doesn't end in well-formed padding. */
+/** Decrypts with a password. Throws "Wrong password" for what makes no sense then. */
 export async function decryptStored(
   algorithm: Algorithm,
   password: PasswordForms,
@@ -85,8 +87,19 @@ export async function decryptStored(
   key.fill(0);
   const plain = unpadBlock(padded, blockBytes);
   padded.fill(0);
-  if (!plain) throw new Pkcs12Error("Wrong password", "password");
-  return plain;
+  if (plain && isSequence(plain)) return plain;
+  plain?.fill(0);
+  throw new Pkcs12Error("Wrong password", "password");
+}
+
+/** As everything is that is stored. What a wrong password makes of it may by chance end in well-formed padding. */
+function isSequence(bytes: Uint8Array): boolean {
+  try {
+    return isUniversal(parseDer(bytes), TAG.SEQUENCE);
+  } catch (error) {
+    if (error instanceof DerError) return false;
+    throw error;
+  }
 }
 
 interface CipherKey {

@@ -75,6 +75,12 @@ describe.skipIf(!hasOpenssl)("files that OpenSSL made", () => {
     await expect(readPkcs12(file, `${password}x`)).rejects.toMatchObject({ code: "password" });
   });
 
+  test("where no integrity check tells, no wrong password ever gives a key", async () => {
+    const file = make("secret", ["-nomac"]);
+    for (let count = 0; count < 1500; count++)
+      await expect(readPkcs12(file, `secret${count}`)).rejects.toMatchObject({ code: "password" });
+  });
+
   test.each<[string, string, () => Uint8Array]>([
     ["format", "Damaged file", () => make("a", []).slice(0, 900)],
     ["format", "This is not a PKCS#12 certificate file", () => certificateOf("rsa").der],
