@@ -21,6 +21,7 @@ import {
   withAttribute,
   type XmlElement,
 } from "@quorvel/core/guardedXml";
+import { isSameList } from "@quorvel/core/isSameList";
 import { linkFromXfdf, linkWithPage } from "@quorvel/core/links/linkRecord";
 import { type PageIndex, pageNumberOf } from "@quorvel/core/pageCounting";
 import { parseJson } from "@quorvel/core/parseJson";
@@ -272,7 +273,7 @@ async function findSheets(
   await readSheets(document, inPlace, known, goesOn);
   const isInPlace = (sheet: NamedSheet) => {
     const there = known.get(sheet.page);
-    return there !== undefined && String(nameKeys(sheet)) === String(nameKeys(there));
+    return there !== undefined && isSameList(nameKeys(sheet), nameKeys(there));
   };
   const elsewhere = named.filter((sheet) => !isInPlace(sheet));
   if (elsewhere.length === 0) return { places: new Map(), unsure: [] };
@@ -294,7 +295,7 @@ async function findSheets(
 /** Whether two sheets that share a number or a title have another title or number. */
 function isCalledOtherwise(one: NamedSheet, other: NamedSheet): boolean {
   const [keys, others] = [nameKeys(one), nameKeys(other)];
-  return keys.length === others.length && String(keys) !== String(others);
+  return keys.length === others.length && !isSameList(keys, others);
 }
 
 /** The only one of the sheets with the same number and title, else with the same number, else with the same title. */

@@ -14,7 +14,7 @@ import type { Annotation, NoteMarkup } from "@quorvel/annotations/model/markupRe
 import { BLACK, RED, WHITE, withAlpha } from "@quorvel/core/geometry/colour";
 import type { Colour, Point, Rect } from "@quorvel/core/geometry/geometry";
 import { inflateRect, rectCorners } from "@quorvel/core/geometry/rect";
-import { freeTextFrameQuad } from "../selection/freeTextFrame";
+import { freeTextFrameQuad, HANDLE_PIXELS } from "../selection/freeTextFrame";
 import { type HitView, noteSquare } from "../selection/hitShapes";
 import type { AreaMode } from "../selection/markupHitTest";
 import { draftCloudPath } from "./draftCloudPath";
@@ -97,8 +97,6 @@ export function joinedOutlines(markups: readonly Annotation[], unitsPerPixel: nu
 export function frameItem(rect: Rect, unitsPerPixel: number): PathItem {
   return overlayItem(pathFromPoints(rectCorners(rect), true), strokeOf(HANDLE_BLUE, 1, unitsPerPixel, [4, 2]));
 }
-
-const HANDLE_PIXELS = 10;
 
 export function handleItems(handles: readonly EditHandle[], unitsPerPixel: number): PathItem[] {
   const half = (HANDLE_PIXELS / 2) * unitsPerPixel;

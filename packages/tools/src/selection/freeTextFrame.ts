@@ -15,18 +15,20 @@ import {
   rectWidth,
 } from "@quorvel/core/geometry/rect";
 
+/** The side of an edit handle, in screen pixels. */
+export const HANDLE_PIXELS = 10;
 /** Screen pixels between a text box and its frame. */
 const FRAME_GAP = 4;
 /** As `FRAME_GAP`, on a side that is too short for three handles. */
 const SHORT_SIDE_GAP = 10;
 
 /** The frame round a text box while it is edited, before it is turned with the box; null for other markups. */
-export function freeTextFrame(markup: Annotation, zoom: number, handlePixels = 10): Rect | null {
+export function freeTextFrame(markup: Annotation, zoom: number): Rect | null {
   if (markup.type !== "freetext") return null;
   const { box } = markup;
   const unitsPerPixel = unitsAt(zoom);
   const gapBeside = (extent: number) =>
-    (extent < 3 * handlePixels * unitsPerPixel ? SHORT_SIDE_GAP : FRAME_GAP) * unitsPerPixel;
+    (extent < 3 * HANDLE_PIXELS * unitsPerPixel ? SHORT_SIDE_GAP : FRAME_GAP) * unitsPerPixel;
   return inflateRect(drawnBounds(markup), gapBeside(rectWidth(box)), gapBeside(rectHeight(box)));
 }
 

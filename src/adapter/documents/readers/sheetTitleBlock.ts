@@ -6,8 +6,9 @@ import { inPieces } from "@quorvel/core/atOnce";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { PageGeometry } from "@quorvel/core/geometry/geometry";
 import { normaliseDegrees } from "@quorvel/core/geometry/numbers";
-import { quadCentre } from "@quorvel/core/geometry/quad";
-import { rectFromPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { nearestQuarter } from "@quorvel/core/geometry/page";
+import { quadCentre, rectFromQuad } from "@quorvel/core/geometry/quad";
+import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { pageTextSteps } from "@quorvel/text/page-text/building/buildPageText";
 import type { PageText } from "@quorvel/text/page-text/building/pageText";
@@ -44,7 +45,7 @@ const MOST_TEXT = 0.8;
 /** The turn by which a sheet is upright, also when it is shown on its side; null where its text reads several ways. */
 function readingTurn(lines: PageText["lines"]): number | null {
   const letters = [0, 0, 0, 0];
-  for (const { start, end, angle } of lines) letters[Math.round(normaliseDegrees(angle) / 90) % 4]! += end - start;
+  for (const { start, end, angle } of lines) letters[nearestQuarter(angle) / 90]! += end - start;
   const most = Math.max(...letters);
   return most > MOST_TEXT * letters.reduce((sum, count) => sum + count) ? 90 * letters.indexOf(most) : null;
 }
@@ -56,7 +57,7 @@ export function titleBlockInText({ text, lines }: PageText, { cropBox, ...shown 
   const placed = lines.slice(0, TITLE_BLOCK_LIMITS.linesOfPage).map(({ start, end, quad }): PageLine => {
     const { x, y } = quadCentre(quad);
     const place = { x: (x - cropBox.x1) / width, y: (y - cropBox.y1) / height };
-    const box = rectFromPoints(quad);
+    const box = rectFromQuad(quad);
     const size = [rectWidth(box) / width, rectHeight(box) / height];
     if (isSideways) size.reverse();
     return { text: text.slice(start, end), ...foldPosition(place, rotation), width: size[0], height: size[1] };

@@ -169,10 +169,8 @@ function moveMeasuring(open: OpenDrawing, { oldToNew, newToOld }: PageMoves): vo
   });
   measureStore.set({
     ...{ joins, continueOffer: null, continueMark: null, joinPick: null },
-    ...{
-      pendingViewport: onItsPage(pendingViewport),
-      rescaleOffer: rescaleOffer && offered.length > 0 ? { ...rescaleOffer, pages: offered } : null,
-    },
+    pendingViewport: onItsPage(pendingViewport),
+    rescaleOffer: rescaleOffer && offered.length > 0 ? { ...rescaleOffer, pages: offered } : null,
   });
 
   const viewports = open.mk?.takeoff.viewports;

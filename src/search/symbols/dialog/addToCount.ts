@@ -1,5 +1,5 @@
 import { showToast } from "@app/state/app-store/toasts";
-import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { callEngine, storeInFront } from "@app/state/engine-access/adapterAccess";
 import { countedName, isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { rectCentre, rectContainsPoint } from "@quorvel/core/geometry/rect";
@@ -42,8 +42,7 @@ export function addToCount(): void {
 
 /** Whether a symbol bears a marker of this name, which people may have put there by hand. */
 function countedBefore(name: string): (hit: { readonly page: PageIndex; readonly rect: Rect }) => boolean {
-  const markups = callEngine("Find similar", (adapter) => adapter.annotationStore()?.all()) ?? [];
-  const markers = markups
+  const markers = (storeInFront()?.all() ?? [])
     .filter(isCountMarker)
     .filter((marker) => countedName(marker).toLowerCase() === name.toLowerCase());
   return ({ page, rect }) => markers.some((marker) => marker.page === page && rectContainsPoint(rect, marker.position));

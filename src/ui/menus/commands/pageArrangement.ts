@@ -5,22 +5,20 @@ import { isContinuousMode, oneRowMode, type ViewMode } from "@quorvel/viewer/lay
 export type PageArrangement = "single" | "facing" | "cover" | "grid";
 export type PageTransition = "continuous" | "page";
 
-export const PAGE_ARRANGEMENTS: readonly {
-  readonly id: PageArrangement;
+interface Choice<Id> {
+  readonly id: Id;
   readonly label: string;
   readonly icon: IconName;
-}[] = [
+}
+
+export const PAGE_ARRANGEMENTS: readonly Choice<PageArrangement>[] = [
   { id: "single", label: "Single page", icon: "pageSingle" },
   { id: "facing", label: "Two pages", icon: "pageDouble" },
   { id: "cover", label: "Cover page", icon: "pageCover" },
   { id: "grid", label: "Fit to screen", icon: "pageGrid" },
 ];
 
-export const PAGE_TRANSITIONS: readonly {
-  readonly id: PageTransition;
-  readonly label: string;
-  readonly icon: IconName;
-}[] = [
+export const PAGE_TRANSITIONS: readonly Choice<PageTransition>[] = [
   { id: "continuous", label: "Continuous", icon: "pageContinuous" },
   { id: "page", label: "Page by page", icon: "pageByPage" },
 ];

@@ -90,19 +90,17 @@ export function overlayCaptionSize(unitsPerPixel: number): number {
   return Math.max(FIT_FONT_SIZE, unitsPerPixel > 0 ? 6 * unitsPerPixel : 0);
 }
 
-/** The font size of a label in its line, as tall as the line's arrows but never too small to read on the screen. */
-function inlineFontSize(strokeWidth: number, unitsPerPixel: number, minPixels = 9): number {
-  const smallest = minPixels * (unitsPerPixel > 0 ? unitsPerPixel : 1);
-  return Math.max((0.85 * arrowHalfWidth(strokeWidth)) / 0.72, smallest);
-}
-
 /** What the view says about the sizes of labels. */
 export interface LabelView {
   /** Page units per screen pixel. */
   readonly unitsPerPixel: number;
-  readonly inlineMinFontPixels?: number;
 }
 
-export function lineInlineFontSize(line: Pick<LineMarkup, "strokeWidth">, view: LabelView): number {
-  return inlineFontSize(line.strokeWidth, view.unitsPerPixel, view.inlineMinFontPixels);
+/** The font size of a label in its line, as tall as the line's arrows but never too small to read on the screen. */
+export function lineInlineFontSize(
+  { strokeWidth }: Pick<LineMarkup, "strokeWidth">,
+  { unitsPerPixel }: LabelView,
+): number {
+  const smallest = 9 * (unitsPerPixel > 0 ? unitsPerPixel : 1);
+  return Math.max((0.85 * arrowHalfWidth(strokeWidth)) / 0.72, smallest);
 }

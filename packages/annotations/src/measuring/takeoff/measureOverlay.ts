@@ -31,7 +31,6 @@ export interface MeasureOverlayOptions extends LabelSizeOptions {
   readonly scaleText?: (scale: Scale) => string;
   /** How far labels that are being dragged stand from their homes, by markup id. */
   readonly dragOffsets?: ReadonlyMap<string, Point>;
-  readonly inlineMinFontPixels?: number;
   /** Markups whose labels are always shown in full. */
   readonly keepLabels?: ReadonlySet<string>;
   readonly obstacles?: readonly Rect[];

@@ -115,8 +115,7 @@ function cornersBetween(from: Point, to: Point, outline: Ring, ring: Ring): read
 /** True when the rings have ground in common, and not only a part of their outlines. */
 function overlaps(a: Ring, b: Ring): boolean {
   if (b.length === 0) return false;
-  const isOnEdge = (point: Point, ring: Ring) =>
-    ring.some((start, i) => distanceToSegment(point, start, ring[(i + 1) % ring.length]) <= TOUCHING);
+  const isOnEdge = (point: Point, ring: Ring) => edgeAt(point, ring, TOUCHING) >= 0;
   const reaches = (middles: readonly Point[], ring: Ring) =>
     middles.some((point) => pointInPolygon(point, ring) && !isOnEdge(point, ring));
   const [ofA, ofB] = [piecesOf(a, b).map(middleOf), piecesOf(b, a).map(middleOf)];

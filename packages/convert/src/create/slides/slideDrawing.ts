@@ -1,6 +1,6 @@
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { clamp } from "@quorvel/core/geometry/numbers";
-import type { XmlElement } from "@quorvel/core/guardedXml";
+import { childElements, localName, type XmlElement } from "@quorvel/core/guardedXml";
 import { BLACK_RGB, type CreatedPage } from "../faces/createdPage";
 import type { FaceSet } from "../faces/faceSet";
 import type { DocumentPictures } from "../source-files/newDocument";
@@ -94,18 +94,17 @@ export class SlideDrawing {
   constructor(private readonly slide: SlideContext) {}
 
   async shapes(parent: XmlElement, transform: Transform, depth: number): Promise<void> {
-    for (const shape of parent.children) {
-      if (typeof shape === "string") continue;
-      const kind = shape.name.slice(shape.name.indexOf(":") + 1);
-      if (++this.#visited > SLIDE_LIMITS.shapes || (kind === "grpSp" && depth === GROUP_DEPTH)) {
+    for (const shape of childElements(parent)) {
+      const kind = localName(shape.name);
+      if (++this.#visited > SLIDE_LIMITS.shapes || (kind === "grpsp" && depth === GROUP_DEPTH)) {
         this.slide.leftOut("shape");
-      } else if (kind === "grpSp") {
+      } else if (kind === "grpsp") {
         const xfrm = officeChild(officeChild(shape, "grpSpPr"), "xfrm");
         await this.shapes(shape, groupXform(xfrm, transform), depth + 1);
       } else if (kind === "pic") await this.#picture(shape, transform);
       else if (kind === "sp") this.#text(shape, transform);
-      else if (kind === "graphicFrame") this.#table(shape, transform);
-      else if (kind === "AlternateContent") {
+      else if (kind === "graphicframe") this.#table(shape, transform);
+      else if (kind === "alternatecontent") {
         // What programs show that don't know the newer kind of shape: texts, and pictures of all else.
         const plain = officeChild(shape, "Fallback");
         if (plain?.children.length) await this.shapes(plain, transform, depth);
@@ -285,9 +284,8 @@ function slideCells(row: XmlElement, lefts: readonly number[]) {
 
 function slideRuns(paragraph: XmlElement, sizeOf: (rPr: XmlElement | null) => number): WordRun[] {
   const runs: WordRun[] = [];
-  for (const element of paragraph.children) {
-    if (typeof element === "string") continue;
-    const kind = element.name.slice(element.name.indexOf(":") + 1);
+  for (const element of childElements(paragraph)) {
+    const kind = localName(element.name);
     if (kind !== "br" && kind !== "r" && kind !== "fld") continue;
     const rPr = officeChild(element, "rPr");
     const text = kind === "br" ? "\n" : childrenNamed(element, "t").map(officePlainText).join("");

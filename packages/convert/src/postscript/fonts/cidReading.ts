@@ -1,11 +1,7 @@
 import { entryOf, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
-import {
-  type CMapTables,
-  type Codespace,
-  parseCMap,
-  splitCharCodes,
-} from "@quorvel/editing/pages/content/font-metrics/cmaps";
+import { type CMapTables, parseCMap, splitCharCodes } from "@quorvel/editing/pages/content/font-metrics/cmaps";
 import { readStreamBytes } from "@quorvel/editing/pages/content/streams/streamBytes";
+import type { Codespace } from "@quorvel/fonts/pdf-fonts/cmaps/unicodeTable";
 import { type PDFDict, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { predefinedCids } from "../cjk/documentCMaps";

@@ -1,8 +1,9 @@
 import { type CidCMap, MAX_CODE } from "./cidCMap";
 import { orderingUnicodeMap, predefinedCMap } from "./cmapFiles";
 
-export interface CodespaceRange {
-  readonly bytes: 1 | 2;
+/** The codes of one width in bytes that a string may hold. */
+export interface Codespace {
+  readonly bytes: number;
   /** The first and the last code. */
   readonly low: number;
   readonly high: number;
@@ -10,7 +11,7 @@ export interface CodespaceRange {
 
 /** A predefined CMap with the text of its codes. */
 export interface CMapUnicodeTable {
-  readonly codespaces: readonly CodespaceRange[];
+  readonly codespaces: readonly Codespace[];
   /** One character each. */
   readonly unicode: ReadonlyMap<number, string>;
   readonly cids: ReadonlyMap<number, number>;
@@ -33,13 +34,13 @@ function isSurrogate(codePoint: number): boolean {
 }
 
 /** In a mixed CMap, the bytes that start no two-byte code are the one-byte codes. */
-function codespacesOf({ bytes, mixed, cids }: CidCMap): CodespaceRange[] {
+function codespacesOf({ bytes, mixed, cids }: CidCMap): Codespace[] {
   const leads = new Set<number>();
   for (const code of cids.keys()) if (code > 0xff) leads.add(code >> 8);
   if (leads.size === 0) return [{ bytes, low: 0, high: bytes === 2 ? MAX_CODE : 0xff }];
   if (!mixed) return [{ bytes: 2, low: 0, high: MAX_CODE }];
 
-  const ranges: CodespaceRange[] = [];
+  const ranges: Codespace[] = [];
   for (let low = 0; low <= 0xff; low++) {
     if (leads.has(low)) continue;
     let high = low;

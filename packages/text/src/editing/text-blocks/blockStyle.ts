@@ -3,6 +3,7 @@ import type { TextObject } from "@quorvel/editing/content/objects/page-objects/p
 import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import { parseFontName } from "../textFaces/documentFonts";
 import { lineText, type TextBlockLine } from "./textLines";
+import { splitAt } from "./textParagraphs";
 
 const SAME_EDGE = 0.3;
 const SAME_FIGURE_EDGE = 0.05;
@@ -58,21 +59,13 @@ function columnsAtEdge(lines: readonly TextBlockLine[], edge: Edge, other: Edge)
   const isColumn = (column: readonly TextBlockLine[]) =>
     spread(column.map((line) => line[other])) > SAME_EDGE * column[0].size;
   const sorted = lines.toSorted((a, b) => a[edge] - b[edge]);
-  return partsOf(sorted, (a, b) => b[edge] - a[edge] < SAME_FIGURE_EDGE * b.size)
+  return splitAt(sorted, (at) => sorted[at][edge] - sorted[at - 1][edge] >= SAME_FIGURE_EDGE * sorted[at].size)
     .map((column) => column.sort((a, b) => b.baseline - a.baseline))
-    .flatMap((column) => partsOf(column, (a, b) => a.baseline - b.baseline < ROW_STEP * b.size))
+    .flatMap((column) =>
+      splitAt(column, (at) => column[at - 1].baseline - column[at].baseline >= ROW_STEP * column[at].size),
+    )
     .filter(isColumn)
     .flat();
-}
-
-/** Parts a list wherever two neighbours don't belong together. */
-function partsOf<Item>(items: readonly Item[], belong: (before: Item, item: Item) => boolean): Item[][] {
-  const parts: Item[][] = [];
-  for (const [index, item] of items.entries()) {
-    if (index > 0 && belong(items[index - 1], item)) parts.at(-1)!.push(item);
-    else parts.push([item]);
-  }
-  return parts;
 }
 
 /** How much wider the blanks of a line are than the font's, as a share of the size; null for a line without any. */

@@ -1,5 +1,6 @@
 /** Thin lines on a page: those that part paragraphs, and those under and through texts. */
 import type { Rect } from "@quorvel/core/geometry/geometry";
+import { firstIndexInSorted } from "@quorvel/core/sortedList";
 import type { ContentItem, PlacedPath } from "@quorvel/editing/content/stream/interpreter";
 import { type Frame, rectInFrame } from "./textFrames";
 import type { TextBlockLine } from "./textLines";
@@ -127,16 +128,11 @@ export class DecorationFinder {
     return { underline: all("underline"), strike: all("strike"), rects: [...rects] };
   }
 
-  *#near({ baseline, size }: TextBlockLine): Generator<Decoration> {
+  #near({ baseline, size }: TextBlockLine): readonly Decoration[] {
     const [lowest, highest] = [baseline - UNDERLINE_ROOM * size, baseline + 0.5 * size];
-    let [from, to] = [0, this.#decorations.length];
-    while (from < to) {
-      const middle = (from + to) >> 1;
-      if (this.#decorations[middle].middle < lowest) from = middle + 1;
-      else to = middle;
-    }
-    for (; from < this.#decorations.length && this.#decorations[from].middle <= highest; from++) {
-      yield this.#decorations[from];
-    }
+    return this.#decorations.slice(
+      firstIndexInSorted(this.#decorations, ({ middle }) => middle >= lowest),
+      firstIndexInSorted(this.#decorations, ({ middle }) => middle > highest),
+    );
   }
 }

@@ -167,7 +167,8 @@ function splitAtWideSteps(lines: readonly TextBlockLine[]): TextBlockLine[][] {
   return splitAt(lines, (index) => steps[index - 1] > widest);
 }
 
-function splitAt(lines: readonly TextBlockLine[], starts: (index: number) => boolean): TextBlockLine[][] {
+/** Parts lines before each one that starts something new. */
+export function splitAt(lines: readonly TextBlockLine[], starts: (index: number) => boolean): TextBlockLine[][] {
   const pieces: TextBlockLine[][] = [];
   lines.forEach((line, index) => {
     if (index === 0 || starts(index)) pieces.push([line]);

@@ -150,11 +150,6 @@ export abstract class DrawingTool extends DraftingTool {
     return false;
   }
 
-  /** For tools that draw with several presses: only the latest is taken back, as when a second finger came to zoom. */
-  takeBackPress(): void {
-    this.cancel();
-  }
-
   protected get clearSelectionOnEmptyTap(): boolean {
     return false;
   }

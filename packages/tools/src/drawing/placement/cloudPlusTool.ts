@@ -80,9 +80,9 @@ export class CloudPlusTool extends DrawingTool {
     this.drag(pointer);
   }
 
-  override takeBackPress(): void {
+  takeBackPress(): void {
     if (this.#drawing?.cloud) this.#drawing.isPlacing = false;
-    else super.takeBackPress();
+    else this.cancel();
   }
 
   protected override drag(pointer: ViewerPointer): void {

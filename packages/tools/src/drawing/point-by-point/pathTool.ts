@@ -334,9 +334,9 @@ export abstract class PathTool extends MeasuringTool {
     return true;
   }
 
-  override takeBackPress(): void {
+  takeBackPress(): void {
     if (!this.#path) {
-      super.takeBackPress();
+      this.cancel();
       return;
     }
     this.#path.rubber = null;

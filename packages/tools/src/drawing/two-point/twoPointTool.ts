@@ -108,9 +108,9 @@ export abstract class TwoPointTool extends MeasuringTool {
     else this.#finish(drawing);
   }
 
-  override takeBackPress(): void {
+  takeBackPress(): void {
     if (this.#drawing && !this.#drawing.isFirstPress) this.#drawing.mode = "two-clicks";
-    else super.takeBackPress();
+    else this.cancel();
   }
 
   protected override drag(pointer: ViewerPointer): void {

@@ -67,7 +67,7 @@ function frameHandles(
   sizes: HandleSizes,
 ): EditHandle[] {
   const centre = rectCentre(box);
-  const outline = freeTextFrame(markup, context.zoom, context.handlePixels) ?? withRoomForHandles(box, sizes);
+  const outline = freeTextFrame(markup, context.zoom) ?? withRoomForHandles(box, sizes);
   const corners = rectCorners(outline);
   const edges = corners.map((corner, index) => midpoint(corner, corners[(index + 1) % 4]));
   const turned = (point: Point) => rotatePoint(point, degToRad(rotation), centre);
@@ -105,7 +105,7 @@ function vertexHandles(markup: Annotation, context: HandleContext): EditHandle[]
   );
   if (markup.type !== "freetext" || !isCalloutText(markup)) return handles;
   // The last two stand on the frame. The one before them is where the leader meets the box: that follows by itself.
-  const corners = boxCorners(freeTextFrame(markup, context.zoom, context.handlePixels)!, markup.rotation);
+  const corners = boxCorners(freeTextFrame(markup, context.zoom)!, markup.rotation);
   const [upper, lower] = handles.slice(-2);
   return [...handles.slice(0, -3), { ...upper, position: corners[3] }, { ...lower, position: corners[1] }];
 }

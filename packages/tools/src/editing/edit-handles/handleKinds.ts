@@ -1,6 +1,7 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { PageGeometry, PageRotation, Point, Quad } from "@quorvel/core/geometry/geometry";
 import { normaliseDegrees, radToDeg } from "@quorvel/core/geometry/numbers";
+import { HANDLE_PIXELS } from "../../selection/freeTextFrame";
 
 export type HandleKind =
   "corner" | "edge" | "bulge" | "vertex" | "leader" | "caption" | "rotate" | "text-start" | "text-end";
@@ -25,7 +26,6 @@ export interface HandleContext {
   /** The page's rotation as shown. */
   readonly viewRotation: PageRotation;
   readonly page: Pick<PageGeometry, "index" | "cropBox">;
-  readonly handlePixels?: number;
   readonly allowRotation?: boolean;
   /** Without one, everybody's markups have handles unless they are locked or read-only. */
   readonly user?: string | null;
@@ -42,9 +42,9 @@ export interface HandleSizes {
   readonly side: number;
 }
 
-export function handleSizes({ zoom, handlePixels = 10 }: HandleContext): HandleSizes {
+export function handleSizes({ zoom }: HandleContext): HandleSizes {
   const pixel = zoom > 0 && Number.isFinite(zoom) ? 1 / zoom : 1;
-  return { pixel, side: handlePixels * pixel };
+  return { pixel, side: HANDLE_PIXELS * pixel };
 }
 
 /** The cursor for pulling something in a direction of the page. */

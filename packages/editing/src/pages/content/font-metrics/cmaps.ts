@@ -2,16 +2,9 @@
 
 import { IDENTITY_CMAPS, isCMapFileName } from "@quorvel/fonts/pdf-fonts/cmaps/cmapFileNames";
 import { type CMapValue, hexNumber, readCMapProgram } from "@quorvel/fonts/pdf-fonts/cmaps/cmapProgram";
-import type { CMapUnicodeTable } from "@quorvel/fonts/pdf-fonts/cmaps/unicodeTable";
+import type { CMapUnicodeTable, Codespace } from "@quorvel/fonts/pdf-fonts/cmaps/unicodeTable";
 import { PDFDict, type PDFDocument, PDFHexString, PDFStream, PDFString } from "@quorvel/pdf/library/pdfLibrary";
 import { lookupEntry, resolvedItems, resolveName } from "../../frame/resolvedValues";
-
-/** The codes of one width in bytes that a string may hold. */
-export interface Codespace {
-  readonly bytes: number;
-  readonly low: number;
-  readonly high: number;
-}
 
 interface CidRange {
   readonly low: number;

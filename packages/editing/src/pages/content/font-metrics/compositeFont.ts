@@ -1,17 +1,9 @@
 import { dictEntry, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
-import type { CMapUnicodeTable } from "@quorvel/fonts/pdf-fonts/cmaps/unicodeTable";
+import type { CMapUnicodeTable, Codespace } from "@quorvel/fonts/pdf-fonts/cmaps/unicodeTable";
 import { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
 import { lookupEntry, resolvedItems, resolveStream } from "../../frame/resolvedValues";
 import { cidHeights, cidWidths } from "./cidWidths";
-import {
-  type Codespace,
-  cidForCode,
-  cjkOrderingForCMap,
-  cjkOrderingOf,
-  documentCMap,
-  isUnicodeCMap,
-  splitCharCodes,
-} from "./cmaps";
+import { cidForCode, cjkOrderingForCMap, cjkOrderingOf, documentCMap, isUnicodeCMap, splitCharCodes } from "./cmaps";
 import type { FontInfo, VerticalMetrics } from "./fontInfo";
 import { descriptorMetrics, embeddedCMap, type FontSource, hasFontFile } from "./fontSource";
 

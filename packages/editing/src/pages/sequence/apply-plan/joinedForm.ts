@@ -1,4 +1,5 @@
 import { dictEntry, dictsEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { freeFieldName } from "@quorvel/pdf/files/page-copy/fieldMerge";
 import {
   PDFArray,
   PDFDict,
@@ -85,7 +86,7 @@ export class JoinedForm {
     const fields = listOf(form, "Fields");
     const own = fieldsOf(this.document, new Set(this.#brought.flatMap((brought) => brought.fields)));
     const sides = [{ fields: own, needsAppearances: needsAppearances(form) }];
-    const names = new Set(own.map((field) => textEntry(field, "T")));
+    const names = new Set(own.flatMap((field) => textEntry(field, "T") ?? []));
     for (const brought of this.#brought) {
       const added = brought.fields.map((field) => context.lookup(field, PDFDict));
       if (sides.every((side) => side.fields.length === 0)) takeDefaults(form, brought);
@@ -114,25 +115,19 @@ export class JoinedForm {
 }
 
 /** Gives fields names that aren't used yet, also where others name them. Tells those that changed. */
-function giveNames(fields: readonly PDFDict[], used: Set<string | null>): [name: string, former: string][] {
+function giveNames(fields: readonly PDFDict[], used: Set<string>): [name: string, former: string][] {
   const newNames = new Map<string, string>();
   for (const field of fields) {
     const name = textEntry(field, "T");
     if (name === null) continue;
     // Fields of one file that share a name go on sharing it.
-    const newName = newNames.get(name) ?? freeName(name, used);
+    const newName = newNames.get(name) ?? freeFieldName(name, used);
     newNames.set(name, newName);
+    used.add(newName);
     if (newName !== name) field.set(PDFName.of("T"), textString(newName));
   }
   renameInActions(fields, newNames);
   return [...newNames].flatMap(([former, name]) => (name === former ? [] : [[name, former]]));
-}
-
-function freeName(former: string, used: Set<string | null>): string {
-  let name = former;
-  for (let number = 2; used.has(name); number++) name = `${former}_${number}`;
-  used.add(name);
-  return name;
 }
 
 /** A copy of a file whose fields have other names than those taken. */
