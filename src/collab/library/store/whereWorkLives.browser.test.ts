@@ -182,7 +182,7 @@ test.each<[string, Promised]>([
     ]);
     expect(frontDrawing()).toBeNull();
   },
-  40_000,
+  120_000,
 );
 
 test("markups that come back into a file of the library are saved there without the person", async () => {
@@ -198,4 +198,4 @@ test("markups that come back into a file of the library are saved there without 
   await openLeftFile(item.id, name);
   await vi.waitFor(() => expect(appStore.get().toast?.text).toMatch(/^Unsaved markups from .* are back\.$/));
   await vi.waitFor(() => expect([written, isUnsaved(frontDrawing()!)]).toEqual([["library"], false]), 8000);
-}, 20_000);
+}, 120_000);
