@@ -1,7 +1,7 @@
 import { showToast } from "@app/state/app-store/toasts";
 import { noteChange } from "@app/state/drawing/changes";
 import { type CopyGuard, type Drawing, newPageIds, type RedactedMarkups } from "@app/state/drawing/drawing";
-import { showToastOf } from "@app/state/drawing/drawingToast";
+import { showToastUntilSaved } from "@app/state/drawing/drawingToast";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { NewCopy } from "@app/state/engine-access/pageActions";
 import { needsPasswordText } from "@app/state/engine-access/passwordPrompt";
@@ -52,7 +52,7 @@ export async function openWithChangedPages<Content extends Uint8Array | BlobLike
   drawing.drafts = [{ key: draftKey, pageIds, ...redactedIn(draft, changed) }, place];
   keeperOf(drawing).pages.tookUp(place, changed.behind);
   noteChange(drawing);
-  showToastOf(drawing, `The changed pages of ${drawing.name} are back. Save to keep them.`);
+  showToastUntilSaved(drawing, `The changed pages of ${drawing.name} are back. Save to keep them.`);
   return drawing;
 }
 
@@ -93,7 +93,7 @@ export async function openNewAgain(
   pages.madeHere(guard);
   pages.tookUp(drawing.drafts[0]);
   noteChange(drawing);
-  showToastOf(drawing, `${drawing.name} was never saved, and is back. Save to keep it.`);
+  showToastUntilSaved(drawing, `${drawing.name} was never saved, and is back. Save to keep it.`);
   return drawing;
 }
 

@@ -1,7 +1,7 @@
 import { showToast } from "@app/state/app-store/toasts";
 import { isUnsaved, noteChange } from "@app/state/drawing/changes";
 import type { DraftPlace, Drawing } from "@app/state/drawing/drawing";
-import { showToastOf } from "@app/state/drawing/drawingToast";
+import { showToastOf, showToastUntilSaved } from "@app/state/drawing/drawingToast";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { pageTextHooks, redactionCheckHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { messageOf } from "@quorvel/core/messageOf";
@@ -107,9 +107,11 @@ export class OlderDrafts {
       return false;
     }
     if (await this.#take(work, place)) {
-      const hint = saveTargetOf(this.drawing) === "library" ? "" : " Save to keep them."; // the library gets them by itself
+      const text = `Unsaved markups from ${clockTime(work.at)} are back.`;
       if (work.isUnredacted) showToast(REDACTION_LOST);
-      else showToastOf(this.drawing, `Unsaved markups from ${clockTime(work.at)} are back.${hint}`);
+      else if (saveTargetOf(this.drawing) === "library")
+        showToastOf(this.drawing, text); // it gets them by itself
+      else showToastUntilSaved(this.drawing, `${text} Save to keep them.`);
     }
     return true;
   }

@@ -2,11 +2,11 @@ import { expect, test } from "vitest";
 import { appStore } from "../app-store/appStore";
 import { noteSaved } from "./changes";
 import { makeDrawing } from "./drawing";
-import { showToastOf } from "./drawingToast";
+import { showToastOf, showToastUntilSaved } from "./drawingToast";
 import { setFrontDrawing } from "./front";
 import { inTurn } from "./turns";
 
-test("what is told of a drawing ends when that is saved or left, and is never told over another", async () => {
+test("what is told of a drawing ends when that is left, or saved where it asks for that, and is never told over another", async () => {
   const [plan, detail] = ["plan.pdf", "detail.pdf"].map((name) =>
     makeDrawing({ name, bytes: new Uint8Array(), pageIds: [] }),
   );
@@ -15,7 +15,10 @@ test("what is told of a drawing ends when that is saved or left, and is never to
   appStore.set({ doc: { phase: "ready", name: "plan.pdf", error: null, pages: [] } });
   await show(plan);
 
-  showToastOf(plan, "Save to keep them.");
+  showToastOf(plan, "Undone");
+  noteSaved(plan, 0);
+  expect(told()).toBe("Undone");
+  showToastUntilSaved(plan, "Save to keep them.");
   noteSaved(detail, 0);
   expect(told()).toBe("Save to keep them.");
   noteSaved(plan, 0);

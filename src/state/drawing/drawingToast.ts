@@ -8,8 +8,8 @@ import { closeWithDrawing, drawingSeen, frontDrawing } from "./front";
 let stopWatching = () => {};
 
 /**
- * Shows a passing message that holds for this drawing as it is: it ends when that is saved, or another takes its place. Over
- * another drawing it isn't shown at all. Gives the function that ends it before.
+ * Shows a passing message that speaks of this drawing: it ends when another takes its place, and over another it isn't shown at
+ * all. Gives the function that ends it before.
  */
 export function showToastOf(drawing: Drawing, ...message: Parameters<typeof showToast>): () => void {
   if ((drawingSeen()?.deref() ?? frontDrawing()) !== drawing) return () => {};
@@ -17,10 +17,16 @@ export function showToastOf(drawing: Drawing, ...message: Parameters<typeof show
   showToast(...message);
   const toast = appStore.get().toast as Toast;
   const end = () => endToast(toast);
+  stopWatching = closeWithDrawing(end);
+  return end;
+}
+
+/** For a message that asks to save the drawing: it ends with that, too. */
+export function showToastUntilSaved(drawing: Drawing, text: string): void {
+  const end = showToastOf(drawing, text);
   const { id } = drawing; // the listener would keep a closed drawing with all its bytes
-  const offs = [closeWithDrawing(end), onNotedSaved((saved) => saved.id === id && end())];
+  const offs = [stopWatching, onNotedSaved((saved) => saved.id === id && end())];
   stopWatching = () => {
     for (const off of offs) off();
   };
-  return end;
 }

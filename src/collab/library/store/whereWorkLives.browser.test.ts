@@ -195,7 +195,11 @@ test("markups that come back into a file of the library are saved there without 
   const left = createAnnotation("square", { id: "left", page: 0, box: { x1: 9, y1: 9, x2: 30, y2: 30 }, rotation: 0 });
   await draftStorage().keep(key, { name, at: Date.now(), seq: 1, xfdf: writeXfdf([left]) });
   written = [];
+  const told = new Set<string | undefined>();
+  appStore.subscribe(() => told.add(appStore.get().toast?.text));
   await openLeftFile(item.id, name);
-  await vi.waitFor(() => expect(appStore.get().toast?.text).toMatch(/^Unsaved markups from .* are back\.$/));
+  await vi.waitFor(() =>
+    expect([...told]).toContainEqual(expect.stringMatching(/^Unsaved markups from .* are back\.$/)),
+  );
   await vi.waitFor(() => expect([written, isUnsaved(frontDrawing()!)]).toEqual([["library"], false]), 8000);
 }, 120_000);
