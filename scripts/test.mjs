@@ -10,16 +10,23 @@ const missing = describeMissing(setUp());
 const hasBrowser = chromiumPath() !== "";
 
 const REPORT = join(ROOT, "dist", "tests.json");
-const TESTS = ["run", "--reporter=minimal", "--silent=passed-only", "--reporter=json", `--outputFile=${REPORT}`];
+const TESTS = [
+  ...["vitest", "run", "--reporter=minimal", "--silent=passed-only", "--reporter=json", `--outputFile=${REPORT}`],
+  ...["--project=node", ...(hasBrowser ? ["--project=browser"] : [])],
+];
 const CHECKS = [
   ["format and lint", "biome", "ci", "--error-on-warnings", "."],
   ["types", "tsc", "--noEmit"],
-  ["tests", "vitest", ...TESTS, "--project=node", ...(hasBrowser ? ["--project=browser"] : [])],
+  ["tests", ...TESTS],
 ];
+/** In more files than these it isn't chance. */
+const MOST_BY_CHANCE = 3;
 
 rmSync(REPORT, { force: true });
-const failedChecks = (await Promise.all(CHECKS.map(runCheck))).filter((name) => name !== null);
-const tests = readReport();
+let failedChecks = (await Promise.all(CHECKS.map(runCheck))).filter((name) => name !== null);
+let tests = readReport();
+if (failedChecks.includes("tests") && tests.failedFiles.length > 0 && tests.failedFiles.length <= MOST_BY_CHANCE)
+  await runAgain();
 if (!hasBrowser) tests.skipped.push("all tests in Chromium");
 
 for (const name of tests.skipped) print(`Skipped: ${name}`);
@@ -31,6 +38,18 @@ const missingInCi = process.env.CI ? missing.length : 0;
 const failed = otherFailures + missingInCi + Math.max(tests.failed, failedChecks.length - otherFailures);
 print(`${tests.passed + CHECKS.length - 1 - otherFailures} passed, ${failed} failed, ${tests.skipped.length} skipped`);
 process.exitCode = failed === 0 ? 0 : 1;
+
+/** Hundreds of windows at once leave some without time or memory. What fails alone, too, is broken; the rest is named. */
+async function runAgain() {
+  const before = tests;
+  rmSync(REPORT, { force: true });
+  const hasFailed = await runCheck(["failed tests, alone", ...TESTS, "--maxWorkers=1", ...before.failedFiles]);
+  const alone = readReport();
+  if (hasFailed || alone.passed === 0) return;
+  for (const name of before.failedTests) print(`Passed only alone: ${name}`);
+  failedChecks = failedChecks.filter((name) => name !== "tests");
+  tests = { ...before, passed: before.passed + before.failed, failed: 0 };
+}
 
 /** Tells how a check ended, with what it wrote when it failed; gives its name then. */
 function runCheck([name, program, ...args]) {
@@ -50,15 +69,21 @@ function runCheck([name, program, ...args]) {
 }
 
 function readReport() {
-  if (!existsSync(REPORT)) return { passed: 0, failed: 0, skipped: [] };
+  if (!existsSync(REPORT)) return { passed: 0, failed: 0, skipped: [], failedTests: [], failedFiles: [] };
   const { numPassedTests, numFailedTests, testResults } = JSON.parse(readFileSync(REPORT, "utf8"));
   const tests = testResults.flatMap((file) => file.assertionResults);
-  const broken = testResults.filter((file) => file.status === "failed" && file.assertionResults.length === 0);
+  const failedFiles = testResults.filter(({ status }) => status === "failed");
+  const broken = failedFiles.filter((file) => file.assertionResults.length === 0);
   const skipped = tests.filter(({ status }) => !["passed", "failed"].includes(status));
   return {
     passed: numPassedTests,
     failed: numFailedTests + broken.length,
     skipped: skipped.map(({ fullName }) => fullName),
+    failedTests: [
+      ...tests.filter(({ status }) => status === "failed").map(({ fullName }) => fullName),
+      ...broken.map(({ name }) => name),
+    ],
+    failedFiles: failedFiles.map(({ name }) => name),
   };
 }
 
