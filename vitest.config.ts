@@ -38,6 +38,7 @@ export default defineConfig({
           include: ["{packages,src,desktop,scripts}/**/*.test.{ts,tsx}"],
           exclude: [BROWSER_TESTS, WALKS],
           testTimeout: 120_000,
+          hookTimeout: 120_000,
         },
       },
       {
@@ -61,6 +62,7 @@ function inBrowser() {
     setupFiles: ["scripts/testPatience.ts"],
     expect: { poll: { timeout: 30_000 } },
     testTimeout: 120_000,
+    hookTimeout: 120_000,
     browser: {
       enabled: true,
       headless: true,

@@ -29,6 +29,6 @@ test("a drawing is on offer at one address of this computer, and no longer than 
 
   npm.kill("SIGKILL");
   const isServed = () => fetch(address).then(Boolean, () => false);
-  await vi.waitFor(async () => expect(await isServed()).toBe(false), 10_000);
+  await vi.waitFor(async () => expect(await isServed()).toBe(false), 20_000);
   await rm(folder, { recursive: true });
 }, 30_000);

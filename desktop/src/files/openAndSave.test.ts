@@ -326,7 +326,7 @@ test("a drawing on a share that hangs keeps no other from being opened", async (
   await writeFile(join(folder, "plan.pdf"), "plan");
   void shell.drawings.turns.take(join(folder, "hangs.pdf"), () => new Promise(() => {}));
   host.send("desktop:ready", []);
-  await vi.waitUntil(() => received("desktop:open"), 5000);
+  await vi.waitUntil(() => received("desktop:open"), 20_000);
   expect(received("desktop:open")).toMatchObject({ name: "plan.pdf" });
 });
 

@@ -107,7 +107,7 @@ test("a batch has an end, and a new one counts anew", async () => {
   expect(await put(1000)).toBeNull();
   await session.begin(async () => folder);
   expect(await put(1000)).toEqual({ name: "1000.pdf" });
-}, 20_000);
+});
 
 test("a disk without hard links loses no file either", async () => {
   const folder = await makeFolder("a.pdf", "new");

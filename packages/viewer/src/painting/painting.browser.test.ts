@@ -219,7 +219,7 @@ test("a picture is drawn once it has loaded", async () => {
   const onLoaded = vi.fn();
   const pictures = new DataImageCache(onLoaded);
   expect(ink(painted([item], VIEW, pictures)).rows).toEqual([]);
-  await vi.waitFor(() => expect(onLoaded).toHaveBeenCalledTimes(1), 20_000);
+  await vi.waitFor(() => expect(onLoaded).toHaveBeenCalledTimes(1));
   const drawn = painted([item], VIEW, pictures);
   expect(pixel(drawn, 100, 150)).toEqual([255, 0, 0, 255]);
   expect(pixel(drawn, 100, 50)).toEqual([0, 0, 0, 0]);
@@ -235,12 +235,12 @@ test("of many huge pictures only the first of each drawing are decoded in full",
     return () => (pictures.get(picture) as HTMLImageElement | ImageBitmap).width;
   };
   const widths = [8000, 7999].map(widthOf);
-  await vi.waitFor(() => expect(onLoaded).toHaveBeenCalledTimes(2), 20_000);
+  await vi.waitFor(() => expect(onLoaded).toHaveBeenCalledTimes(2));
   expect(widths.map((width) => width()).sort()).toEqual([2000, expect.toSatisfy((width) => width > 7000)]);
 
   pictures.leaveDrawing();
   const next = widthOf(7998);
-  await vi.waitFor(() => expect(onLoaded).toHaveBeenCalledTimes(3), 20_000);
+  await vi.waitFor(() => expect(onLoaded).toHaveBeenCalledTimes(3));
   expect(next()).toBe(7998);
 });
 

@@ -201,5 +201,5 @@ test("markups that come back into a file of the library are saved there without 
   await vi.waitFor(() =>
     expect([...told]).toContainEqual(expect.stringMatching(/^Unsaved markups from .* are back\.$/)),
   );
-  await vi.waitFor(() => expect([written, isUnsaved(frontDrawing()!)]).toEqual([["library"], false]), 8000);
+  await vi.waitFor(() => expect([written, isUnsaved(frontDrawing()!)]).toEqual([["library"], false]));
 }, 120_000);

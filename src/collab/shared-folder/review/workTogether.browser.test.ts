@@ -151,7 +151,7 @@ test("whoever comes back to a drawing that they shared before is told that it is
   appStore.set({ toast: null });
   await activate(viewerStore.get().tabs.tabs[0]!.id);
   const reminder = `You worked together on ${PLAN}. Until you do so again, your markups are not shared.`;
-  await expect.poll(toast, { timeout: 5000 }).toBe(reminder);
+  await expect.poll(toast).toBe(reminder);
   stop();
 });
 

@@ -188,7 +188,7 @@ test("text is laid out again once its font has come", async () => {
   };
   const layer = new MarkupCanvasLayer({ annotationsOn: () => [square("a", 0)] }, { devicePixelRatio: () => 1, draw });
   layer.mount(0, page, VIEW, REGION);
-  await vi.waitFor(() => expect(widths).toHaveLength(2), 20_000);
+  await vi.waitFor(() => expect(widths).toHaveLength(2));
   expect(widths[1]).toBe(width());
 });
 

@@ -32,7 +32,7 @@ test("fits the first page, takes zooms within bounds, and keeps fitting the widt
   viewer.fit("width");
   expect(viewer.zoom).toBeCloseTo((clientWidth - 20) / A4.width);
   host().style.width = "700px";
-  await vi.waitFor(() => expect(viewer.zoom).toBeCloseTo((viewer.element.clientWidth - 20) / A4.width), 20_000);
+  await vi.waitFor(() => expect(viewer.zoom).toBeCloseTo((viewer.element.clientWidth - 20) / A4.width));
   expect(viewer.element.clientWidth).toBeLessThan(701);
   viewer.setZoom(1);
   host().style.width = "900px";
@@ -309,7 +309,7 @@ test("shows a turned page at once with its old picture, until the new one is dra
   const page = viewer.element.querySelector('[data-page="0"]')!.getBoundingClientRect();
   const turned = old.getBoundingClientRect();
   expect([turned.left, turned.top].map(Math.round)).toEqual([page.left, page.top].map(Math.round));
-  await vi.waitFor(() => expect(viewer.bitmapOf(0)?.main).toBe("0|0.5|90|1|0"), 20_000);
+  await vi.waitFor(() => expect(viewer.bitmapOf(0)?.main).toBe("0|0.5|90|1|0"));
   expect(mainCanvas(viewer, 0).style.transform).toBe("");
 });
 
@@ -325,7 +325,7 @@ test("draws the pages anew when the window comes to a denser screen", async () =
   for (const ratio of [1.5, 1.25]) {
     vi.stubGlobal("devicePixelRatio", ratio);
     density.dispatchEvent(new Event("change"));
-    await vi.waitFor(() => expect(viewer.bitmapOf(0)?.main).toBe(`0|1|0|${ratio}|0`), 10_000);
+    await vi.waitFor(() => expect(viewer.bitmapOf(0)?.main).toBe(`0|1|0|${ratio}|0`));
   }
 });
 
@@ -377,7 +377,7 @@ test("shows the small picture of a page that comes back into view", async () => 
 test("draws the next pages ahead once all in sight is drawn", async () => {
   const viewer = await viewerOn(12, { zoom: 1 });
   const drawnPages = () => [...new Set(viewer.scheduler!.cache.entries().map(({ request }) => request.page))].sort();
-  await vi.waitFor(() => expect(drawnPages()).toEqual([0, 1, 2, 3]), 20_000);
+  await vi.waitFor(() => expect(drawnPages()).toEqual([0, 1, 2, 3]));
 });
 
 test("tells that a page can't be drawn, and nobody waits for its picture", async () => {
