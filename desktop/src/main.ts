@@ -11,7 +11,7 @@ const settings = process.env.XDG_CONFIG_HOME || join(homedir(), ".config");
 const userData = process.env.QUORVEL_PDF_USER_DATA || join(settings, PRODUCT);
 const launch = new Launch({ userData, program: import.meta.filename });
 
-// Each file on a share that hangs takes a thread for good, and without one left nothing can be read any more.
+// As scripts/manyThreads.cjs does for npm start, where it is too late here.
 process.env.UV_THREADPOOL_SIZE ??= "32";
 
 async function start(): Promise<void> {

@@ -39,5 +39,20 @@ test("files that a browser which is just ending still holds are tried again", as
   vi.mocked(performance.now).mockReturnValueOnce(now - 60_000);
   const failure = { name: "UnknownError", message: "the browser can't open its own storage" };
   await expect(database.open()).rejects.toMatchObject(failure);
+
+  // The next visit doesn't wait as long for what nobody holds, unless it could be opened in between.
+  const triesOf = async (isHeldFor: number) => {
+    const next = new BrowserDatabase("test-held", () => {}, held);
+    tries = Number.NEGATIVE_INFINITY;
+    vi.mocked(performance.now).mockReturnValueOnce(now - isHeldFor);
+    setTimeout(() => {
+      tries = 2;
+    }, 100);
+    return next.open().then(
+      () => "opened",
+      () => "given up",
+    );
+  };
+  expect([await triesOf(5000), await triesOf(1000), await triesOf(5000)]).toEqual(["given up", "opened", "opened"]);
   vi.restoreAllMocks();
 });

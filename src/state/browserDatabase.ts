@@ -1,7 +1,10 @@
+import { type KeptSetting, keptFlag } from "@app/model/keptSetting";
 import { wait } from "@quorvel/core/events/wait";
 
 /** So long a database is tried again whose files can't be opened. */
 const LONGEST_HOLD_MS = 15_000;
+/** So long where it could not be opened the last time either: it is damaged then, and not held by another browser. */
+const LONGEST_AGAIN_MS = 2000;
 const BETWEEN_TRIES_MS = 250;
 
 /**
@@ -24,6 +27,8 @@ export class BrowserDatabase {
   #opened: IDBDatabase | null = null;
   /** Since when its files can't be opened. */
   #failsSince: number | null = null;
+  /** The last visit that tried found it so, too. */
+  readonly #isBroken: KeptSetting<boolean>;
 
   constructor(
     private readonly name: string,
@@ -32,7 +37,9 @@ export class BrowserDatabase {
     private readonly factory: IDBFactory | undefined = globalThis.indexedDB,
     /** Told when the browser closes it, as it does when its storage is cleared. */
     private readonly closed: () => void = () => {},
-  ) {}
+  ) {
+    this.#isBroken = keptFlag(`quorvel-broken.${name}`);
+  }
 
   /** Null while it isn't open: who has no time for a promise asks here first. */
   get opened(): IDBDatabase | null {
@@ -77,12 +84,16 @@ export class BrowserDatabase {
       try {
         const database = await this.#request(version);
         this.#failsSince = null;
+        if (this.#isBroken.get()) this.#isBroken.set(false);
         return database;
       } catch (error) {
         if (!isFilesFailure(error)) throw error;
         this.#failsSince ??= performance.now();
-        const isOver = performance.now() - this.#failsSince > LONGEST_HOLD_MS;
-        if (isOver) throw new DOMException("the browser can't open its own storage", error.name);
+        const longest = this.#isBroken.get() ? LONGEST_AGAIN_MS : LONGEST_HOLD_MS;
+        if (performance.now() - this.#failsSince > longest) {
+          this.#isBroken.set(true);
+          throw new DOMException("the browser can't open its own storage", error.name);
+        }
         await wait(BETWEEN_TRIES_MS);
       }
     }

@@ -1,7 +1,6 @@
 import { wantDrafts } from "@app/drawings/drafts/wantedDrafts";
 import { showToast } from "@app/state/app-store/toasts";
 import { messageOf } from "@quorvel/core/messageOf";
-import type { LibraryItem } from "./store/libraryItems";
 
 /** For start-up. From then on drawings can be saved to the library, whether or not the person has looked at it. */
 export function offerLibrary(): Promise<void> {
@@ -15,10 +14,11 @@ export function offerLibrary(): Promise<void> {
  * than its file has. False when it can't be opened.
  */
 export async function openLeftFile(id: string, name: string): Promise<boolean> {
-  const { library, openFromLibrary, openLibrary } = await import("./store");
+  const { findFile, openFromLibrary, openLibrary } = await import("./store");
   try {
     await openLibrary();
-    const item = (await library().find(id)) ?? (await sharedFile(id));
+    const item = await findFile(id);
+    if (!item) return false;
     wantDrafts(id);
     await openFromLibrary(item, name);
     return true;
@@ -26,13 +26,4 @@ export async function openLeftFile(id: string, name: string): Promise<boolean> {
     console.warn("A file of the library could not be opened again:", error);
     return false;
   }
-}
-
-/** The files of shared projects are known only once their server has told of them. */
-async function sharedFile(id: string): Promise<LibraryItem> {
-  const { library } = await import("./store");
-  const { refreshSharedProjects } = await import("./shared-spaces/sharedProjects");
-  await refreshSharedProjects();
-  await library().recent(); // asks for all
-  return library().get(id);
 }

@@ -144,7 +144,7 @@ test.each(SEEDS)(
     for (const sheet of others) expect(sheet).toEqual(first);
     const onServer = [...live.sessions.get(session)!.markups.values()].filter(({ deleted }) => !deleted);
     expect(first!.length).toBe(onServer.length);
-    expect(here.map(({ state, kept }) => state.pending + kept.entries.size)).toEqual([0, 0, 0, 0]);
+    expect(here.map(({ state, kept }) => state.changes.pending + kept.entries.size)).toEqual([0, 0, 0, 0]);
     for (const { email, id, text, toldBefore } of written.values()) {
       let now = here[0]!.drawing.store.get(id)?.contents;
       while (now && now !== text) now = former.get(now);

@@ -77,7 +77,7 @@ test("two people see what the other draws, changes and deletes", async () => {
   await settle();
   expect([ann.sheet, bob.sheet]).toEqual(["b:4", "b:4"]);
   expect([ann.notices, bob.notices]).toEqual([["Someone changed that markup first. Their version is shown."], []]);
-  expect([ann.state.pending, ann.kept.entries.size, bob.kept.entries.size]).toEqual([0, 0, 0]);
+  expect([ann.state.changes.pending, ann.kept.entries.size, bob.kept.entries.size]).toEqual([0, 0, 0]);
 });
 
 test("a thousand markups that come at once change the sheet a few times", async () => {
@@ -174,7 +174,7 @@ describe("markups that came with the drawing", () => {
     cy.send();
     await settle();
     expect([ann.sheet, cy.sheet, stranger.sheet, onServer()]).toEqual([before, before, before, before]);
-    expect([ann, cy].map(({ state, kept, notices }) => [state.pending, kept.entries.size, notices])).toEqual([
+    expect([ann, cy].map(({ state, kept, notices }) => [state.changes.pending, kept.entries.size, notices])).toEqual([
       [0, 0, []],
       [0, 0, []],
     ]);
@@ -295,7 +295,7 @@ describe("markups that came with the drawing", () => {
     change(cy, "text", "<".repeat(200_000)); // each takes twice as much in a request
     await settle();
     expect([ann.sheet, cy.notices]).toEqual(["answered gone text", ["That markup is too large to share."]]);
-    expect([cy.drawing.store.get("text")?.contents.length, cy.state.unshared]).toEqual([200_000, 1]);
+    expect([cy.drawing.store.get("text")?.contents.length, cy.state.changes.unshared]).toEqual([200_000, 1]);
   });
 });
 
@@ -326,7 +326,7 @@ test("an hour without a connection, and a page that closes meanwhile, cost nothi
   ann.erase("brief");
   bob.draw("b");
   await settle(3_600_000);
-  expect(ann.state.pending).toBeGreaterThan(0);
+  expect(ann.state.changes.pending).toBeGreaterThan(0);
   ann.connection.stop();
   server.live.isDown = false;
   await settle(10_000);
@@ -379,10 +379,10 @@ test("what the server refuses stays on the person's own sheet unless others have
     expect.stringMatching(/^Only the person who drew it can change that markup\./),
     "That markup is too large to share.",
   ]);
-  expect([bob.state.pending, bob.drawing.changes > bob.drawing.savedChanges]).toEqual([1, true]);
+  expect([bob.state.changes.pending, bob.drawing.changes > bob.drawing.savedChanges]).toEqual([1, true]);
   bob.draw("big", "small");
   await settle();
-  expect([ann.sheet, bob.state.pending, bob.kept.entries.size]).toEqual(["a big:small", 0, 0]);
+  expect([ann.sheet, bob.state.changes.pending, bob.kept.entries.size]).toEqual(["a big:small", 0, 0]);
   expect(bob.drawing.changes).toBe(bob.drawing.savedChanges);
 });
 
@@ -458,7 +458,7 @@ test("a connection that is gone without a word is noticed", async () => {
   await settle(5000);
   server.live.isDown = false;
   await settle(60_000);
-  expect([ann.sheet, bob.sheet, ann.state.pending]).toEqual(["a", "a", 0]);
+  expect([ann.sheet, bob.sheet, ann.state.changes.pending]).toEqual(["a", "a", 0]);
 
   const hear = vi.spyOn(bob.state, "receive");
   vi.setSystemTime(Date.now() + 3_600_000); // the lid was closed
@@ -753,7 +753,7 @@ test.each(Array.from({ length: 40 }, (_, seed) => seed + 1))(
       .sort()
       .join(" ");
     expect([here[0]!.sheet, here[1]!.sheet]).toEqual([expected, expected]);
-    expect(here.map(({ state, kept }) => [state.pending, kept.entries.size])).toEqual([
+    expect(here.map(({ state, kept }) => [state.changes.pending, kept.entries.size])).toEqual([
       [0, 0],
       [0, 0],
     ]);

@@ -11,6 +11,7 @@ import type { OpenOptions, Preview } from "@app/state/engine-access/operations/l
 import { needsPasswordText } from "@app/state/engine-access/passwordPrompt";
 import { MAX_TABS } from "@app/state/viewer-store/tabList";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { wait } from "@quorvel/core/events/wait";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
 import { endsOfFile } from "../drafts/draftKeys";
@@ -135,24 +136,43 @@ export async function openFrom(
   return openWhole(bytes, name, turn, { ...known, adoptPreview: preview !== null });
 }
 
+/** If drafts are looked for longer, the pages are shown meanwhile: a browser whose storage is damaged takes 15 seconds. */
+const MOST_HIDDEN_MS = 1000;
+
 /** With the pages as they were last changed, if those were kept. */
 export async function openWhole(
   bytes: Uint8Array,
   name: string,
   turn: Turn,
-  options: OpenOptions,
+  options: OpenOptions & { readonly signal: AbortSignal },
   libraryFile?: string,
 ): Promise<Drawing> {
   const adapter = currentAdapter();
-  const draftKey = libraryFile
-    ? await draftKeyForLibraryFile(libraryFile, name, bytes)
-    : ((await draftKeyOfFormerVersion(name, bytes, options.token)) ?? (await draftKeyForOpening(name, bytes, options)));
+  const finding = draftKeyFor(bytes, name, options, libraryFile);
+  const isLate = await Promise.race([finding.then(() => false), wait(MOST_HIDDEN_MS).then(() => true)]);
+  const show = () =>
+    adapter.openFilePreview(new Blob([bytes as Uint8Array<ArrayBuffer>]), name, turn, { signal: options.signal });
+  const isHidden = !options.adoptPreview && !options.isBehind;
+  const preview = isLate && isHidden ? await showPreview(name, options.signal, show) : null;
+  const draftKey = await unlessGivenUp(finding, options.signal);
+  if (preview) await restOf(preview, options.signal); // so that nobody is asked for its password twice
   // Pages that come back are shown at once: the person is told of them.
   const shown = { ...options, adoptPreview: false, isBehind: false };
   const changed = await openWithChangedPages(bytes, draftKey, Boolean(options.token), (copy, key) =>
     adapter.open(copy, name, turn, { ...shown, draftKey: key }),
   );
-  return changed ?? adapter.open(bytes, name, turn, { ...options, draftKey });
+  const adoptPreview = options.adoptPreview || preview !== null;
+  return changed ?? adapter.open(bytes, name, turn, { ...options, adoptPreview, draftKey });
+}
+
+async function draftKeyFor(
+  bytes: Uint8Array,
+  name: string,
+  options: OpenOptions,
+  libraryFile: string | undefined,
+): Promise<string> {
+  if (libraryFile) return draftKeyForLibraryFile(libraryFile, name, bytes);
+  return (await draftKeyOfFormerVersion(name, bytes, options.token)) ?? draftKeyForOpening(name, bytes, options);
 }
 
 const UNREAD = "The file could not be read.";

@@ -11,6 +11,7 @@ import { needsPasswordText } from "@app/state/engine-access/passwordPrompt";
 import { MOST_BEHIND_MS, newDrawing } from "@app/state/newDrawing";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { draftStorage } from "../drafts/draftStorage";
 import { activate, installTabs } from "../tabs/drawingTabs";
 import { closeOpenDrawing } from "./closeDrawing";
 import { openBytes } from "./openBytes";
@@ -271,6 +272,32 @@ test.each([
   const headers = { "Content-Range": range, ...(encoding && { "Content-Encoding": encoding }) };
   vi.stubGlobal("fetch", async () => new Response("%", { status, headers }));
   expect(await probeRangeSize("http://plans.test/a.pdf")).toBe(size);
+});
+
+test("a drawing is shown at once where the browser's storage takes long to tell of drafts", async () => {
+  const log: string[] = [];
+  let answer = (_: ReadonlySet<string>) => {};
+  const slow = new Promise<ReadonlySet<string>>((resolve) => {
+    answer = resolve;
+  });
+  vi.spyOn(draftStorage(), "keys").mockReturnValue(slow);
+  setCurrentAdapter(
+    fakeAdapter({
+      async openFilePreview() {
+        log.push("preview");
+        return { pages: [], bytes: async () => new Uint8Array(1) };
+      },
+      async open(given, name, turn, options) {
+        log.push(`whole${options?.adoptPreview ? " for the preview" : ""}`);
+        return plain.open(given, name, turn, options);
+      },
+    }),
+  );
+  const opening = openPdfFile(pdf("a.pdf"));
+  await vi.waitFor(() => expect([log, page()]).toEqual([["preview"], ["preview", null]]), 5000);
+  answer(new Set());
+  await opening;
+  expect([log, shown()]).toEqual([["preview", "whole for the preview"], "a.pdf"]);
 });
 
 test("a big drawing of the web goes on to fit the window, unless somebody zoomed while it was downloaded", async () => {

@@ -4,7 +4,7 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, whileVisiting } from "@app/state/drawing/front";
 import { inTurn, type Turn } from "@app/state/drawing/turns";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
-import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { hasTab, viewerStore } from "@app/state/viewer-store/viewerStore";
 
 export function activeDrawing(): Drawing | null {
   const { tabs, active } = viewerStore.get().tabs;
@@ -45,7 +45,7 @@ export async function whileInFront<Result>(
   work: () => Promise<Result>,
 ): Promise<Result | null> {
   if (frontDrawing() === drawing) return work();
-  if (!viewerStore.get().tabs.tabs.some((tab) => tab.drawing === drawing)) return null;
+  if (!hasTab(drawing)) return null;
   const adapter = currentAdapter();
   return whileVisiting(async () => {
     try {

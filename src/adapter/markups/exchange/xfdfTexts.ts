@@ -80,8 +80,8 @@ export function xfdfOperations(adapter: Adapter): XfdfOperations {
       return markups.length;
     },
 
-    exportXfdf(hideMode) {
-      const { markups, options } = whatToWrite(adapter, hideMode);
+    exportXfdf(hideMode, only) {
+      const { markups, options } = whatToWrite(adapter, { hideMode, only });
       return writeXfdf(markups, options);
     },
 
@@ -113,14 +113,20 @@ async function looksOf(adapter: Adapter, open: OpenDrawing, markups: readonly An
   }
 }
 
-function whatToWrite(adapter: Adapter, hideMode?: HideMode | null) {
+interface WhatToWrite {
+  readonly hideMode?: HideMode | null;
+  readonly only?: ReadonlySet<string>;
+}
+
+function whatToWrite(adapter: Adapter, { hideMode, only }: WhatToWrite = {}) {
   adapter.requireEngine("annotations");
   const open = adapter.needDoc();
   const { drawing } = open;
   const { ownMarkups } = drawing;
   const all = markupsAsTyped(drawing);
   const kept = hideMode ? markupsKept(all, hideMode, unseenMarkups(adapter.state)) : all;
-  const markups = [...kept, ...kept.flatMap(reviewNotes)];
+  const written = only ? kept.filter(({ id }) => only.has(id)) : kept;
+  const markups = [...written, ...written.flatMap(reviewNotes)];
   const elements = drawingElements(open);
   const beside = kept.length < all.length ? withLayersOf(kept, elements) : elements;
   const other = [...beside, ...(ownMarkups === "read" ? [] : [incompleteMark()])];

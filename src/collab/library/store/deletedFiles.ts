@@ -1,9 +1,9 @@
 import { showToast } from "@app/state/app-store/toasts";
 import { noteChange } from "@app/state/drawing/changes";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { findFile } from "./findFile";
 import { libraryFileOf } from "./libraryFiles";
 import { PERSONAL } from "./libraryItems";
-import { library } from "./opened";
 import { originOf, recordOrigin } from "./origins";
 
 /**
@@ -15,7 +15,12 @@ export async function letGoOfDeletedFiles(): Promise<void> {
     const file = libraryFileOf(drawing);
     const origin = originOf(drawing);
     if (!file || origin?.kind !== "library" || origin.space !== PERSONAL) continue;
-    if ((await library().find(file.id)) || libraryFileOf(drawing)?.id !== file.id) continue;
+    const item = await findFile(file.id);
+    if (libraryFileOf(drawing)?.id !== file.id) continue;
+    if (item) {
+      if (item.space !== PERSONAL) recordOrigin(drawing, { ...origin, space: item.space });
+      continue;
+    }
     recordOrigin(drawing, null);
     noteChange(drawing);
     showToast(`${drawing.name} is still open, but no longer in My documents. Save it to keep it.`);

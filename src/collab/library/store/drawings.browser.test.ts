@@ -33,13 +33,14 @@ import {
   projectsApi,
   sharedProjectIds,
 } from "../shared-spaces/sharedProjects";
+import { letGoOfDeletedFiles } from "./deletedFiles";
 import { Library } from "./library";
 import { type LibraryItem, markupsKey, PERSONAL } from "./libraryItems";
 import { library, localStore, setOpenedLibrary } from "./opened";
 import { openFromLibrary } from "./openingDrawings";
 import { openLibrary } from "./openLibrary";
 import { recordOrigin } from "./origins";
-import { followOthersMarkups } from "./othersMarkups";
+import { followOthersMarkups, takeOthersMarkups } from "./othersMarkups";
 import { withSaves } from "./savesBefore";
 import { keepInLibrary, saveBack, saveToLibrary } from "./savingDrawings";
 
@@ -223,6 +224,16 @@ test("a scale that another window has set comes into the drawing, and a save kee
   expect(await saveToLibrary()).toMatch("The file was saved elsewhere since you opened it.");
 });
 
+test("a file that has a new version gets no copy of the old one from whoever has nothing to save", async () => {
+  const item = await add("a");
+  const drawing = await open(item);
+  await library().replaceFile(item.id, new Uint8Array([...plan, 10]));
+  for (const save of [saveToLibrary, saveBack]) expect(await save()).toMatch("The file has a new version");
+  expect([await names(), isUnsaved(drawing)]).toEqual([["plan.pdf"], false]);
+  drawing.store.add(square("mine"));
+  expect(await saveToLibrary()).toMatch("Saved to My documents as plan (2).pdf.");
+});
+
 test("a markup that the person changes while others' come in stays theirs, and neither version is lost", async () => {
   const item = await add("a", "b");
   const drawing = await open(item);
@@ -239,14 +250,24 @@ test("a markup that the person changes while others' come in stays theirs, and n
   expect(await names()).toHaveLength(2);
 });
 
-test("what another window saves is here at once, and without a save", async () => {
+test("what another window saves is here at once, without a save, and told once", async () => {
   const item = await add("a", "b");
   const drawing = await open(item);
-  await library().saveMarkups(item.id, writeXfdf([square("b"), square("theirs")]));
   const other = new BroadcastChannel("quorvel-library");
-  other.postMessage(null);
+  const toasts: (string | undefined)[] = [];
+  for (const ids of [
+    ["b", "theirs"],
+    ["b", "theirs", "next"],
+  ]) {
+    appStore.set({ toast: null });
+    await library().saveMarkups(item.id, writeXfdf(ids.map((id) => square(id))));
+    other.postMessage(null);
+    await vi.waitFor(() => expect(idsOf(drawing)).toEqual(ids));
+    await takeOthersMarkups(drawing); // until all of it is done
+    toasts.push(appStore.get().toast?.text);
+  }
   other.close();
-  await vi.waitFor(() => expect(idsOf(drawing)).toEqual(["b", "theirs"]));
+  expect(toasts).toEqual(["The markups that others have saved are in your drawing now.", undefined]);
   expect(isUnsaved(drawing)).toBe(false);
 });
 
@@ -323,6 +344,27 @@ test("whoever may only view a project's file saves a copy of their own", async (
   expect(await saveToLibrary()).toBe("You can only view the file in its project. Saved to My documents as plan.pdf.");
   expect([await keptIds(item.id), isUnsaved(drawing)]).toEqual([["a"], false]);
   hubStore.set({ projects: [] });
+});
+
+test("a file that another window has moved to a shared project isn't taken for deleted", async () => {
+  const address = "http://sessions.example";
+  playInPage(new TestSessionServer(), address);
+  setSessionServer(address);
+  setProfile({ name: "Ann Lee", email: "ann@site.example" });
+  const item = await add("a");
+  const drawing = await open(item);
+  const project = await projectsApi().create("Mill Lane", "Ann Lee");
+  addSharedProject(project);
+  const spaces = new ProjectSpaceBackend(projectsApi, sharedProjectIds);
+  const elsewhere = new Library(new CombinedLibraryBackend(localStore(), spaces, isShared), { newId });
+  await elsewhere.move([item.id], project.id, null);
+  dropSharedProject(project.id); // this window hasn't heard of it
+  await letGoOfDeletedFiles();
+  expect([isUnsaved(drawing), hubStore.get().open]).toMatchObject([false, { id: item.id, space: project.id }]);
+  drawing.store.add(square("mine"));
+  expect(await saveToLibrary()).toBe("Markups saved to the library.");
+  expect([await keptIds(item.id), await names()]).toEqual([["a", "mine"], []]);
+  vi.unstubAllGlobals();
 });
 
 test("a file of a shared project that a crash left unsaved opens again", async () => {

@@ -1,3 +1,3 @@
-export { library } from "./opened";
+export { findFile } from "./findFile";
 export { openFromLibrary } from "./openingDrawings";
 export { openLibrary } from "./openLibrary";

@@ -1,7 +1,7 @@
 import { checkItemName, fittingFileName, sameName, uniqueItemName } from "../../namesAndJoinCodes";
 import { type LibraryBackend, LibraryError, type LibraryItem, markupsKey } from "./libraryItems";
 import { type SortKey, searchItems, sortItems } from "./librarySorting";
-import { textFor, withNextText } from "./markupsText";
+import { isSettled, textFor, withNextText } from "./markupsText";
 
 export interface LibraryOptions {
   readonly newId: () => string;
@@ -248,7 +248,8 @@ export class Library {
   /** Null when there are none. Whoever has read the contents already hands them in. */
   async readMarkups(id: string, contents?: Uint8Array): Promise<string | null> {
     const stored = await this.#storedMarkups(id);
-    return stored === null ? null : textFor(stored, contents ?? (await this.backend.readBlob(id)));
+    if (stored === null || isSettled(stored)) return stored;
+    return textFor(stored, contents ?? (await this.backend.readBlob(id)));
   }
 
   async #storedMarkups(id: string): Promise<string | null> {
@@ -293,7 +294,7 @@ export class Library {
   /** A save that broke off has left two texts: the one that fits the contents stays. */
   async #settleMarkups(id: string): Promise<void> {
     const stored = await this.#storedMarkups(id);
-    if (stored === null || textFor(stored, null) === stored) return;
+    if (stored === null || isSettled(stored)) return;
     const text = textFor(stored, await this.backend.readBlob(id));
     if (text === null) await this.backend.deleteBlobs([markupsKey(id)]);
     else await this.#writeMarkups(id, text);

@@ -15,6 +15,11 @@ export function withNextText(text: string | null, next: string, contents: Uint8A
   return `${text ?? ""}${START}${keptFileId(contents)} ${bytesToBase64(new TextEncoder().encode(next))}${END}`;
 }
 
+/** Whether the text belongs to the contents, whatever they are: nothing was cut off. */
+export function isSettled(stored: string): boolean {
+  return textFor(stored, null) === stored;
+}
+
 /** The text that belongs to the contents; null when there is none. */
 export function textFor(stored: string, contents: Uint8Array | null): string | null {
   const start = stored.endsWith(END) ? stored.lastIndexOf(START) : -1;

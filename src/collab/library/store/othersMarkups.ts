@@ -8,6 +8,7 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { engineFor, engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { differingMarkups } from "@quorvel/annotations/xfdf/differingMarkups";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import type { XmlElement } from "@quorvel/core/guardedXml";
 import { isSameList } from "@quorvel/core/isSameList";
@@ -77,9 +78,21 @@ async function takeOver(drawing: Drawing): Promise<boolean> {
   drawing.store.restack(order, FROM_OTHERS); // what was drawn here since stays on top
   if (beside) await putBeside(drawing, beside);
   recordLibraryFile(drawing, item, { markups, from: file.from });
-  if (beside) showToast("What others have saved is in your drawing now.");
-  else if (put.length + removed.length > 0) showToast("The markups that others have saved are in your drawing now.");
+  if (beside) tellOnce(drawing, "What others have saved is in your drawing now.");
+  else if (put.length + removed.length > 0)
+    tellOnce(drawing, "The markups that others have saved are in your drawing now.");
   return true;
+}
+
+/** Who works on a drawing with others, or in two windows, gets their changes every few seconds, and is told of the first. */
+const SAME_WORK_MS = 10 * 60_000;
+const lastNews = new WeakMap<Drawing, number>();
+
+function tellOnce(drawing: Drawing, text: string): void {
+  const now = performance.now();
+  const before = lastNews.get(drawing) ?? Number.NEGATIVE_INFINITY;
+  lastNews.set(drawing, now);
+  if (now - before > SAME_WORK_MS) showToast(text);
 }
 
 /** False when the person has just changed one of these markups: theirs stays, and the next save finds both. */
@@ -98,35 +111,49 @@ async function putTheirs(drawing: Drawing, put: readonly Annotation[], removed: 
  * file: then both sides began with those in it.
  */
 function othersChanges(drawing: Drawing, before: string | null, theirs: string): OthersChanges | null {
-  const [there, here] = [theirs, engineFor(drawing).exportXfdf()].map(readMarkups);
-  const then = readMarkups(before ?? writeXfdf([...drawing.heldIds].flatMap((id) => markupAsRead(drawing, id) ?? [])));
+  const common = before ?? writeXfdf([...drawing.heldIds].flatMap((id) => markupAsRead(drawing, id) ?? []));
+  const { texts, ids } = differingMarkups(common, theirs);
+  const [then, there] = texts.map(readMarkups) as [ReadMarkups, ReadMarkups];
+  const changedIds = new Set([...then.texts.keys(), ...there.texts.keys()]);
+  const here = readMarkups(engineFor(drawing).exportXfdf(null, changedIds));
   const isNewBeside = !isSameBeside(there.other, then.other) && !isSameBeside(there.other, here.other);
   if (isNewBeside && !isSameBeside(here.other, then.other)) return null;
-  if (hasOldFigures(isNewBeside ? here : there, { then, scales: isNewBeside ? there : here })) return null;
+  const hasOld = isNewBeside
+    ? hasOldFigures(readMarkups(engineFor(drawing).exportXfdf()), { former: readMarkups(common), scales: there })
+    : hasOldFigures(there, { former: then, scales: here });
+  if (hasOld) return null;
   const put: Annotation[] = [];
   const removed: string[] = [];
-  for (const id of new Set([...then.texts.keys(), ...there.texts.keys()])) {
-    const [old, changed, mine] = [then, there, here].map(({ texts }) => texts.get(id));
+  for (const id of changedIds) {
+    const [old, changed, mine] = [then, there, here].map((side) => side.texts.get(id));
     if (changed === old || changed === mine) continue;
     if (mine !== old) return null;
     const markup = there.markups.get(id);
     if (markup) put.push(markup);
     else removed.push(id);
   }
-  const [orderThen, orderHere] = [then, here].map(({ texts }) =>
-    [...texts.keys()].filter((id) => then.texts.has(id) && here.texts.has(id)),
-  );
-  const order = isSameList(orderThen, orderHere) ? [...there.texts.keys()] : [];
-  return { put, removed, order, beside: isNewBeside ? there.other : null };
+  const [idsThen, idsThere] = ids;
+  const known = new Set(idsThen);
+  const orderHere = drawing.store.all().flatMap(({ id }) => (known.has(id) ? [id] : []));
+  const orderThen = idsThen.filter((id) => drawing.store.has(id));
+  return {
+    put,
+    removed,
+    order: isSameList(orderThen, orderHere) ? idsThere : [],
+    beside: isNewBeside ? there.other : null,
+  };
 }
 
 /**
  * Whoever sets the scale of a page writes the figures on it anew. Those that the other side has measured since would stay as
  * they were.
  */
-function hasOldFigures(side: ReadMarkups, { then, scales }: Readonly<Record<"then" | "scales", ReadMarkups>>): boolean {
+function hasOldFigures(
+  side: ReadMarkups,
+  { former, scales }: Readonly<Record<"former" | "scales", ReadMarkups>>,
+): boolean {
   return [...side.markups.values()].some((markup) => {
-    const isNews = markup.measure !== null && side.texts.get(markup.id) !== then.texts.get(markup.id);
+    const isNews = markup.measure !== null && side.texts.get(markup.id) !== former.texts.get(markup.id);
     return isNews && !isSameBeside(scalesOn(markup.page, side), scalesOn(markup.page, scales));
   });
 }

@@ -1,6 +1,6 @@
 import { isUnsaved, noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
-import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { hasTab } from "@app/state/viewer-store/viewerStore";
 import { forgetSaved, libraryFileOf } from "./libraryFiles";
 import { library } from "./opened";
 import { newestBefore } from "./savesBefore";
@@ -18,8 +18,7 @@ const looks = new WeakMap<Drawing, ReturnType<typeof setTimeout>>();
 export function lookAfterSave(drawing: Drawing): void {
   clearTimeout(looks.get(drawing));
   const look = async () => {
-    const isOpen = viewerStore.get().tabs.tabs.some((tab) => tab.drawing === drawing);
-    if (!isOpen || isUnsaved(drawing) || !(await isOverlooked(drawing))) return;
+    if (!hasTab(drawing) || isUnsaved(drawing) || !(await isOverlooked(drawing))) return;
     forgetSaved(drawing);
     noteChange(drawing);
   };

@@ -3,6 +3,7 @@ import { hasFileOf } from "@app/drawings/exporting/saveMarkups";
 import { agreesToBreak } from "@app/drawings/exporting/signatureWarning";
 import { type AnnounceFile, runSave, type SaveWriter } from "@app/drawings/save-state/runSave";
 import { showToast } from "@app/state/app-store/toasts";
+import { isUnsaved } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import type { SavePicture } from "@app/state/drawing/savePicture";
@@ -14,6 +15,7 @@ import { reviewHooks } from "@app/state/reviewFolder";
 import { connectorOf } from "../../cloud/connectors/connectAccount";
 import { type FolderRights, folderRights } from "../../projects/folderRights";
 import { isShared } from "../shared-spaces/sharedProjects";
+import { findFile } from "./findFile";
 import { type LibraryFile, libraryFileOf, recordLibraryFile } from "./libraryFiles";
 import { LibraryError, type LibraryItem, PERSONAL } from "./libraryItems";
 import { isLibraryOpen, library } from "./opened";
@@ -27,6 +29,9 @@ const UNREAD_MARKUPS =
 const SIGNATURES_WOULD_BREAK = "Saving these changes would break a signature. Save the drawing yourself to be asked.";
 const NOT_LASTING =
   "This browser refused local storage, so the library has your changes only until the page is closed. Download them to keep them.";
+
+const NEW_VERSION =
+  "The file has a new version since you opened it: open it again to see that. What you have here was saved before.";
 
 /** What became of a drawing that was saved to the library. */
 interface Kept {
@@ -44,6 +49,7 @@ export async function saveToLibrary(within?: Turn): Promise<string | null> {
   const origin = originOf(drawing);
   if (origin && origin.kind !== "library") return null;
   if (!origin && hubStore.get().memoryOnly) return null;
+  if (await isOutdated(drawing)) return NEW_VERSION;
   const kept = await keep(drawing, true, within);
   if (!kept) return null;
   const { item, reason } = kept;
@@ -68,6 +74,7 @@ export async function saveBack(within?: Turn): Promise<string> {
   if (!drawing || !origin) throw new Error("This drawing was not opened from the library or an account.");
   if (origin.kind === "session") return "Session markups are saved by the session itself.";
   if (origin.kind === "account") return saveToAccount(drawing, origin, within);
+  if (await isOutdated(drawing)) return NEW_VERSION;
   const kept = await keep(drawing, true, within);
   if (!kept) throw new Error("The drawing was not saved to the library.");
   if (kept.reason) return `${kept.reason} ${savedAs(kept.item)}`;
@@ -80,6 +87,16 @@ function savedAs({ name, space }: LibraryItem): string {
 
 function isLasting(space: string): boolean {
   return isShared(space) || !hubStore.get().memoryOnly;
+}
+
+/**
+ * Whether somebody has put a new version in the file's place, while the drawing has nothing that was not saved before. A
+ * copy would only be an outdated sheet beside the new one.
+ */
+async function isOutdated(drawing: Drawing): Promise<boolean> {
+  const file = isUnsaved(drawing) ? null : libraryFileOf(drawing);
+  const item = file && (await library().newest(file.id).catch(() => null)); // the save itself tells what is wrong
+  return item !== null && item.replaced !== file?.replaced;
 }
 
 /** How often others may save at the same moment, before the drawing becomes a file of its own. */
@@ -174,7 +191,7 @@ async function saveOver(
   markups: string,
   bytes: Uint8Array | undefined,
 ): Promise<SavedOver> {
-  const before = await library().find(id);
+  const before = await findFile(id);
   if (before && !(await rightsBeside(before)).edit) return { item: null, reason: ONLY_VIEWED };
   try {
     const item = await library().saveFile(id, { markups, bytes, since: saved });

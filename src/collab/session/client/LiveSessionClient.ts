@@ -11,7 +11,7 @@ import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
 import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { hiddenMarkupHooks, liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { setSessionNotice, setSessionPermissions } from "@app/state/engine-access/sessionPermissions";
-import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { hasTab, viewerStore } from "@app/state/viewer-store/viewerStore";
 import { isReaction } from "@quorvel/annotations/model/moves-and-reactions/reactions";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { makeJsonElement } from "@quorvel/core/guardedXml";
@@ -118,7 +118,7 @@ export class LiveSessionClient {
       changed: this.#publishSoon,
       ended: (reason) => this.#end(reason),
     });
-    this.#endVisit = beginVisit(this.#state.visit);
+    this.#endVisit = beginVisit(this.#state.changes.visit);
     this.#connection = new SessionConnection(server.server, {
       opened: () => {
         this.#state.beginConnection();
@@ -127,7 +127,7 @@ export class LiveSessionClient {
       },
       prepare: (messages) => this.#prepare(messages),
       heard: (messages) => this.#hear(messages),
-      lost: () => liveStore.patch({ status: "offline", pending: this.#state.pending }),
+      lost: () => liveStore.patch({ status: "offline", pending: this.#state.changes.pending }),
     });
     this.#alerts = new MarkupAlerts({
       person: this.nameOf,
@@ -508,7 +508,8 @@ export class LiveSessionClient {
 
   #publish(): void {
     this.#publishing = undefined;
-    const { session, you, isWaiting, pending, unshared, asking } = this.#state;
+    const { session, you, isWaiting, asking, changes } = this.#state;
+    const { pending, unshared } = changes;
     const view = liveStore.get();
     if (!view || currentLiveClient() !== this) return;
     const isEnded = view.status === "ended";
@@ -635,9 +636,8 @@ async function makeOwnCopy(sheets: SharedSheets): Promise<void> {
 /** No server keeps the drawing any more: it has drafts as any other from now on. */
 async function keepDrafts(sheets: SharedSheets): Promise<void> {
   const { drawing } = sheets;
-  const isOpen = viewerStore.get().tabs.tabs.some((tab) => tab.drawing === drawing);
   const file = drawing.disk?.bytes ?? drawing.bytes;
-  if (isOpen && file) sheets.makeOwn(await draftKeyForOpening(drawing.name, file));
+  if (hasTab(drawing) && file) sheets.makeOwn(await draftKeyForOpening(drawing.name, file));
 }
 
 /** The views are a help: the drawing is open without them. */

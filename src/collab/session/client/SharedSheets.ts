@@ -258,7 +258,7 @@ export class SharedSheets {
     });
     const sharedIds = markups.length > 0 ? state.sharedIds(docId) : new Set<string>();
     const way = this.#pageWays().toSession;
-    state.keepTyped(docId, collectLocalMarkups(markups, { sharedIds, hidesAll: true, way }));
+    state.changes.keepTyped(docId, collectLocalMarkups(markups, { sharedIds, hidesAll: true, way }));
   }
 
   /** Once the server has all markups, nothing is unsaved but what no session keeps, as page scales. */
@@ -266,7 +266,7 @@ export class SharedSheets {
     this.#keepTyped();
     const { drawing, state } = this;
     const isAllShared = drawing.changes === this.#sharedChanges && drawing.typing.size === 0;
-    const isKept = this.#isAllSent && state.pending === 0 && isAllShared;
+    const isKept = this.#isAllSent && state.changes.pending === 0 && isAllShared;
     if (isKept && isUnsaved(drawing)) noteSaved(drawing, drawing.changes);
   }
 

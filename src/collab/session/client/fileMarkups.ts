@@ -60,7 +60,7 @@ export class FirstOffers {
     await this.#until(() => this.#state.takesChanges);
     this.#isSilent = !this.#state.takesChanges;
     this.#state.offer(docId, markups);
-    await this.#until(() => this.#state.isAnswered);
+    await this.#until(() => this.#state.changes.isAnswered);
   }
 
   end(): void {

@@ -57,6 +57,16 @@ export class SharedDocument {
 
   constructor(readonly docId: string) {}
 
+  /** The server's copies, without deleted ones. */
+  get live(): readonly SessionMarkup[] {
+    return [...this.confirmed.values()].filter(({ deleted }) => !deleted);
+  }
+
+  /** Whether anybody but this person has answered a markup. */
+  hasOthersAnswers(id: string, person: string | undefined): boolean {
+    return this.live.some(({ parentId, owner }) => parentId === id && owner !== person);
+  }
+
   keepUntold(markup: SessionMarkup, isGone: boolean): void {
     this.confirmed.set(markup.id, { ...markup, deleted: markup.deleted || isGone });
     this.untold.add(markup.id);
@@ -153,6 +163,21 @@ export class SharedDocument {
 
   knownIds(): Set<string> {
     return new Set([...this.confirmed.keys(), ...this.waiting.keys(), ...this.unshared.keys()]);
+  }
+}
+
+/** The drawings of a session. Each is there from the first question about it. */
+export class SharedDocuments {
+  readonly #documents = new Map<string, SharedDocument>();
+
+  get all(): readonly SharedDocument[] {
+    return [...this.#documents.values()];
+  }
+
+  of(docId: string): SharedDocument {
+    const document = this.#documents.get(docId) ?? new SharedDocument(docId);
+    this.#documents.set(docId, document);
+    return document;
   }
 }
 

@@ -14,7 +14,7 @@ import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
 import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { addColumnDefs, exportColumnDefs, onColumnDefsSet } from "@app/state/panel-stores/columnDefs";
 import { reviewHooks } from "@app/state/reviewFolder";
-import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { hasTab, viewerStore } from "@app/state/viewer-store/viewerStore";
 import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import { newId } from "@quorvel/annotations/model/markupRecord";
 import { messageOf } from "@quorvel/core/messageOf";
@@ -95,7 +95,7 @@ export class FolderReview {
         if (front === drawing || before === drawing) this.#passSoon(0);
       }),
       viewerStore.subscribe(() => {
-        if (this.#hasTab()) this.#followSaves();
+        if (hasTab(drawing)) this.#followSaves();
         else void this.shareRest().then(() => this.stop());
       }),
     ];
@@ -103,10 +103,6 @@ export class FolderReview {
 
   get unreadOwn(): string | null {
     return this.#unreadOwn;
-  }
-
-  #hasTab(): boolean {
-    return viewerStore.get().tabs.tabs.some(({ drawing }) => drawing === this.drawing);
   }
 
   /** Follows a folder that doesn't tell of changes itself. */
@@ -308,7 +304,7 @@ export class FolderReview {
     };
     const step = `Deletion of ${what} by ${who === "Somebody" ? "somebody" : who}`;
     const news = `${who} deleted ${what} of yours.`;
-    if (!this.#hasTab()) {
+    if (!hasTab(this.drawing)) {
       this.tell(news); // nothing can come back to a closed drawing
       return;
     }

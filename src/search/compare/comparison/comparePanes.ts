@@ -10,6 +10,7 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import { SNAP_MODES } from "@quorvel/tools/snapping/pageGeometryIndex";
 import type { PageSnapper } from "@quorvel/tools/snapping/pageSnapper";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
+import { shownLayers } from "@quorvel/viewer/document/pdf-document/shownLayers";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import { ScrollEchoGuard, syncPaneScroll } from "../raster/paneScroll";
@@ -308,8 +309,7 @@ function isSeenOn(side: SideName, { kind, removed = 0, added = 0 }: CompareChang
 
 /** Snaps to points alone: any place along a line would tell nothing of how the sheets lie. */
 function pointSnapperOf(backend: PdfDocument): PageSnapper {
-  const oc = backend.optionalContentConfig ?? backend.rendererDocument.getOptionalContentConfig();
-  const snapper = pageSnapperOf({ backend, oc });
+  const snapper = pageSnapperOf({ backend, oc: shownLayers(backend) });
   snapper.setModes(SNAP_MODES.Points);
   return snapper;
 }

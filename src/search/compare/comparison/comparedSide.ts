@@ -9,6 +9,7 @@ import { needsFormValues, withFormValues } from "@app/state/engine-access/hooks/
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
+import { shownLayers } from "@quorvel/viewer/document/pdf-document/shownLayers";
 
 /** One of the two drawings that are compared. */
 export interface ComparedSide {
@@ -108,7 +109,6 @@ async function withDrawnFields(file: Uint8Array): Promise<Uint8Array> {
   return (await flattenPdf(file, { markups: false, allowSigned: true })).bytes;
 }
 
-async function hiddenLayersOf({ optionalContentConfig, rendererDocument }: PdfDocument): Promise<ReadonlySet<string>> {
-  const layers = await (optionalContentConfig ?? rendererDocument.getOptionalContentConfig());
-  return new Set([...layers].flatMap(([id, { visible }]) => (visible ? [] : [id])));
+async function hiddenLayersOf(backend: PdfDocument): Promise<ReadonlySet<string>> {
+  return new Set([...(await shownLayers(backend))].flatMap(([id, { visible }]) => (visible ? [] : [id])));
 }

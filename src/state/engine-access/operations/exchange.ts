@@ -28,8 +28,8 @@ export interface ExchangeOperations {
   replaceMarkups(xfdf: string): Promise<number>;
   /** Reads markups in the units of the drawing's pages, or all in those of one page. Fails on a text that is not XFDF. */
   readXfdfForDocument(xfdf: string, pageIndex?: PageIndex): XfdfContents;
-  /** Without a mode hidden markups are written, too. */
-  exportXfdf(hideMode?: HideMode | null): string;
+  /** Without a mode hidden markups are written, too. With `only`, no others than these, and all that lies beside them. */
+  exportXfdf(hideMode?: HideMode | null, only?: ReadonlySet<string>): string;
   /** Everything that the drawing in front holds at the call. The page goes on answering while thousands are written. */
   exportXfdfInSlices(): Promise<string>;
   /** An XFDF text of the drawing in front with comments on measurements and pictures of stamps where others look for them. */

@@ -7,7 +7,8 @@ import {
   PDFRef,
   savePdfAsIs,
 } from "@quorvel/pdf/library/pdfLibrary";
-import { dictEntry, dictsEntry, nameEntry, shortTextEntry } from "../page-measures/readEntries";
+import { dictEntry, nameEntry, shortTextEntry } from "../page-measures/readEntries";
+import { automaticLayers, wishOf } from "./automaticStates";
 import { isMembershipVisible, type LayerLookup } from "./membership";
 import { layerIdOf, layerReadBudget, readOptionalContent } from "./readMembership";
 
@@ -19,7 +20,6 @@ export interface PrintLayer {
 }
 
 const MAX_GROUPS = 10_000;
-const MAX_AUTOMATIC_STATES = 1000;
 const MAX_PAGE_ANNOTATIONS = 100_000;
 
 /**
@@ -56,7 +56,7 @@ function printStates(properties: PDFDict, layers: readonly PrintLayer[]): (ref: 
   const defaults = dictEntry(properties, "D");
   const idsIn = (key: string) => new Set(firstRefs(defaults?.lookup(PDFName.of(key))));
   const [on, off] = [idsIn("ON"), idsIn("OFF")];
-  const automatic = defaults ? printedAutomatically(defaults) : new Set();
+  const automatic = defaults ? automaticLayers(defaults, "Print") : new Set();
   const offByDefault = defaults !== null && nameEntry(defaults, "BaseState") === "OFF";
   const byId = new Map(layers.map(({ id, visible }) => [id, visible]));
   const nameCounts = new Map<string, number>();
@@ -70,24 +70,6 @@ function printStates(properties: PDFDict, layers: readonly PrintLayer[]): (ref: 
     byId.get(layerIdOf(ref)) ??
     byName.get(shortTextEntry(group, "Name") ?? "") ??
     (offByDefault ? on.has(ref) : !off.has(ref));
-}
-
-/** The layers that an automatic state switches for paper. What others ask for there doesn't count. */
-function printedAutomatically(defaults: PDFDict): Set<PDFRef> {
-  const forPaper = [...dictsEntry(defaults, "AS")].slice(0, MAX_AUTOMATIC_STATES).filter((state) => {
-    const categories = state.lookup(PDFName.of("Category"));
-    const isOfPrint = categories instanceof PDFArray && categories.asArray().includes(PDFName.of("Print"));
-    return isOfPrint && nameEntry(state, "Event") === "Print";
-  });
-  return new Set(forPaper.flatMap((state) => firstRefs(state.lookup(PDFName.of("OCGs")))));
-}
-
-/** Whether a layer asks to be there on a screen or on paper; null where it doesn't say. */
-function wishOf(group: PDFDict, use: "View" | "Print"): boolean | null {
-  const usage = dictEntry(group, "Usage");
-  const wish = usage && dictEntry(usage, use);
-  const state = wish && nameEntry(wish, `${use}State`);
-  return state === "ON" || state === "OFF" ? state === "ON" : null;
 }
 
 /** Some readers follow these whatever the file's list of layers says, which tells everything now. */

@@ -1,6 +1,7 @@
+import { automaticLayers, wishOf } from "@quorvel/annotations/pdf/optional-content/automaticStates";
 import { type ContentNode, optionalContentVisible } from "@quorvel/annotations/pdf/optional-content/contentVisibility";
 import { layerIdOf } from "@quorvel/annotations/pdf/optional-content/readMembership";
-import { dictEntry, dictsEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { dictEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import {
   PDFArray,
   type PDFContext,
@@ -13,8 +14,6 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { arrayEntry } from "../frame/dictionaryEntries";
 
-const MAX_AUTOMATIC_STATES = 1000;
-const MAX_STATE_GROUPS = 100_000;
 const MAX_SEARCH = { depth: 20, values: 2000 };
 const MAX_COPY = { depth: 8, values: 200 };
 
@@ -110,26 +109,13 @@ function hiddenGroups(groups: readonly PDFRef[], defaults: PDFDict | null): Set<
   const on = new Set(refsIn(defaults && arrayEntry(defaults, "ON")));
   const isOffAtFirst = defaults !== null && nameEntry(defaults, "BaseState") === "OFF";
   const hidden = new Set(groups.filter((group) => off.has(group) || (isOffAtFirst && !on.has(group))));
-  const known = new Set(groups);
-  let left = MAX_AUTOMATIC_STATES;
-  for (const state of defaults ? dictsEntry(defaults, "AS") : []) {
-    if (left-- <= 0) break;
-    const categories = arrayEntry(state, "Category")?.asArray() ?? [];
-    if (nameEntry(state, "Event") !== "View" || !categories.includes(PDFName.of("View"))) continue;
-    for (const group of refsIn(arrayEntry(state, "OCGs")).slice(0, MAX_STATE_GROUPS)) {
-      const viewState = known.has(group) ? viewStateOf(state.context.lookup(group)) : null;
-      if (viewState === "OFF") hidden.add(group);
-      else if (viewState === "ON") hidden.delete(group);
-    }
+  const automatic = defaults ? automaticLayers(defaults, "View") : new Set();
+  for (const group of groups) {
+    const wish = automatic.has(group) ? wishOf(defaults!.context.lookup(group), "View") : null;
+    if (wish === false) hidden.add(group);
+    else if (wish) hidden.delete(group);
   }
   return hidden;
-}
-
-/** Whether a layer asks to be shown or hidden on the screen, "ON" or "OFF"; null where it doesn't say. */
-export function viewStateOf(group: PDFObject | undefined): string | null {
-  const usage = group instanceof PDFDict ? dictEntry(group, "Usage") : null;
-  const view = usage && dictEntry(usage, "View");
-  return view && nameEntry(view, "ViewState");
 }
 
 /** The same text for values that are written alike but for the order of their entries; null for large ones. */

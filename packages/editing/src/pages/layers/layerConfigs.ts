@@ -1,10 +1,11 @@
+import { wishOf } from "@quorvel/annotations/pdf/optional-content/automaticStates";
 import { layerIdOf } from "@quorvel/annotations/pdf/optional-content/readMembership";
 import { dictEntry, entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFArray, PDFDict, type PDFDocument, PDFName, type PDFObject, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { arrayEntry, textEntry } from "../frame/dictionaryEntries";
 import { loadPdf, savePdf } from "../frame/loadAndSavePdf";
 import { PagesError } from "../frame/pagesError";
-import { LayerStates, viewStateOf } from "../hidden-information/layerStates";
+import { LayerStates } from "../hidden-information/layerStates";
 import { layerGroups } from "./groupLists";
 import { LAYER_LIMITS } from "./list-and-import/layerFacts";
 
@@ -119,7 +120,7 @@ export function setHiddenLayers(
 
 /** Some viewers heed what a layer asks for itself more than the configuration. */
 function setViewState(layer: PDFObject | undefined, state: "ON" | "OFF"): void {
-  if (!(layer instanceof PDFDict) || viewStateOf(layer) === null) return;
+  if (!(layer instanceof PDFDict) || wishOf(layer, "View") === null) return;
   // Several layers may share one usage.
   const usage = dictEntry(layer, "Usage")!.clone();
   const view = dictEntry(usage, "View")!.clone();
@@ -142,7 +143,7 @@ export async function applyLayerVisibility(
   const isHidden = (layer: PDFRef) => hidden.has(layerIdOf(layer));
   const isSettled = layers.every((layer) => {
     if (isHidden(layer)) return hiddenNow.has(layer);
-    return !hiddenNow.has(layer) && viewStateOf(document.context.lookup(layer)) !== "OFF";
+    return !hiddenNow.has(layer) && wishOf(document.context.lookup(layer), "View") !== false;
   });
   if (isSettled) return { bytes, changed: false };
   setHiddenLayers(defaults, layers, isHidden);

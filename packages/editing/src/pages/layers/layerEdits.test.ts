@@ -1,10 +1,11 @@
+import { wishOf } from "@quorvel/annotations/pdf/optional-content/automaticStates";
 import { layerIdOf } from "@quorvel/annotations/pdf/optional-content/readMembership";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { describe, expect, test } from "vitest";
 import { decodedStreamBytes, pageContentStreams } from "../content/streams/storedStreams";
 import { contentText } from "../content/streams/streamTokens";
 import { loadPdf } from "../frame/loadAndSavePdf";
-import { LayerStates, viewStateOf } from "../hidden-information/layerStates";
+import { LayerStates } from "../hidden-information/layerStates";
 import { testPage, testPdf, testStream } from "../testPdfs";
 import { applyLayerConfig, applyLayerVisibility, readLayerConfigs } from "./layerConfigs";
 import { flattenLayers, mergeLayers, moveLayer } from "./layerEdits";
@@ -160,7 +161,7 @@ describe("configurations", () => {
     const layer = "<< /Type /OCG /Name (A) /Usage << /View << /ViewState /OFF >> >> >>";
     const file = layered("/OFF [10 0 R]", { 10: layer }, "/Configs [<< /Name (All) >>]");
     const { context } = await loadPdf((await applyLayerConfig(file, 0)).bytes);
-    expect(viewStateOf(context.lookup(layerRefOf("10R")!))).toBe("ON");
+    expect(wishOf(context.lookup(layerRefOf("10R")!), "View")).toBe(true);
   });
 
   test("layers that show and hide by themselves stay as they are chosen", async () => {
@@ -176,7 +177,7 @@ describe("configurations", () => {
       const { bytes: copy } = await applyLayerVisibility(file, new Set(chosen));
       const document = await loadPdf(copy);
       const asking = ["10R", "11R", "12R"].filter(
-        (id) => viewStateOf(document.context.lookup(layerRefOf(id)!)) === "OFF",
+        (id) => wishOf(document.context.lookup(layerRefOf(id)!), "View") === false,
       );
       expect([[...new LayerStates(document).hidden].map(layerIdOf), asking]).toEqual([chosen, chosen]);
     }

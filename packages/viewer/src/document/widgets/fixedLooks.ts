@@ -2,6 +2,7 @@ import { isMarkupSubtype } from "@quorvel/annotations/pdf/reading/markupSubtypes
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { rectArea, rectFromArray, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { widgetRenderScale } from "../../widget-looks/icon-looks/appearanceSlots";
+import { shownLayers } from "../pdf-document/shownLayers";
 import { drawAnnotations, isHidden } from "./drawAnnotations";
 import { isPushButton } from "./pageObjects";
 import { pictureOfShapes, svgElement } from "./shapes";
@@ -40,7 +41,7 @@ export async function fixedLooks(
   const rendererPage = await document.readPage(page);
   if (!rendererPage) return [];
   const { rendererDocument, optionalContentConfig } = document;
-  const layers = await (optionalContentConfig ?? rendererDocument.getOptionalContentConfig());
+  const layers = await shownLayers(document);
   const found = (await rendererPage.getAnnotations({ intent: "display" }))
     .filter(
       ({ subtype, annotationFlags, oc }) => !isMarkup(subtype) && !isHidden(annotationFlags) && layers.isVisible(oc),

@@ -1,0 +1,135 @@
+import type { PageWay } from "@app/drawings/drafts/pageWays";
+import { countText } from "@app/model/wording";
+import type { PageScales } from "@app/state/app-store/appState";
+import { parseViewport, type SavedViewport, savedViewport } from "@quorvel/annotations/model/quantities/viewports";
+import { readPageScales } from "@quorvel/annotations/pdf/page-measures/pageScales";
+import type { PageIndex } from "@quorvel/core/pageCounting";
+import { isPlainObject } from "@quorvel/core/plainObject";
+import { type DrawingScale, metresPerPoint } from "@quorvel/measure/scales/drawingScale";
+import { shortHash } from "../shortHash";
+
+/** How a page is measured: by its own scale, and by those of its viewports. */
+export interface PageMeasures {
+  readonly scale: DrawingScale | null;
+  readonly viewports: readonly SavedViewport[];
+}
+
+/** What somebody has set for a page. */
+export interface MeasuresNews extends PageMeasures {
+  /** Counted from 0, as in the drawing's file. */
+  readonly page: PageIndex;
+  /** In ms; of several people's news the latest counts. */
+  readonly at: number;
+  /** Marks of what the page had before: whoever still has one of those takes over the news. */
+  readonly former: readonly string[];
+  /** Whose file it stands in. */
+  readonly by?: string;
+}
+
+type MeasuresByPage = ReadonlyMap<PageIndex, PageMeasures>;
+
+const NONE: PageMeasures = { scale: null, viewports: [] };
+const MOST_NEWS = 5000;
+const MOST_FORMER = 20;
+const MAX_MARK = 20;
+/** The last millisecond that a date can tell. */
+const MAX_TIME = 8.64e15;
+
+/** Keeps the pages of one drawing at the same scales for everybody: else one sheet would measure differently for each. */
+export class SharedMeasures {
+  /** As they were at the end of the last pass. */
+  #last: MeasuresByPage | null = null;
+  readonly #own = new Map<PageIndex, MeasuresNews>();
+
+  /** All that the person has set, for their file. */
+  get own(): readonly MeasuresNews[] {
+    return [...this.#own.values()];
+  }
+
+  /** Notes what the person has set since the last pass, and gives what the drawing should take over. */
+  pass(present: MeasuresByPage, own: readonly MeasuresNews[], others: readonly MeasuresNews[]): MeasuresNews[] {
+    const last = this.#last ?? present;
+    if (!this.#last) for (const news of own) this.#own.set(news.page, news);
+    const latest = new Map<PageIndex, MeasuresNews>();
+    for (const news of [...others, ...this.#own.values()]) {
+      if (news.at > (latest.get(news.page)?.at ?? 0)) latest.set(news.page, news);
+    }
+    for (const page of new Set([...last.keys(), ...present.keys()])) {
+      const before = markOf(last.get(page));
+      if (before === markOf(present.get(page))) continue;
+      const { at = 0, former = [] } = latest.get(page) ?? {};
+      const news = {
+        ...{ page, ...NONE, ...present.get(page) },
+        at: Math.min(Math.max(Date.now(), at + 1), MAX_TIME),
+        former: [before, ...former].slice(0, MOST_FORMER),
+      };
+      this.#own.set(page, news);
+      latest.set(page, news);
+    }
+    return [...latest.values()].filter((news) => {
+      const mark = markOf(present.get(news.page));
+      const own = this.#own.get(news.page);
+      return mark !== markOf(news) && (news.former.includes(mark) || (own !== undefined && mark === markOf(own)));
+    });
+  }
+
+  /** How the drawing is measured once it has taken over the news: none of that was set by the person. */
+  end(present: MeasuresByPage): void {
+    this.#last = present;
+  }
+}
+
+/** The scales and viewports of a drawing, by the pages of its file. */
+export function measuresByPage(
+  scales: PageScales,
+  viewports: readonly SavedViewport[],
+  toFile: PageWay,
+): MeasuresByPage {
+  const found = new Map<PageIndex, PageMeasures>();
+  const add = (page: PageIndex, measures: Partial<PageMeasures>) => {
+    const place = toFile(page);
+    if (place >= 0) found.set(place, { ...NONE, ...found.get(place), ...measures });
+  };
+  for (const [number, scale] of Object.entries(scales)) add(Number(number) - 1, { scale });
+  for (const { page } of viewports) add(page, { viewports: viewports.filter((viewport) => viewport.page === page) });
+  return found;
+}
+
+/** The entries of a list that somebody's file holds; what is unusable is left out. */
+export function readMeasuresNews(list: unknown): MeasuresNews[] {
+  return Array.isArray(list) ? list.slice(0, MOST_NEWS).flatMap((entry) => readNews(entry) ?? []) : [];
+}
+
+function readNews(entry: unknown): MeasuresNews | null {
+  if (!isPlainObject(entry)) return null;
+  const { page, at, scale, viewports, former } = entry;
+  if (typeof page !== "number" || !Number.isInteger(page) || page < 0) return null;
+  if (typeof at !== "number" || !(at > 0 && at <= MAX_TIME)) return null;
+  const [read] = isPlainObject(scale) ? readPageScales([{ ...scale, page: 1 }], 1) : [];
+  if (scale && !read) return null;
+  const marks = Array.isArray(former) ? former.slice(0, MOST_FORMER) : [];
+  return {
+    ...{ page, at, scale: read?.scale ?? null },
+    viewports: (Array.isArray(viewports) ? viewports : []).flatMap((viewport) => {
+      const sound = parseViewport({ ...viewport, page: 0 }, 1);
+      return sound ? { ...savedViewport(sound), page } : [];
+    }),
+    former: marks.filter((mark) => typeof mark === "string" && mark.length <= MAX_MARK),
+  };
+}
+
+export function measuresNewsText(news: readonly MeasuresNews[], toDrawing: PageWay): string {
+  const names = new Set(news.map(({ by }) => by));
+  const who = (names.size === 1 && news[0].by) || "Somebody";
+  if (news.length > 1) return `${who} changed the scales of ${countText(news.length, "page")}.`;
+  const [{ page, scale, viewports }] = news;
+  const where = `page ${toDrawing(page) + 1}`;
+  if (viewports.length > 0) return `${who} changed the scales of ${where}.`;
+  return scale ? `${who} set the scale of ${where} to ${scale.label}.` : `${who} removed the scale of ${where}.`;
+}
+
+/** Tells measures from others. Programs write the same ones in different ways. */
+function markOf({ scale, viewports }: PageMeasures = NONE): string {
+  const parts = viewports.map((viewport) => [viewport.scale, viewport.name, ...viewport.box.map(Math.round)].join(" "));
+  return shortHash([scale ? metresPerPoint(scale).toPrecision(6) : "", ...parts.sort()].join("\n"));
+}
