@@ -4,6 +4,7 @@ import { findPatterns } from "@app/widgets/view-aids/findPatterns";
 import { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
 import { PageSearch } from "@quorvel/text/search/text-search/pageSearch";
 import { openPdfWithRenderer } from "@quorvel/viewer/document/opening/openPdfWithRenderer";
+import { unlocked } from "./unlocked";
 
 const MOST_PAGES = 10;
 const PHRASES = 4;
@@ -19,7 +20,7 @@ export interface FoundPhrase {
 
 /** Null for a long document, and for one without running text. */
 export async function foundPhrases(address: string): Promise<FoundPhrase[] | null> {
-  const bytes = new Uint8Array(await (await fetch(address)).arrayBuffer());
+  const bytes = unlocked(new Uint8Array(await (await fetch(address)).arrayBuffer()));
   const document = await openPdfWithRenderer(bytes);
   try {
     if (document.pageCount > MOST_PAGES) return null;

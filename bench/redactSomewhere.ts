@@ -8,7 +8,8 @@ import { createAnnotation } from "@quorvel/annotations/model/operations/createAn
 import { BLACK } from "@quorvel/core/geometry/colour";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { quadFromRect, rectFromQuad } from "@quorvel/core/geometry/quad";
-import { rectCentre, rectContainsRect } from "@quorvel/core/geometry/rect";
+import { rectCentre, rectContainsRect, rectWidth } from "@quorvel/core/geometry/rect";
+import { decryptWithPassword } from "@quorvel/pdf/security/document-security/unlocking";
 import { rangeQuads } from "@quorvel/text/page-text/text-selection/rangeQuads";
 import { openInFrame, pause } from "./frame";
 
@@ -26,6 +27,8 @@ export interface Redacted {
 
 const DOT = "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==";
 const LAST_PAGE = 5;
+/** Of the shortest secret word. */
+const WORD_WIDTH = 60;
 const PATIENCE_MS = 60_000;
 
 /** Opens a file, puts markups of every kind over a place of it, and redacts that place. The seed says where. */
@@ -33,6 +36,7 @@ export async function redactSomewhere(address: string, seed: number): Promise<Re
   const random = randomFrom(seed);
   history.replaceState(null, "", "/"); // the data files of fonts lie beside the page
   const bytes = new Uint8Array(await (await fetch(address)).arrayBuffer());
+  if (decryptWithPassword(bytes).status === "password") return unchanged("It opens only with a password.");
   const { adapter, drawing, close } = await openInFrame(bytes, `${seed}.pdf`);
   try {
     await adapter.settleBackgroundWork();
@@ -57,8 +61,7 @@ export async function redactSomewhere(address: string, seed: number): Promise<Re
     const mark = markTextForRedaction(page, [quadFromRect(area)], "");
     await applyRedactionMarks(mark ? [mark] : []);
     const toast = appStore.get().toast?.text ?? "";
-    if (!toast.startsWith("Redacted"))
-      return { saved: null, pageWords: [], markupWords: [], passed: false, told: [toast] };
+    if (!toast.startsWith("Redacted")) return unchanged(toast);
     for (const end = Date.now() + PATIENCE_MS; !redactionCheckStore.get().result && Date.now() < end; ) await pause(50);
     const { passed = false, findings = [], limited = "no answer" } = redactionCheckStore.get().result ?? {};
     const saved = await adapter.savePdf();
@@ -75,6 +78,10 @@ export async function redactSomewhere(address: string, seed: number): Promise<Re
     noteSaved(drawing, drawing.changes); // nobody is there to say whether to keep them
     await close();
   }
+}
+
+function unchanged(why: string): Redacted {
+  return { saved: null, pageWords: [], markupWords: [], passed: false, told: [why] };
 }
 
 /** Around a word, or anywhere. */
@@ -98,7 +105,9 @@ function markupsOver(area: Rect, page: number, secret: string): Annotation[] {
   const box = { ...common, box: wide, rotation: 0 };
   const font = { family: "Helvetica", size: 12, colour: BLACK };
   const text = { ...box, font, align: "left", verticalAlign: "middle", autoSize: "none", callout: null } as const;
-  const says = (id: string) => `${secret}${id} `.repeat(8).trim();
+  // One line: between two of them a low area would cover nothing.
+  const times = Math.ceil((rectWidth(area) + 30) / WORD_WIDTH) + 1;
+  const says = (id: string) => `${secret}${id} `.repeat(times).trim();
   const image = { mimeType: "image/png", dataBase64: DOT, pixelWidth: 1, pixelHeight: 1 } as const;
   const across = [
     { x: wide.x1, y: centre.y },

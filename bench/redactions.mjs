@@ -12,6 +12,8 @@ import { ROOT } from "../scripts/setup.mjs";
 
 /** Fonts tell of their makers, in words that stand on many pages, too. */
 const FONT_FILE = /<<(?:(?!>>).)*\/(?:length1|type1c|cidfonttype0c|opentype)\b(?:(?!>>).)*>>\s*stream.*?endstream/gs;
+/** Colour profiles, too, have words of their own. */
+const COLOUR_PROFILE = /stream\r?\n.{36}acsp.*?endstream/gs;
 const FONT_NAME = /\/(?:basefont|fontname)\s*\/\S+/g;
 const LONGEST_MS = 90_000;
 const [folder = "samples", count = "300", first = "0"] = process.argv.slice(2);
@@ -22,7 +24,7 @@ const server = await createServer({
   root: ROOT,
   configFile: join(ROOT, "vite.config.ts"),
   logLevel: "error",
-  cacheDir: join(ROOT, "node_modules", ".vite-bench"),
+  cacheDir: join(ROOT, "node_modules", ".vite-redactions"),
   optimizeDeps: { entries: ["bench/redactSomewhere.ts"] },
   server: { port: 0, hmr: false, watch: null, fs: { allow: [ROOT, resolve(folder)] } },
 });
@@ -114,11 +116,13 @@ function unpacked(path) {
   return `${plain || run("mutool", ["clean", "-d", path, "-"])}`
     .toLowerCase()
     .replace(FONT_FILE, "")
+    .replace(COLOUR_PROFILE, "")
     .replace(FONT_NAME, "");
 }
 
+/** Some texts are read with gaps in their words. */
 function countOf(text, word) {
-  return text.toLowerCase().split(word.toLowerCase()).length - 1;
+  return text.toLowerCase().replace(/\s+/g, "").split(word.toLowerCase()).length - 1;
 }
 
 /** As plain letters, as hexadecimal UTF-16, and as bytes of it. */

@@ -1,6 +1,7 @@
 import { openForCommands } from "@app/commands/pages/testCommands";
 import { undo } from "@app/drawings/undo-timeline/undoing";
 import { appStore } from "@app/state/app-store/appStore";
+import { isUnsaved, noteChange } from "@app/state/drawing/changes";
 import { setSessionPermissions } from "@app/state/engine-access/sessionPermissions";
 import { keepTyped } from "@app/state/textEditing";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
@@ -17,7 +18,7 @@ import {
   recolourChosenLines,
   restyleSelectedText,
 } from "./edit-commands/chosenObjects";
-import { openNewTextBox, openTextEditor } from "./edit-commands/textEditor";
+import { closeTextEditor, noteTyping, openNewTextBox, openTextEditor } from "./edit-commands/textEditor";
 import { commitTextEdit } from "./edit-commands/typedText";
 import { saveSelectedImage } from "./picture-and-snip/pictureCommands";
 import { copySnip, makePageFromSnip } from "./picture-and-snip/snips";
@@ -167,6 +168,22 @@ test("whoever saves in the middle of a text goes on where they were", async () =
   expect(await commitTextEdit({ text: "Roof", style: block.style }, 2)).toBe(true);
   expect(pageEditStore.get().editing).toMatchObject({ text: "Roof", caret: 2, block: { text: "Roof" } });
   pageEditStore.set({ editing: null });
+  await end();
+});
+
+test("a text that is typed and dropped leaves a saved drawing saved", async () => {
+  const { drawing, end } = await openForCommands(plan());
+  const block = await textBlock("Ground floor");
+  const typeAndDrop = () => {
+    openTextEditor(0, block);
+    for (const text of ["R", "Ro"]) noteTyping(text, block.style);
+    const states = [isUnsaved(drawing)];
+    closeTextEditor();
+    return [...states, isUnsaved(drawing)];
+  };
+  expect(typeAndDrop()).toEqual([true, false]);
+  noteChange(drawing);
+  expect(typeAndDrop()).toEqual([true, true]);
   await end();
 });
 

@@ -154,6 +154,17 @@ export function pagePathsFor(page: PageIndex): readonly PathObject[] | null {
   return onlySeen(ready, page, all);
 }
 
+/** Adds the lines of an area to the list of a page that has more of them than were read. */
+export function addPathsIn(page: PageIndex, area: Rect): void {
+  const ready = currentContent();
+  if (!ready?.content.partial.has(page)) return;
+  const { document, paths } = ready.content;
+  const known = paths.get(page) ?? [];
+  const ids = new Set(known.map(({ id }) => id));
+  const found = ready.listing[1].listPagePaths(document, page, { region: area }).paths;
+  paths.set(page, [...known, ...found.filter(({ id }) => !ids.has(id))]);
+}
+
 /** Null when the drawing can't be read, which the person is told. */
 export async function loadPagePaths(page: PageIndex): Promise<readonly PathObject[] | null> {
   try {

@@ -73,10 +73,10 @@ test.skipIf(!hasPdftotext)("writes every language, and the day that it is where 
   const { TZ } = process.env;
   process.env.TZ = "Asia/Tokyo";
   const row = markup("a", { author: "Łukasz", created: "2026-05-20T18:30:00Z", contents: "Привет 平面図 5 €" });
-  const lines = linesOf(await buildSummaryPdf([row], "Łódź", loadFont));
+  const lines = linesOf(await buildSummaryPdf([row], "Zoë Łódź".normalize("NFD"), loadFont));
   process.env.TZ = TZ;
   expect([lines[0], lines[3]]).toEqual([
-    "Łódź - markups summary",
+    "Zoë Łódź - markups summary",
     "1|3|Cloud|Łukasz|2026-05-21|None|Привет 平面図 5 €",
   ]);
 });

@@ -41,7 +41,9 @@ export class ReportFonts {
     const { font } = lineOf(text, PLAIN);
     const isDrawn = (letter: string) =>
       !/\p{Cc}/u.test(letter) && (isStandard(letter) || this.forms?.has(letter, font) === true);
-    return Array.from(text.replace(/[\r\n\t]+/g, " "), (letter) => (isDrawn(letter) ? letter : "?")).join("");
+    return Array.from(text.normalize("NFC").replace(/[\r\n\t]+/g, " "), (letter) =>
+      isDrawn(letter) ? letter : "?",
+    ).join("");
   }
 
   /** Measures text as it is drawn: letter by letter, without kerning. */

@@ -2,6 +2,7 @@ import type {
   AppendResult,
   FileState,
   FileToken,
+  KeptSet,
   NamedBytes,
   OpenedFile,
   PickedFile,
@@ -32,11 +33,17 @@ export type AnswerStart = () => StartReply;
 export interface PageMessages {
   "desktop:ready": [];
   "desktop:save-settings": [patch: Partial<DesktopSettings>];
+  /** What the page has just put into its storage, for the next start after a crash. */
+  "desktop:keep-choice": [key: string, text: string];
   "desktop:set-theme": [mode: string, colours: BarColours];
   "desktop:shell": [action: ShellAction];
   "desktop:open-recent": [key: string];
   "desktop:open-dialog": [];
   "desktop:open-picked": [file: PickedFile];
+  /** Opens a file that the shell has named to the page in this run. */
+  "desktop:open-known": [token: FileToken];
+  /** The drawing set that is open, for the next page after a crash; null when none is. */
+  "desktop:keep-set": [text: string | null, files: (FileToken | null)[]];
   "desktop:state": [state: ShellState];
   /** How the first sheet of the file of `seen` looks, for the next start with it. */
   "desktop:keep-sheet": [token: FileToken, seen: FileState, look: string];
@@ -104,6 +111,7 @@ export interface PageRequests {
   "desktop:token-of": (picked: PickedFile, setMember: string | null) => FileToken | null;
   /** Whether the file that had this token, perhaps in an earlier run, still lies where it did. */
   "desktop:has-file": (token: FileToken) => boolean;
+  "desktop:kept-set": () => KeptSet | null;
   /** Null when no folder was chosen. Fewer names than files when writing failed, which the person was told. */
   "desktop:folder-write": (files: NamedBytes[], title: string) => { folder: string; written: string[] } | null;
   "desktop:folder-begin": (title: string) => { folder: string; swept?: number } | null;
@@ -177,6 +185,7 @@ export const REFUSALS: { readonly [Channel in PageRequestChannel]: () => ReturnT
   "desktop:set-member-read": () => null,
   "desktop:token-of": () => null,
   "desktop:has-file": () => true,
+  "desktop:kept-set": () => null,
   "desktop:folder-write": () => null,
   "desktop:folder-begin": () => null,
   "desktop:folder-put": () => null,
@@ -200,6 +209,7 @@ interface CallTable {
  */
 export const PAGE_CALLS = {
   saveSettings: "desktop:save-settings",
+  keepChoice: "desktop:keep-choice",
   setTheme: "desktop:set-theme",
   shell: "desktop:shell",
   recentFiles: "desktop:recent",
@@ -207,6 +217,9 @@ export const PAGE_CALLS = {
   openRecent: "desktop:open-recent",
   openDialog: "desktop:open-dialog",
   hasFile: "desktop:has-file",
+  openKnown: "desktop:open-known",
+  keepSet: "desktop:keep-set",
+  keptSet: "desktop:kept-set",
   readRange: "desktop:read-range",
   save: "desktop:save",
   appendUpdate: "desktop:append-update",

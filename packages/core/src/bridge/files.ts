@@ -37,6 +37,14 @@ export interface ReturningDrawing {
   behind: { before: FileToken | null } | null;
 }
 
+/** The drawing set that was open when the application or its page ended. */
+export interface KeptSet {
+  /** As the page wrote it. */
+  text: string;
+  /** Of its drawings, in their order; null for one that isn't on the disk any more. */
+  files: ({ token: FileToken; name: string } | null)[];
+}
+
 /** A row of the recent list. Its key opens the drawing until the next listing. */
 export interface RecentFile {
   key: string;

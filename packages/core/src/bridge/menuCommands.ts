@@ -21,5 +21,13 @@ export const MENU_COMMANDS = [
 export type MenuCommand = (typeof MENU_COMMANDS)[number];
 
 /** What the page may ask of the shell itself. */
-export const SHELL_ACTIONS = ["quit", "about", "checkForUpdates", "devTools", "reload", "clearRecent"] as const;
+export const SHELL_ACTIONS = [
+  "quit",
+  "about",
+  "checkForUpdates",
+  "devTools",
+  "reload",
+  "clearRecent",
+  "bringToFront",
+] as const;
 export type ShellAction = (typeof SHELL_ACTIONS)[number];

@@ -24,6 +24,8 @@ export interface StartReply {
   opensDrawing?: boolean;
   /** How that drawing looked when it was opened last, if its file is still the same. */
   keptSheet?: KeptSheet;
+  /** What the last run put into the page's storage, by key, when it ended in a crash. */
+  choices?: Readonly<Record<string, string>>;
 }
 
 /** How the page showed a drawing's first sheet. */

@@ -26,6 +26,12 @@ export interface SignatureAppearance {
 export type SigningIdentity =
   { kind: "pkcs12"; bytes: Uint8Array; password: string } | { kind: "store"; thumbprint: string };
 
+/** TrueType files. */
+export interface SignatureFontFiles {
+  plain: Uint8Array;
+  bold: Uint8Array;
+}
+
 export interface SignRequest {
   pdf: Uint8Array;
   identity: SigningIdentity;
@@ -43,6 +49,8 @@ export interface SignRequest {
   validation: boolean;
   auditPage: boolean;
   documentName: string | null;
+  /** What the signature shows is written with these, and the file holds them. */
+  fonts?: SignatureFontFiles;
   /** The drawing is encrypted: `pdf` is its decrypted copy, and the page encrypts the update. */
   encrypted?: true;
   /** The encrypted file as it was opened. */

@@ -44,6 +44,18 @@ test.each([
   expect(mended.dict(mended.get(2))?.entries.get("Count")).toBe(told);
 });
 
+test("a page takes its place again where the page tree leads to a font instead", () => {
+  const file = new TestFile()
+    .object(1, "<< /Type /Catalog /Pages 2 0 R >>")
+    .object(2, "<< /Type /Pages /Kids [6 0 R 4 0 R] /Count 2 >>")
+    .object(3, "<< /Type /Page /Parent 2 0 R >>")
+    .object(4, "<< /Type /Page /Parent 2 0 R >>")
+    .stream(6, "/Subtype /Type1C", "font");
+  const bytes = file.table([1, 2, 3, 4, 6], "/Size 7 /Root 1 0 R").bytes();
+  const mended = PdfObjects.open(withoutLostPages(bytes, PdfObjects.open(bytes)));
+  expect(mended.dict(mended.get(2))?.entries.get("Kids")).toEqual([refValue(3), refValue(4)]);
+});
+
 test("a page that stands in place of the page tree gets one above it", () => {
   const bytes = new TestFile()
     .object(1, "<< /Type /Catalog /Pages 3 0 R >>")

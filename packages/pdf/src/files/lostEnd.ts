@@ -28,7 +28,7 @@ import {
 import { repairedCopy } from "../security/document-security/decryptCopy";
 import { appendUpdateSection, type CopyItem } from "../security/document-security/fileWriter";
 import { pdfValueText } from "../security/document-security/pdfValueText";
-import { INHERITED_KEYS, lostPageTree } from "./lostPageTree";
+import { INHERITED_KEYS, isOtherThing, lostPageTree } from "./lostPageTree";
 import { nearestValue, withAncestors } from "./page-readers/inheritance";
 import { MAX_PAGES, TooManyPagesError } from "./pageLimit";
 
@@ -138,7 +138,7 @@ function freeNumber(objects: PdfObjects): number {
 }
 
 /** The same that nothing refers to either. */
-function unusedNumber(objects: PdfObjects): number {
+export function unusedNumber(objects: PdfObjects): number {
   return Math.max(freeNumber(objects), objects.highestReference() + 1);
 }
 
@@ -162,8 +162,9 @@ function branchesWithLosses(objects: PdfObjects): CopyItem[] {
   let found = 0;
   function countPages(node: PdfValue | undefined, depth = 0): number {
     if (!isRefValue(node)) return 0;
-    const entries = (made.get(node.num) ?? objects.dict(node))?.entries;
-    if (!entries || depth > MAX_DEPTH) return 0;
+    const dict = made.get(node.num) ?? objects.dict(node);
+    if (!dict || depth > MAX_DEPTH || isNoPage(objects, dict)) return 0;
+    const { entries } = dict;
     const known = counts.get(node.num);
     // A page can stand in the file twice, but nobody shows a whole branch again.
     if (known !== undefined) return entries.has("Kids") ? 0 : known;
@@ -189,12 +190,20 @@ function branchesWithLosses(objects: PdfObjects): CopyItem[] {
   return written;
 }
 
+/** A part of the page tree that leads to a font or a picture, as references that were exchanged do. */
+function isNoPage(objects: PdfObjects, dict: PdfDict): boolean {
+  return !dict.entries.has("Kids") && isOtherThing(objects, dict);
+}
+
 /**
- * With the pages whose own numbers were damaged in the places of those that are missing: they still name their parent. What
- * somebody deleted does so, too, but isn't missed.
+ * With the pages that nothing leads to in the places of those that are missing: they still name their parent. What somebody
+ * deleted does so, too, but isn't missed.
  */
 function withStrayPages(objects: PdfObjects, parent: PdfRef, kids: readonly PdfValue[]): readonly PdfValue[] {
-  const isMissing = (kid: PdfValue) => isRefValue(kid) && objects.get(kid.num) === undefined;
+  const isMissing = (kid: PdfValue) => {
+    const value = isRefValue(kid) ? objects.get(kid.num) : null;
+    return value === undefined || (isDictValue(value) && isNoPage(objects, value));
+  };
   const missing = kids.filter(isMissing);
   if (missing.length === 0 || !objects.complete) return kids; // one that was too much to be read is there
   const listed = new Set(kids.map((kid) => (isRefValue(kid) ? kid.num : 0)));

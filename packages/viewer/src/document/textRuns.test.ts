@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { FontObject, RendererPage, RendererTextItem } from "./renderer/rendererLibrary";
+import { DrawnAdvances } from "./text-runs/drawnAdvances";
 import { metricsOfFont } from "./text-runs/fontMetrics";
 import { collectGlyphWidths, spreadWidth } from "./text-runs/glyphWidths";
 import { TextFontMemory } from "./text-runs/textFontMemory";
@@ -28,6 +29,29 @@ test.each<[string, number, Record<string, number>, number[] | null]>([
   ["A", 30, { A: 0 }, null],
 ])("shares out the width of %j", (text, width, known, advances) => {
   expect(spreadWidth(text, width, new Map(Object.entries(known)))).toEqual(advances);
+});
+
+test.each<[string, "ltr" | "rtl", string[], number[] | null]>([
+  ["ab c", "ltr", ["a", "b", "c"], [10, 10, 20, 10]],
+  ["\ufb01 c", "ltr", ["fi", "", "c"], [10, 30, 10]],
+  ["אב ג", "rtl", ["ג", "ב", "א"], [10, 10, 20, 10]],
+  ["ab d", "ltr", ["a", "b", "c"], null],
+])("finds the letters of %j (%s) where %j are drawn", (text, direction, letters, advances) => {
+  const places = direction === "ltr" ? [0, 10, 40] : [0, 30, 40];
+  const glyphs = letters.map((letter, index) => ({
+    ...{ text: letter, origin: { x: 5 + places[index], y: 7 }, along: { x: 10, y: 0 }, up: { x: 0, y: 20 } },
+    ...{ isVisible: true, annotation: null },
+  }));
+  const run = {
+    text,
+    direction,
+    matrix: [20, 0, 0, 20, 5, 7],
+    width: 50,
+    height: 20,
+    fontName: "",
+    endOfLine: false,
+  } as const;
+  expect(new DrawnAdvances(glyphs).advances(run)).toEqual(advances);
 });
 
 test("reads widths of both writing directions from a drawing list", () => {

@@ -1,9 +1,10 @@
 import { commonTextFont, withFontFamily } from "@app/model/saved-tools/toolStyle";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
-import { noteChange } from "@app/state/drawing/changes";
+import { noteChange, noteTakenBack } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
+import { type BeforeTyping, beforeTyping, isSavedWithout } from "@app/state/drawing/typing";
 import { goTo } from "@app/state/engine-access/engineCommands";
 import type { TypedPageText } from "@app/state/engine-access/hooks/commandHooks";
 import type { Rect } from "@quorvel/core/geometry/geometry";
@@ -53,11 +54,21 @@ export function openNewTextBox(page: PageIndex, box: Rect): void {
 export function closeTextEditor(): void {
   const drawing = frontDrawing();
   pageEditStore.set({ editing: null });
-  if (drawing && unwritten.delete(drawing)) noteChange(drawing); // the drafts forget it, too
+  const typed = drawing && unwritten.get(drawing);
+  if (!typed) return;
+  unwritten.delete(drawing);
+  if (typed.before && isSavedWithout(typed.before, drawing)) noteTakenBack(drawing);
+  else noteChange(drawing); // the drafts forget it, too
+}
+
+interface UnwrittenText {
+  readonly editing: TextEditorState;
+  /** Null for a text that came back with its drawing. */
+  readonly before: BeforeTyping | null;
 }
 
 /** What was typed on drawings and isn't on its page yet, for their drafts. */
-const unwritten = new WeakMap<Drawing, TextEditorState>();
+const unwritten = new WeakMap<Drawing, UnwrittenText>();
 
 /**
  * To be told of each change in the text field: drafts keep it, and the drawing counts as unsaved from the first letter on,
@@ -67,7 +78,10 @@ export function noteTyping(text: string, style: TextStyle): void {
   const drawing = frontDrawing();
   const { editing } = pageEditStore.get();
   if (!drawing || !editing) return;
-  unwritten.set(drawing, { ...editing, text, style });
+  const known = unwritten.get(drawing);
+  const before = known ? known.before : beforeTyping(drawing);
+  if (before) before.letters++;
+  unwritten.set(drawing, { editing: { ...editing, text, style }, before });
   noteChange(drawing);
 }
 
@@ -79,7 +93,7 @@ export function forgetTyping(drawing: Drawing | null): void {
 /** What was typed on a drawing and isn't on its page yet. Drafts hold no text of a protected file. */
 export function typedOn(drawing: Drawing): TypedPageText | null {
   const typed = unwritten.get(drawing);
-  const now = typed && onItsPage(drawing, typed);
+  const now = typed && onItsPage(drawing, typed.editing);
   if (!now || (drawing.lock && now.block)) return null;
   const { page, box, style, text = "", block } = now;
   return { page, box, style, text, instead: block && { text: block.text, bounds: block.bounds } };
@@ -88,7 +102,7 @@ export function typedOn(drawing: Drawing): TypedPageText | null {
 /** Opens the text field as it was when the application ended in the middle of typing. */
 export async function bringBackTyping(drawing: Drawing, { instead, ...typed }: TypedPageText): Promise<void> {
   const editing = { ...typed, opening: 0, pageId: drawing.pageIds[typed.page], block: null };
-  unwritten.set(drawing, editing);
+  unwritten.set(drawing, { editing, before: null });
   if (frontDrawing() === drawing) goTo(typed.page + 1);
   // Where its old text can't be found, it comes back as a new one.
   const block = instead && (await findBlock(typed.page, instead).catch(() => null));

@@ -184,7 +184,7 @@ class PictureCheck {
   }
 }
 
-const PICTURE_PATIENCE_MS = 5000;
+const PICTURE_PATIENCE_MS = 20_000;
 
 /** Null where the operation brings the picture along. */
 function idOf(given: unknown): string | null {

@@ -46,3 +46,15 @@ test("a shape in one colour is left, and what a coarse mask leaves at the edge i
   context.fillStyle = "white";
   expect([stateWith(0, 0, 41, 100), stateWith(0, 0, 200, 100)]).toEqual(["clean", "clean"]);
 });
+
+test("a picture that the renderer made smaller may blend at the edges of an area", () => {
+  const context = new OffscreenCanvas(400, 200).getContext("2d")!;
+  const stateWithBlended = (columns: number) => {
+    context.fillStyle = "black";
+    context.fillRect(80, 80, 80, 80);
+    context.fillStyle = "grey";
+    context.fillRect(80, 80, columns, 80);
+    return stateOf({ width: 400, height: 200, bitmap: context.canvas.transferToImageBitmap() });
+  };
+  expect([stateWithBlended(1), stateWithBlended(4)]).toEqual(["clean", "left"]);
+});

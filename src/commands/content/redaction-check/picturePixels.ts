@@ -97,6 +97,8 @@ function samplesOf(data: Uint8Array | Uint8ClampedArray, width: number, height: 
 const THINNEST = 1e-9;
 /** In page units: a pixel on the edge of an area may count either way. */
 const ROUNDING = 1e-4;
+/** In page units. The renderer makes very large pictures smaller, which blends what is beside an area into its outermost pixels. */
+const FINE_PIXEL = 1;
 /** In page units. The mask of a picture may be coarser, so that some of its pixels reach into an area that was redacted. */
 const MASK_REACH = 1.5;
 
@@ -128,14 +130,17 @@ function likenessUnder(
   read: (pixel: number) => number | null,
 ): PixelsState {
   const { width, height } = picture;
-  const inner = inflateRect(area, -ROUNDING);
+  const [a, b, c, d] = ctm;
+  const pixel = Math.max(Math.hypot(a, b) / width, Math.hypot(c, d) / height);
+  const edge = pixel <= FINE_PIXEL ? Math.min(pixel, rectWidth(area) / 4, rectHeight(area) / 4) : 0;
+  const inner = inflateRect(area, -Math.max(ROUNDING, edge));
   const { x1, y1, x2, y2 } = transformRect(invertMatrix(ctm), inner);
   const columns = middlesWithin(x1, x2, width);
   const rows = middlesWithin(1 - y2, 1 - y1, height);
-  const count = (columns[1] - columns[0]) * (rows[1] - rows[0]);
+  const [across, down] = [columns, rows].map(([start, end]) => Math.max(0, end - start));
   const isSlanted = !isUpright(ctm);
   const limit = isSlanted ? CHECK_LIMITS.pixels : CHECK_LIMITS.uprightPixels;
-  const step = Math.max(1, Math.ceil(Math.sqrt(count / limit)));
+  const step = Math.max(1, Math.ceil(Math.sqrt((across * down) / limit)));
   let first: number | null = null;
   for (let row = rows[0]; row < rows[1]; row += step) {
     for (let column = columns[0]; column < columns[1]; column += step) {

@@ -32,7 +32,7 @@ import { redactPages } from "@quorvel/editing/content/redaction/page-redaction/r
 import { coverOfScannedWords } from "@quorvel/editing/content/redaction/scannedWords";
 import { collectGarbage } from "@quorvel/editing/pages/frame/collectGarbage";
 import { loadPdf, savePdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
-import { clearSignatures } from "@quorvel/editing/pages/frame/signatures";
+import { emptySignatureFields } from "@quorvel/editing/pages/frame/signatures";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { onPages } from "../../pages/command-frame/op";
 import {
@@ -223,7 +223,7 @@ async function redactedFile(picture: SavePicture, { areas, marks, seen }: Redact
     removed = all;
     if (!isFinal) continue;
     // They would vouch for a file that no longer exists, and a signed file is only ever added to.
-    clearSignatures(document);
+    emptySignatureFields(document);
     collectGarbage(document);
     return { bytes: await savePdf(document), counts, removed };
   }

@@ -9,12 +9,17 @@ import { pageEditStore } from "../redaction-marks/pageEditStore";
 import { ContentEditTool } from "./contentEditTool";
 
 const line = vi.hoisted(() => ({ id: "4", bounds: { x1: 0, y1: 0, x2: 90, y2: 1 }, segments: [], source: "page" }));
+const listed = vi.hoisted(() => ({ hasLine: true }));
 const moveLines = vi.hoisted(() => vi.fn());
 vi.mock("../edit-commands", () => ({ moveLines }));
 vi.mock("../contentHandle", () => ({
   pageObjectsFor: () => [],
   pagePathsFor: () => [line as unknown as PathObject],
-  pathAt: () => line,
+  pathAt: () => (listed.hasLine ? line : null),
+  pathListPartial: () => !listed.hasLine,
+  addPathsIn: () => {
+    listed.hasLine = true;
+  },
 }));
 
 function drag(by: number, unitsPerPixel: number): string {
@@ -41,4 +46,9 @@ test("what was dragged on a drawing that has been left since changes no other on
   });
   await expect.poll(() => appStore.get().toast?.kind).toBe("error");
   expect(moveLines).not.toHaveBeenCalled();
+});
+
+test("a line of a page that has more than are read at once is found by a click on it", () => {
+  listed.hasLine = false;
+  expect(drag(0, 1)).toBe("4");
 });

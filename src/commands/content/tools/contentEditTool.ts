@@ -8,12 +8,21 @@ import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import { transformVector } from "@quorvel/core/geometry/matrix";
 import { pointDistance, scalePoint, subtractPoints } from "@quorvel/core/geometry/point";
 import { readerSpace } from "@quorvel/core/geometry/readerSpace";
-import { moveRect, rectFromTwoPoints } from "@quorvel/core/geometry/rect";
+import { inflateRect, moveRect, rectFromTwoPoints } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PathObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
 import type { ToolContext } from "@quorvel/tools/drawing/base/tool";
 import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
-import { hasLetterAt, loadPagePaths, pageObjectsFor, pagePathsFor, pathAt, pathsIn } from "../contentHandle";
+import {
+  addPathsIn,
+  hasLetterAt,
+  loadPagePaths,
+  pageObjectsFor,
+  pagePathsFor,
+  pathAt,
+  pathListPartial,
+  pathsIn,
+} from "../contentHandle";
 import { openTextEditor } from "../edit-commands/textEditor";
 import { type ContentObject, pageEditStore } from "../redaction-marks/pageEditStore";
 import { boxAfterHandle, handleAtPoint, handlesOf, lineRoom, textTurn, topObjectAt } from "./draggedBoxes";
@@ -229,14 +238,19 @@ export class ContentEditTool extends PageTool {
     const isTap = pointDistance(from, to) < CLICK_SLIP.pixels / zoom;
     const isListed = pagePathsFor(page) !== null;
     if (isTap && isListed && !isEarly) {
-      tellOfReusedText(page, from); // there was nothing else at the press
+      // There was nothing else at the press, as far as the page was read.
+      const line = pathListPartial(page) ? unlistedLineAt(page, from, REACH.line / zoom) : null;
+      if (line) chooseLines(page, [line]);
+      else tellOfReusedText(page, from);
       return;
     }
     if (!isListed && !(await loadPagePaths(page))) return;
     const { selected, path, editing } = pageEditStore.get();
     if (!this.context || this.#gesture || selected || path || editing) return; // the person has gone on meanwhile
     if (!isTap) {
-      chooseLinesIn(page, rectFromTwoPoints(from, to));
+      const area = rectFromTwoPoints(from, to);
+      addPathsIn(page, area);
+      chooseLinesIn(page, area);
       return;
     }
     const object = isEarly ? objectUnder(page, from, zoom) : null;
@@ -322,6 +336,12 @@ export class ContentEditTool extends PageTool {
 function handleUnder(page: PageIndex, point: Point, zoom: number): BoxHandle | null {
   const { selected } = pageEditStore.get();
   return selected?.page === page ? handleAtPoint(selected.object, point, REACH.handle / zoom) : null;
+}
+
+/** Of a page with more lines than are read at once, as title blocks have them, which are drawn last. */
+function unlistedLineAt(page: PageIndex, point: Point, tolerance: number): PathObject | null {
+  addPathsIn(page, inflateRect(rectFromTwoPoints(point, point), tolerance));
+  return pathAt(page, point, tolerance);
 }
 
 /** Texts of the page itself can be chosen. Other letters stand in blocks that the page draws, maybe in many places. */

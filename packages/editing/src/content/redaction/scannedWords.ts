@@ -3,7 +3,7 @@ import { inflateRect, rectFromPoints, rectHeight, rectsOverlap, rectWidth } from
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { forEachText } from "../geometry/pageQueries";
-import { INVISIBLE } from "../objects/page-objects/objectRecords";
+import { isInvisible } from "../objects/page-objects/objectRecords";
 
 /** Shares of a word's height. */
 const ROOM_ALONG = 0.2;
@@ -15,9 +15,9 @@ const ROOM_ACROSS = 0.05;
  */
 export function coverOfScannedWords(document: PDFDocument, page: PageIndex): (word: Rect) => Rect {
   const recognised: { readonly box: Rect; readonly quad: Quad }[] = [];
-  forEachText(document, page, ({ glyphs, state }) => {
-    if (state.render !== INVISIBLE) return;
-    for (const { quad } of glyphs) recognised.push({ box: rectFromPoints(quad), quad });
+  forEachText(document, page, (text) => {
+    if (!isInvisible(text)) return;
+    for (const { quad } of text.glyphs) recognised.push({ box: rectFromPoints(quad), quad });
   });
   return (word) => {
     const letter = recognised.find(({ box }) => rectsOverlap(box, word));

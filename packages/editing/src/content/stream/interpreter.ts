@@ -56,6 +56,8 @@ export interface GraphicsState extends FillColour {
   /** The colour of lines, told as if it were filled with. */
   readonly stroke: FillColour;
   readonly text: TextState;
+  /** What is filled can't be seen: its opacity is 0. */
+  readonly isClear?: boolean;
 }
 
 /** In the path's own space, before the matrix. */
@@ -94,7 +96,7 @@ export interface PlacedPath {
   readonly bounds: Rect;
 }
 
-export interface PlacedText extends FillColour, Pick<GraphicsState, "lineWidth" | "stroke"> {
+export interface PlacedText extends FillColour, Pick<GraphicsState, "lineWidth" | "stroke" | "isClear"> {
   readonly kind: "text";
   readonly index: number;
   readonly glyphs: readonly PlacedGlyph[];
@@ -244,6 +246,8 @@ export class ContentInterpreter {
         const look = this.scope.extGState(nameOf(args[0]) ?? "");
         const lineWidth = look && numberEntry(look, "LW");
         if (typeof lineWidth === "number") this.#set({ lineWidth });
+        const opacity = look && numberEntry(look, "ca");
+        if (typeof opacity === "number") this.#set({ isClear: opacity === 0 });
         const font = look && lookupEntry(look, "Font");
         if (font instanceof PDFArray) this.#setText({ ...this.#namelessFont(font), fontChoice: operation });
         break;
@@ -443,7 +447,7 @@ export class ContentInterpreter {
   }
 
   #show(parts: readonly Operand[], index: number): void {
-    const { ctm, text: state, lineWidth, stroke, fill, fillOp, fillSpace } = this.#state;
+    const { ctm, text: state, lineWidth, stroke, fill, fillOp, fillSpace, isClear } = this.#state;
     const tm = this.#textMatrix;
     const glyphs: PlacedGlyph[] = [];
     for (const [part, value] of parts.entries()) {
@@ -458,7 +462,7 @@ export class ContentInterpreter {
       }
     }
     const [tmAfter, tlm, bt] = [this.#textMatrix, this.#lineMatrix, this.#textObject];
-    const colours = { fill, fillOp, fillSpace, lineWidth, stroke };
+    const colours = { fill, fillOp, fillSpace, lineWidth, stroke, ...(isClear && { isClear }) };
     this.items.push({ kind: "text", index, glyphs, state, tm, tmAfter, tlm, ctm, ...colours, bt });
   }
 

@@ -65,7 +65,7 @@ test("everything of the files leads where it did, whole or in parts", async () =
   const entries = [
     { name: "A.pdf", bytes: plan() },
     { name: "b.PDF", bytes: plan("/PageLabels << /Nums [1 << /S /r >>] >>") },
-    { name: "c", size: 9, load: async () => testPdf({ 3: testPage() }) },
+    { name: "c", size: 9, load: async () => testPdf({ 3: testPage() }, "/PageLabels << /Nums [0 << /S /D >>] >>") },
   ];
   const target = memorySink(1024);
   const progress: unknown[] = [];
@@ -89,7 +89,7 @@ test("everything of the files leads where it did, whole or in parts", async () =
       ],
     ]);
     const document = await loadPdf(bytes);
-    expect(pageLabels(5, readLabelRanges(document))).toEqual(["1", "2", "1", "i", "1"]);
+    expect(pageLabels(5, readLabelRanges(document))).toEqual(["1", "2", "3", "i", "5"]);
     const form = dictEntry(document.catalog, "AcroForm")!;
     expect([...dictsEntry(form, "Fields")].map((field) => textEntry(field, "T"))).toEqual(["name", "name_2"]);
     expect((await listAttachments(bytes)).embedded.map(({ key }) => key)).toEqual(["a (2).txt", "a.txt"]);

@@ -305,8 +305,15 @@ class Combination {
   }
 }
 
-/** Each file begins to number its pages anew. */
-function movedLabels({ start, labels }: CombinedFile): LabelRange[] {
-  const plain: LabelRange[] = labels[0]?.start === 0 ? [] : [{ start: 0, style: "decimal", prefix: "", first: 1 }];
-  return [...plain, ...labels].map((range) => ({ ...range, start: range.start + start }));
+/**
+ * The names that pages had, as "A-101". Pages without one are called by their number in the whole: files that each began
+ * anew would have many pages of one name, and whoever typed it came to another one.
+ */
+function movedLabels({ start, pages, labels }: CombinedFile): LabelRange[] {
+  const plain: LabelRange = { start, style: "decimal", prefix: "", first: start + 1 };
+  if (!hasCustomLabels(pageLabels(pages.length, labels))) return [plain];
+  return [
+    ...(labels[0]?.start === 0 ? [] : [plain]),
+    ...labels.map((range) => ({ ...range, start: range.start + start })),
+  ];
 }

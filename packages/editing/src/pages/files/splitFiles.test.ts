@@ -69,6 +69,17 @@ test("a part has what belongs to its pages", async () => {
   expect(objects.filter((object) => /\(t\)|ByteRange|0 0 30 9/.test(object))).toEqual([]);
 });
 
+test("pages that had just their numbers are counted anew in their part, also beside sheets with names", async () => {
+  const labels = "/PageLabels << /Nums [0 << /S /D >> 2 << /S /D /P (A-) /St 101 >>] >>";
+  const parts = await splitPdf(
+    testPdf({ 3: testPage(), 4: testPage(), 5: testPage() }, labels),
+    { kind: "pages", every: 1 },
+    "x",
+  );
+  const ranges = await Promise.all(parts.map(async ({ bytes }) => readLabelRanges(await loadPdf(bytes))));
+  expect(ranges.map((range) => pageLabels(1, range)[0])).toEqual(["1", "1", "A-101"]);
+});
+
 test("a part can be read aloud as before, without what others say", async () => {
   const tagged = testPdf(
     {

@@ -14,7 +14,7 @@ import { writeOutlineTo } from "../navigation/outlines/writing";
 import { markLayersToSplit } from "../sequence/apply-plan/carriedLayers";
 import { pruneEmptyFields } from "../sequence/apply-plan/copiedFields";
 import { labelsByPage, type PageLabel } from "../sequence/labelTexts";
-import { rangesOfPages, readLabelRanges, writeLabelRanges } from "../sequence/pageLabels";
+import { isJustNumber, rangesOfPages, readLabelRanges, writeLabelRanges } from "../sequence/pageLabels";
 import { NamedPlaces, SharedForm } from "./pageShares";
 import { outlineForPart } from "./splitParts";
 import { StructureTags } from "./structureTags";
@@ -39,8 +39,7 @@ const DESTS = PDFName.of("Dests");
 export class SplitSource {
   readonly pageCount: number;
   readonly outline: readonly OutlineItem[];
-  /** Null for a document without labels. */
-  readonly #labels: readonly PageLabel[] | null;
+  readonly #labels: readonly PageLabel[];
   readonly #lookup: DestinationLookup;
   readonly #tags: StructureTags;
   readonly #pages: SourcePageRefs;
@@ -51,8 +50,7 @@ export class SplitSource {
     this.pageCount = document.getPageCount();
     settleNumberedPages(document);
     this.outline = wholeOutline(document);
-    const labels = readLabelRanges(document);
-    this.#labels = labels.length > 0 ? labelsByPage(this.pageCount, labels) : null;
+    this.#labels = labelsByPage(this.pageCount, readLabelRanges(document));
     this.#lookup = new DestinationLookup(document);
     this.#tags = new StructureTags(document);
     clearSignatures(document);
@@ -94,7 +92,10 @@ export class SplitSource {
       links.settle(document.getPages()[page].node, part.getPages()[place].node, copier);
     }
     pruneEmptyFields(part);
-    if (this.#labels) writeLabelRanges(part, rangesOfPages(this.#labels, pages));
+    const labels = this.#labels;
+    if (!pages.every((page) => isJustNumber(labels[page], page))) {
+      writeLabelRanges(part, rangesOfPages(labels, pages));
+    }
     writeOutlineTo(part, outlineForPart(this.outline, pages), { keepNames: true });
     collectGarbage(part);
     return { bytes: await savePdf(part), links: links.count };

@@ -1,4 +1,12 @@
-import { PDFArray, PDFDict, PDFDocument, PDFName, PDFRef, type PDFString } from "@quorvel/pdf/library/pdfLibrary";
+import {
+  PDFArray,
+  PDFDict,
+  PDFDocument,
+  PDFName,
+  PDFRef,
+  PDFStream,
+  type PDFString,
+} from "@quorvel/pdf/library/pdfLibrary";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
@@ -9,7 +17,7 @@ import { isSignedFile, loadPdf, loadPdfToChange, savePdf } from "./loadAndSavePd
 import { ObjectCopier } from "./objectCopier";
 import { matchPaperSize, validPageSize } from "./pageSizes";
 import { blankPage, ensureContents, setPages } from "./pageTree";
-import { isSignedPdf } from "./signatures";
+import { emptySignatureFields, isSignedPdf } from "./signatures";
 
 const ref = (num: number) => PDFRef.of(num);
 
@@ -42,6 +50,30 @@ test("nothing new is made of a file that could only be read in part", async () =
   const refusal = { code: "unreadable", message: "The PDF is damaged, and parts of it would be lost." };
   await expect(savePdf(document)).rejects.toMatchObject(refusal);
   expect(() => new ObjectCopier(document, document, [0])).toThrow(refusal.message);
+});
+
+test("a field whose signature went tells of no signer, and those that nobody signed keep their look", async () => {
+  const look = "/AP << /N 9 0 R >>";
+  const document = await loadPdf(
+    testPdf(
+      {
+        3: testPage("/Annots [5 0 R 7 0 R]"),
+        4: "<< /FT /Sig /T (a) /Kids [5 0 R] /V 6 0 R >>",
+        5: `<< /Subtype /Widget /Parent 4 0 R ${look} /QVSeal true /QVSealSheet (0a) /Rect [1 2 3 4] >>`,
+        6: "<< /Type /Sig /ByteRange [0 1 2 3] >>",
+        7: `<< /Subtype /Widget /FT /Sig /T (b) ${look} >>`,
+        9: testStream("0 g"),
+      },
+      "/AcroForm << /Fields [4 0 R 7 0 R] >>",
+    ),
+  );
+  expect(emptySignatureFields(document)).toBe(1);
+  const [field, signed, unsigned] = [4, 5, 7].map((num) => document.context.lookup(ref(num), PDFDict));
+  expect(field.keys().map(String)).toEqual(["/FT", "/T", "/Kids"]);
+  expect(signed.keys().map(String)).toEqual(["/Subtype", "/Parent", "/AP", "/Rect"]);
+  const contentsOf = (widget: PDFDict) =>
+    widget.lookup(PDFName.of("AP"), PDFDict).lookup(PDFName.of("N"), PDFStream).getContentsString();
+  expect([signed, unsigned].map(contentsOf)).toEqual(["", "0 g"]);
 });
 
 test("a signature is still found once our own save has packed it away", async () => {

@@ -36,6 +36,27 @@ export function clearSignatures({ catalog, context }: PDFDocument): number {
   return fields.length;
 }
 
+/**
+ * The same for a drawing that goes on as itself: its fields are as empty as before anybody signed. A name and a date that
+ * stayed would tell of a signature that nobody made, and the next one would be shown with them.
+ */
+export function emptySignatureFields(document: PDFDocument): number {
+  const { context } = document;
+  // Archives allow no field without a picture.
+  const nothing = { Type: "XObject", Subtype: "Form", BBox: [0, 0, 1, 1] };
+  for (const [, object] of context.enumerateIndirectObjects()) {
+    if (!(object instanceof PDFDict) || !isSignatureField(object)) continue;
+    if (!(inheritedEntry(object, "V") instanceof PDFDict)) continue;
+    for (const key of SEAL_ENTRIES) object.delete(PDFName.of(key));
+    if (!object.has(PDFName.of("AP"))) continue;
+    object.set(PDFName.of("AP"), context.obj({ N: context.register(context.stream("", nothing)) }));
+  }
+  return clearSignatures(document);
+}
+
+/** What a seal remembers of its page. */
+const SEAL_ENTRIES = ["QVSeal", "QVSealPage", "QVSealSheet"];
+
 /** Whether a file can't hold signature objects at all, so that nobody needs to read it for them. */
 export function lacksSignatureObjects(bytes: Uint8Array): boolean {
   return ["/ByteRange", "/Sig", "/ObjStm"].every((name) => indexOf(bytes, name) < 0);

@@ -37,8 +37,9 @@ export class LineFont {
     return this.#font.ref;
   }
 
-  /** With a question mark for what no font has. */
-  drawable(text: string): string {
+  /** With a question mark for what no font has. Some systems write names with each accent behind its letter. */
+  drawable(typed: string): string {
+    const text = typed.normalize("NFC");
     const { forms } = this;
     if (!forms?.isFor(text)) return this.#font.drawable(text);
     const { font } = lineOf(this.name, { text, size: 10, colour: BLACK });

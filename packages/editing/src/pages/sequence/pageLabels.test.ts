@@ -53,6 +53,7 @@ test.each([
   ["put in", planInsertBlank(4, [2], 2, { width: 9, height: 9 }), FRONT, ["i", "ii", "iii", "iv", "1", "2"]],
   ["put in first", planInsertBlank(4, [0], 1, { width: 9, height: 9 }), FRONT, ["1", "i", "ii", "1", "2"]],
   ["deleted before the first range", planDelete(4, [0]), [range(2, "none", "A")], ["2", "A", "A"]],
+  ["deleted, unless these were just their numbers", planDelete(4, [0]), [range(0, "decimal")], ["1", "2", "3"]],
 ])("pages keep their labels when some are %s", (_, plan, ranges, labels) => {
   expect(pageLabels(plan.slots.length, remapLabelRanges(ranges, mapOfPlan(plan)))).toEqual(labels);
 });

@@ -105,9 +105,18 @@ export function setLabelRange(
   return rangesOf(labels);
 }
 
-/** The ranges after a change of the page sequence: pages keep their labels, and new ones go on from the page before them. */
+/**
+ * The ranges after a change of the page sequence: pages keep their labels, and new ones go on from the page before them.
+ * Labels that only say the pages' numbers, as many files have them, are no names to keep.
+ */
 export function remapLabelRanges(ranges: readonly LabelRange[], { oldCount, newToOld }: PageMap): LabelRange[] {
-  return ranges.length === 0 ? [] : rangesOfPages(labelsByPage(oldCount, ranges), newToOld);
+  const labels = labelsByPage(oldCount, ranges);
+  return labels.every(isJustNumber) ? [] : rangesOfPages(labels, newToOld);
+}
+
+/** Whether a page's label says no more than its number. */
+export function isJustNumber(label: PageLabel, page: number): boolean {
+  return label === null || isPageNumber(label, page);
 }
 
 /** The ranges that give pages the labels that they had. A new page has no old one. */

@@ -3,6 +3,7 @@ import { fileURLToPath } from "node:url";
 import { PDFArray, PDFDict, type PDFDocument, PDFName, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
+import { fontFromDict } from "../content/font-metrics/fontFromDict";
 import { decodedStreamBytes } from "../content/streams/storedStreams";
 import { contentText } from "../content/streams/streamTokens";
 import type { PdfAPart } from "../files/document-facts/checkReport";
@@ -180,4 +181,35 @@ test("what the standard wants to be told of colours, fonts and pictures is told"
   expect(textOf(node.Resources())).toMatch(/\/Colorants << \/Gold \[ \/Separation \/Gold \/DeviceRGB/);
   expect(contentText(decodedStreamBytes(node.lookup(PDFName.of("Contents")) as PDFStream, 999)!)).not.toContain("true");
   expect(textOf(document.context.lookup(document.context.trailerInfo.Info))).not.toContain("GTS_PDFX");
+});
+
+test("Times, Courier and symbols that the file lacks get faces of the same widths, and all letters stay", async () => {
+  const file = (name: string) =>
+    new Uint8Array(readFileSync(`node_modules/pdfjs-dist/standard_fonts/Foxit${name}.pfb`));
+  const fonts = { "Times-Bold": file("SerifBold"), Courier: file("Fixed"), ZapfDingbats: file("Dingbats") };
+  const font = (name: string, entries = "") => `<< /Type /Font /Subtype /Type1 /BaseFont /${name} ${entries} >>`;
+  const text = "BT /T 10 Tf (\\200 5) Tj /C 10 Tf (a\\365) Tj /Z 10 Tf (4) Tj ET";
+  const resources = "/Resources << /Font << /T 5 0 R /C 6 0 R /Z 7 0 R >> >>";
+  const plan = testPdf({
+    3: testPage(`/Contents 4 0 R ${resources}`),
+    4: testStream(text),
+    5: font("TimesNewRomanPS-BoldMT", "/Encoding /WinAnsiEncoding"),
+    6: font("Courier"),
+    7: font("ZapfDingbats", "/Encoding /WinAnsiEncoding"),
+  });
+  const { bytes } = await toPdfA(plan, { part: "2b", fonts });
+  expect(faultsOf(bytes)).toBe("");
+  const document = await loadPdf(bytes);
+  const page = document.getPages()[0].node;
+  const found = page.Resources()!.lookup(PDFName.of("Font"), PDFDict);
+  expect(found.keys().map((key) => textOf(found.lookup(key)).match(/\/BaseFont \/(\S+)/)![1])).toEqual([
+    "ChromSerifOTF-Bold",
+    "ChromFixedOTF",
+    "ChromDingbatsOTF",
+  ]);
+  // Their euro alone is wider, and pushes nothing away.
+  const content = contentText(decodedStreamBytes(page.lookup(PDFName.of("Contents")) as PDFStream, 999)!);
+  expect(content.replace(/\s+/g, " ")).toContain("[ <80> 222 <2035> ] TJ");
+  const symbols = fontFromDict(document, found.lookup(PDFName.of("Z"), PDFDict));
+  expect([symbols.unicode(52), symbols.width(52)]).toEqual(["✔", 0.846]);
 });

@@ -6,6 +6,7 @@ import { type PdfAReport, preflightDoc } from "../files/document-facts/preflight
 import { collectGarbage } from "../frame/collectGarbage";
 import { loadPdfToChange, refuseLargeInput, savePdf } from "../frame/loadAndSavePdf";
 import { PagesError } from "../frame/pagesError";
+import { emptySignatureFields } from "../frame/signatures";
 import { writeScreenIntent } from "./colour-profiles/outputIntents";
 import { cleanForArchive } from "./conversion/archiveCleaning";
 import { settledInfo, writeDeclaredPacket } from "./conversion/declaredInfo";
@@ -50,6 +51,7 @@ export async function toPdfA(bytes: Uint8Array, options: PdfAOptions): Promise<P
   if (part !== "2b" && part !== "3b") throw new PagesError("range", "PDF/A part must be 2b or 3b.");
   refuseLargeInput(bytes);
   const document = await loadPdfToChange(bytes, allowSigned);
+  emptySignatureFields(document);
   settlePages(document);
   const fixes = new Fixes();
   cleanForArchive(document, part, fixes);

@@ -16,6 +16,7 @@ import { collectGarbage } from "../frame/collectGarbage";
 import { literalString, textEntry } from "../frame/dictionaryEntries";
 import { loadPdfToChange, refuseLargeInput, savePdf } from "../frame/loadAndSavePdf";
 import { PagesError } from "../frame/pagesError";
+import { emptySignatureFields } from "../frame/signatures";
 import { layerGroups } from "../layers/groupLists";
 import { flattenLayersIn } from "../layers/layerEdits";
 import { scanRgbColours } from "./cmykColours/scanRgbColours";
@@ -87,6 +88,7 @@ export async function toPdfX(bytes: Uint8Array, options: PdfXOptions): Promise<P
   const { part, allowSigned, fonts, now = new Date() } = options;
   const profile = checkedProfile(bytes, options);
   const document = await loadPdfToChange(bytes, allowSigned);
+  emptySignatureFields(document);
   settlePages(document);
   const fixes = new Fixes();
   if (isInkOnly(part)) flattenForPress(document, fixes);

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { PdfObjects } from "../../objects/reader/pdfObjects";
-import { type dictValue, nameValue, type PdfValue, refValue } from "../../objects/syntax/pdfValue";
+import { dictFromRecord, type dictValue, nameValue, type PdfValue, refValue } from "../../objects/syntax/pdfValue";
 import { latin1Text } from "../../objects/syntax/text";
 import { TestFile } from "../../objects/testFiles";
 import { protectWithPasswords } from "../../security/password-protection/protectWithPasswords";
@@ -202,6 +202,8 @@ test("reads page labels and named destinations", async () => {
   )!;
   const catalog = (await source.get(1))!.value as ReturnType<typeof dictValue>;
   expect((await readPageLabels(source, catalog))?.map(({ start }) => start)).toEqual([0, 4]);
+  const numbered = dictFromRecord({ PageLabels: dictFromRecord({ Nums: [0, dictFromRecord({ S: nameValue("D") })] }) });
+  expect(await readPageLabels(source, numbered)).toBeNull();
   expect([...(await readNamedDests(source, catalog))!]).toEqual([
     ["old", [refValue(8)]],
     ["new", [refValue(7)]],

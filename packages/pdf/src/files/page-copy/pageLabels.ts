@@ -3,6 +3,7 @@ import { isCount } from "../../objects/reader/crossReferenceRows";
 import {
   dictValue,
   isDictValue,
+  isNameValue,
   isRefValue,
   nameValue,
   type PdfDict,
@@ -22,7 +23,10 @@ export interface PageLabelRange {
   readonly dict: Map<string, PdfValue>;
 }
 
-/** The label ranges of a document in page order; null when it has none, or too many to be read. */
+/**
+ * The label ranges of a document in page order; null when it has too many to be read, or none that say more than the
+ * pages' numbers.
+ */
 export async function readPageLabels(source: PageCopySource, catalog: PdfDict): Promise<PageLabelRange[] | null> {
   const ranges: PageLabelRange[] = [];
   let nodes = 0;
@@ -47,7 +51,12 @@ export async function readPageLabels(source: PageCopySource, catalog: PdfDict): 
     return true;
   };
   const isWhole = await visit(catalog.entries.get("PageLabels"), 0);
-  return isWhole && ranges.length > 0 ? ranges.sort((a, b) => a.start - b.start) : null;
+  return isWhole && !ranges.every(saysJustNumbers) ? ranges.sort((a, b) => a.start - b.start) : null;
+}
+
+function saysJustNumbers({ start, dict }: PageLabelRange): boolean {
+  const style = dict.get("S");
+  return isNameValue(style) && style.name === "D" && !dict.has("P") && (dict.get("St") ?? 1) === start + 1;
 }
 
 /**

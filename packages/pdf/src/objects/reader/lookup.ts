@@ -178,7 +178,8 @@ export function isObjectStream(value: PdfValue | undefined): value is PdfDict {
 }
 
 function indexMembers(state: ReaderState, dict: PdfDict): ObjectStreamIndex | null {
-  const count = integerOf(state, dict.entries.get("N")) ?? -1;
+  // Where the number of its objects can't be read, their list tells it as well.
+  const count = integerOf(state, dict.entries.get("N")) ?? MAX_OBJECTS_PER_STREAM;
   const first = integerOf(state, dict.entries.get("First")) ?? -1;
   // The renderer shows what stands before the break, too.
   const noteBreak = () => {

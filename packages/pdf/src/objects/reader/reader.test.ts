@@ -246,6 +246,17 @@ test("an object stream may hold a number twice, and objects that other readers f
   expect([...reader.disputed.keys()]).toEqual([6, 9]);
 });
 
+test("an object stream is read that doesn't say how many objects it holds", () => {
+  const file = new TestFile().object(1, CATALOG);
+  file.stream(5, "/Type /ObjStm /N 2x /First 8", "4 0 6 8 (first) (other) ");
+  const start = file.text.length;
+  const [catalog, stream] = [1, 5].map((num) => [num, 1, file.offsets.get(num)!, 0] as const);
+  const rows = [catalog, [4, 2, 5, 0], stream, [6, 2, 5, 1]] as const;
+  file.crossReferences(7, rows, "/Size 8 /Root 1 0 R").end(start);
+  const reader = PdfObjects.open(file.bytes());
+  expect([4, 6].map((num) => reader.text(reader.get(num)))).toEqual(["first", "other"]);
+});
+
 test("what stands before the break of a damaged object stream is read", () => {
   const readable = latin1Bytes("3 0 5 8 (first) ");
   const unknownBlock = 7;

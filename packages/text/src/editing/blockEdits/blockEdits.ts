@@ -15,6 +15,7 @@ import type { CjkRegion } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk/cjkReg
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { flowedEdit, writeFlowed } from "../flowing/flowText";
 import { type BoxPlace, rtlTexts } from "../right-to-left/addRightToLeftText";
+import { changedRtlLine } from "../right-to-left/changedLine";
 import { hasRightToLeftChars } from "../right-to-left/editDirection";
 import { isSameText, logicalBlockText } from "../right-to-left/logicalText";
 import { layoutRightToLeft, layoutRtlLine } from "../right-to-left/rtlLayout";
@@ -61,6 +62,11 @@ export function editTextBlock(document: PDFDocument, block: TextBlock, edit: Blo
   }
   const text = edit.text !== undefined && !isSameText(block, edit.text) ? edit.text : null;
   if (hasRightToLeftChars(block.text + (text ?? ""))) {
+    const changed = changedRtlLine(document, block, edit);
+    if (changed) {
+      const written = editRightToLeftLine(document, changed.line, edit, changed.text, style);
+      return { ...written, bounds: changed.bounds };
+    }
     if (block.lines.length > 1)
       return editRightToLeftLines(document, block, edit, text ?? logicalBlockText(block), style);
     if (text !== null) return editRightToLeftLine(document, block, edit, text, style);

@@ -100,6 +100,16 @@ test("a hyphen that only parts a word at the end of its line goes when the word 
   expect(text).toBe("check every one of all dimensions of the fire-resistant doors");
 });
 
+test.each([
+  ["sions", "zions", ["check all dimen-", "zions of doors"]],
+  ["nsions", "msions", ["check all dimem-", "sions of doors"]],
+  ["sions", "", ["check all dimen of", "doors"]],
+])("a word stays parted when a letter beside its hyphen changes: %s -> %s", async (find, replace, lines) => {
+  const document = await drawn([10, "check all dimen-"], [10, "sions of doors"]);
+  change(document, find, replace);
+  expect(blocksOn(document)[0].lines).toEqual(lines);
+});
+
 test("spread lines keep their edge, and their last one its own", async () => {
   const line = (y: number, words: string, gap: number) => `BT /F 10 Tf ${gap} Tw 10 ${y} Td (${words}) Tj ET\n`;
   const lines = [

@@ -49,8 +49,19 @@ export function typedPassages(lines: readonly LetterLine[], text: string, otherF
   let [from, now] = [0, 0];
   for (const part of [...unchangedParts(before, text, gaps), textEnd]) {
     const removed = old.slice(from, part.before);
+    const typed = text.slice(now, part.after);
+    const isInWord = !/\s/.test(typed) && removed.every(({ letter }) => letter !== null && !isBlank(letter));
+    // A word that is parted right where it was changed stays so.
+    const partAt = (place: number, next: number) => {
+      const [last, first] = [old[place - 1], old[place]];
+      if (isInWord && last && first?.line > last.line && /^\S\S$/.test(text.slice(next - 1, next + 1))) {
+        typing.partWord(last.line);
+      }
+    };
+    partAt(from, now);
     if (removed.length > 0) typing.note();
-    if (part.after > now && !typing.type(text.slice(now, part.after), removed, old[part.before])) return null;
+    if (typed !== "" && !typing.type(typed, removed, old[part.before])) return null;
+    if (removed.length > 0) partAt(part.before, part.after);
     const end = part.before + part.length;
     for (let at = part.before; at < end; at++) {
       const { letter, line, offset } = old[at];
@@ -167,7 +178,7 @@ class Typing {
   finish(): Passage[] | null {
     this.endLine(null, this.lines.length - 1);
     const unreadIn = (parts: readonly Pick<Passage, "letters">[]) =>
-      parts.flatMap(({ letters }) => letters.filter(isUnread));
+      parts.flatMap(({ letters }) => letters.filter((letter) => isUnread(letter) && letter.width > 0));
     return unreadIn(this.#passages).length === unreadIn(this.lines).length ? this.#passages : null;
   }
 

@@ -62,6 +62,16 @@ test.each([
   },
 );
 
+test("a changed word of a Hebrew text leaves its other lines where they are", async () => {
+  const document = await testDrawing("");
+  setTestHebrewFace(document);
+  addRightToLeftText(document, 0, { origin: { x: 10, y: 80 }, width: 60, text: LONG, style: { size: 10 } });
+  const [block] = blocksOn(document);
+  editTextBlock(document, block, { text: LONG.replace("שלום", "לא") });
+  const [edited] = blocksOn(document);
+  expect(edited.lines).toEqual([block.lines[0].replace("םולש", "אל"), block.lines[1]]);
+});
+
 test("Hebrew words within a Latin text run right to left", async () => {
   const document = await testDrawing("");
   setTestHebrewFace(document);

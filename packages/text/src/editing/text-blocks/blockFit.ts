@@ -9,6 +9,7 @@ import { pageByIndex, pageResources } from "@quorvel/editing/content/stream/page
 import { ResourceScope } from "@quorvel/editing/pages/content/font-metrics/resourceScope";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { flowedEdit } from "../flowing/flowText";
+import { changedRtlLine } from "../right-to-left/changedLine";
 import { hasRightToLeftChars } from "../right-to-left/editDirection";
 import { layoutRightToLeft } from "../right-to-left/rtlLayout";
 import { layoutText, textMatrix } from "../textWriter/layoutText";
@@ -64,6 +65,8 @@ function editedBox(
 ): { readonly lines: number; readonly bounds: Rect } {
   const flowed = flowedEdit(document, block, edit);
   if (flowed) return flowed;
+  const changed = changedRtlLine(document, block, edit);
+  if (changed) return { lines: block.lines.length, bounds: changed.bounds };
   const text = edit.text ?? block.text;
   const style = { ...block.style, ...edit.style };
   if (block.lines.length > 1 && hasRightToLeftChars(block.text + text)) {

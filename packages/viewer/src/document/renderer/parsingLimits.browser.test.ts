@@ -47,6 +47,17 @@ function cutNames(file: TestFile): void {
   addFont(file, makeTrueType({ glyphs: [glyph, glyph], cmap: LETTER_A, tables: { post } }).slice(0, -20));
 }
 
+/** The widths of four thousand million codes. */
+function endlessWidths(file: TestFile): void {
+  file.object(3, "<< /Type /Font /Subtype /Type0 /BaseFont /Wide /Encoding /Identity-H /DescendantFonts [100 0 R] >>");
+  const descriptor = "<< /Type /FontDescriptor /FontName /Wide /Flags 4 >>";
+  file.object(
+    100,
+    `<< /Type /Font /Subtype /CIDFontType2 /BaseFont /Wide /FontDescriptor ${descriptor} /W [0 4000000000 500]
+    /CIDSystemInfo << /Registry (Adobe) /Ordering (Identity) /Supplement 0 >> >>`,
+  );
+}
+
 const LETTER_A = cmapTable([3, 1, cmapFormat4([65, 65, -64])]);
 
 function addFont(file: TestFile, font: Uint8Array): void {
@@ -62,6 +73,7 @@ test.each([
   ["character maps", hugeMaps, 40],
   ["nested glyphs", nestedGlyphs, 10],
   ["names of glyphs", cutNames, 10],
+  ["widths", endlessWidths, 10],
 ])("pages with endless %s are parsed in time", { timeout: 40_000 }, async (_, more, seconds) => {
   const begin = performance.now();
   const library = await loadRenderer();
@@ -131,6 +143,7 @@ test.each([
   ["forms that draw one another", nestedForms()],
   ["groups that do so", nestedForms("/Group << /S /Transparency >>")],
   ["a picture of 1.6 gigabytes", hugePicture("/ColorSpace /DeviceGray /BitsPerComponent 8")],
+  ["one in colours whose data is missing", hugePicture("/ColorSpace /DeviceRGB /BitsPerComponent 8")],
   ["one in black and white that takes as much", hugePicture("/ColorSpace /DeviceGray /BitsPerComponent 1")],
   ["a stencil that takes 6 gigabytes when it is drawn", hugePicture("/ImageMask true /BitsPerComponent 1")],
 ])("what a page has besides %s is shown, and the rest told", { timeout: 40_000 }, async (_, more) => {

@@ -6,6 +6,11 @@ const MAX_CODES = 1_048_576;
 /** Composite glyphs that name one another can ask for billions of parts. */
 const MAX_GLYPH_PARTS = 1024;
 
+/** The highest code that a glyph can have. */
+const MAX_CODE = 65_535;
+/** The widths and places of glyphs: runs of codes, each with its first and its last one. */
+const METRICS: ReadonlySet<string> = new Set(["W", "W2"]);
+
 /** Of a font that breaks off within the names of its glyphs, the renderer reads the end over and over. */
 const MAX_REREADS = 1000;
 
@@ -44,6 +49,7 @@ export function limitParsing(tellTooLarge: () => void): void {
     return addValue.call(this, value);
   };
   limitRereading();
+  limitRuns();
   limitUnpacking(() => {
     tellTooLarge();
     return new RangeError("A stream is too large to be unpacked");
@@ -60,6 +66,38 @@ export function limitParsing(tellTooLarge: () => void): void {
     tellTooLarge();
     throw new RangeError("A picture is too large to be shown");
   });
+}
+
+/** A dictionary of the file, as the renderer's parsing side has it. */
+interface Entries {
+  get(key: string, otherKey?: string): unknown;
+  /** The same, with the members of an array looked up as well. */
+  getArray(key: string): unknown;
+}
+
+/** The renderer notes something for each code of a run, and one that ends at thousands of millions fills the memory. */
+function limitRuns(): void {
+  const define = Object.defineProperty;
+  // It keeps what it has found out about a document this way: the one place that leads to its dictionaries.
+  Object.defineProperty = (target, key, attributes) => {
+    const { xref } = target as { readonly xref?: { readonly trailer?: Entries } };
+    if (key === "numPages" && xref?.trailer) {
+      Object.defineProperty = define;
+      const prototype: Entries = Object.getPrototypeOf(xref.trailer);
+      const { get } = prototype;
+      prototype.get = function (name, otherName) {
+        const value = get.call(this, name, otherName);
+        return METRICS.has(name) && Array.isArray(value) ? withinCodes(this.getArray(name) as unknown[]) : value;
+      };
+    }
+    return define(target, key, attributes);
+  };
+}
+
+function withinCodes(members: readonly unknown[]): unknown[] {
+  return members.map((member) =>
+    typeof member === "number" ? Math.max(-MAX_CODE, Math.min(member, MAX_CODE)) : member,
+  );
 }
 
 /** Past the end of a font the renderer takes the length of a name for -1, and steps back. */

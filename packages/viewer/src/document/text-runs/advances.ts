@@ -1,5 +1,6 @@
 import { ANNOTATION_MODE, type FontObject, type RendererPage } from "../renderer/rendererLibrary";
 import type { FontMetrics, TextRun } from "../textRun";
+import { DrawnAdvances, hasOwnGaps } from "./drawnAdvances";
 import { metricsOfFont } from "./fontMetrics";
 import { collectGlyphWidths, spreadWidth, widthTableFor } from "./glyphWidths";
 import type { TextFontMemory } from "./textFontMemory";
@@ -39,9 +40,12 @@ export async function withAdvances(
   const characterCount = runs.reduce((sum, { text }) => sum + text.length, 0);
   if (characterCount > MAX_CHARACTERS) return runs;
   if (runs.some((run) => lacksFont(page, run, state))) await loadFontsOnce(page, runs, state);
+  const isSpaced = (run: TextRun) => hasOwnGaps(run, widthTableFor(state.widths, run) ?? new Map());
+  const drawn = runs.some(isSpaced) ? await DrawnAdvances.of(page) : null;
   return runs.map((run) => {
     const table = widthTableFor(state.widths, run);
-    const advances = table && spreadWidth(run.text, run.width, table);
+    const own = drawn && isSpaced(run) ? drawn.advances(run) : null;
+    const advances = own ?? (table && spreadWidth(run.text, run.width, table));
     const metrics = run.direction === "ttb" ? null : metricsOf(page, run.fontName, state);
     return { ...run, ...metrics, ...(advances && { advances }) };
   });

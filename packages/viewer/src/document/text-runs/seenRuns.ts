@@ -1,12 +1,8 @@
-import type { Point } from "@quorvel/core/geometry/geometry";
-import { pointDistance } from "@quorvel/core/geometry/point";
 import { hiddenGroupsOf } from "../../rendering/coarse-pass/hiddenGroups";
 import { type DrawnGlyph, drawnGlyphs, fontsOf } from "../drawnGlyphs";
 import { ANNOTATION_MODE, type OptionalContentConfig, type RendererPage } from "../renderer/rendererLibrary";
 import type { TextRun } from "../textRun";
-
-/** Runs and letters are placed by the same figures, but not in the same steps. */
-const SAME_PLACE = 0.05;
+import { GlyphPlaces, lettersOf } from "./glyphPlaces";
 
 /**
  * The runs that don't lie on hidden layers. The renderer tells the layers only of what it draws, so each run is looked up
@@ -32,37 +28,8 @@ export async function seenRuns(
   });
 }
 
-function lettersOf(text: string): string {
-  return text.normalize("NFKC").replace(/\s/g, "");
-}
-
 function beginsWith(glyphs: readonly DrawnGlyph[], from: number, letters: string): boolean {
   let read = "";
   for (let index = from; index < glyphs.length && read.length < letters.length; index++) read += glyphs[index]!.text;
   return read.startsWith(letters);
 }
-
-/** Finds letters by where they begin. */
-class GlyphPlaces {
-  /** By square of the page, one unit wide. */
-  readonly #squares = new Map<string, number[]>();
-
-  constructor(private readonly glyphs: readonly DrawnGlyph[]) {
-    for (const [index, { origin }] of glyphs.entries()) {
-      const square = squareOf(origin.x, origin.y);
-      const others = this.#squares.get(square);
-      if (others) others.push(index);
-      else this.#squares.set(square, [index]);
-    }
-  }
-
-  at(point: Point): number[] {
-    const steps = [-SAME_PLACE, SAME_PLACE];
-    const squares = new Set(steps.flatMap((dx) => steps.map((dy) => squareOf(point.x + dx, point.y + dy))));
-    return [...squares]
-      .flatMap((square) => this.#squares.get(square) ?? [])
-      .filter((index) => pointDistance(this.glyphs[index]!.origin, point) <= SAME_PLACE);
-  }
-}
-
-const squareOf = (x: number, y: number) => `${Math.floor(x)} ${Math.floor(y)}`;

@@ -12,18 +12,22 @@ const STROKING: readonly string[] = ["S", "s", "B", "B*", "b", "b*"];
 const FILLING: readonly string[] = ["f", "F", "f*", "B", "B*", "b", "b*"];
 const EVEN_ODD: readonly string[] = ["f*", "B*", "b*"];
 
-/** The rendering mode of text that shows nothing, as of words that were recognised in a scan. */
-export const INVISIBLE = 3;
+const [FILLED, INVISIBLE] = [0, 3];
 const CURVE_STEPS = 12;
 const MAX_POINTS = 2000;
 const SMALLEST_LENGTH = 1e-9;
 
-/** Null for text that shows nothing. */
+/** Whether a text is there for searching alone, as words that were recognised in a scan. Some programs fill those with nothing. */
+export function isInvisible({ state: { render }, isClear }: PlacedText): boolean {
+  return render === INVISIBLE || (render === FILLED && isClear === true);
+}
+
+/** Null for text without letters. */
 export function textObjectRecord(page: PageIndex, item: PlacedText): TextObject | null {
   const { glyphs, state, tm, ctm, index } = item;
   const text = glyphs.map(({ unicode }) => unicode ?? "").join("");
   if (text.trim() === "") return null;
-  const { font, fontName, size, render } = state;
+  const { font, fontName, size } = state;
   return {
     kind: "text",
     id: `t${index}`,
@@ -39,7 +43,7 @@ export function textObjectRecord(page: PageIndex, item: PlacedText): TextObject 
     pageSize: size * (font.letterSize ?? 1) * matrixScale(multiplyMatrices(tm, ctm)),
     colour: fillColourOf(item),
     standardFont: font.standard,
-    invisible: render === INVISIBLE,
+    invisible: isInvisible(item),
     ...(font.vertical && { vertical: true }),
     ...spacesOf(item),
   };

@@ -39,6 +39,20 @@ test("texts and pictures are listed as they are drawn", async () => {
   }
 });
 
+test("words over a scan can be filled with nothing in place of being invisible", async () => {
+  const states = "/ExtGState << /Clear << /ca 0 >> /Solid << /ca 1 >> >>";
+  const content =
+    "q /Clear gs BT /F 10 Tf (found) Tj 1 Tr (outlined) Tj ET Q BT /F 10 Tf (a) Tj /Clear gs /Solid gs (b) Tj ET";
+  const document = await testDrawing(content, states);
+  const texts = listPageObjects(document, 0).map((text) => "text" in text && [text.text, text.invisible]);
+  expect(texts).toEqual([
+    ["found", true],
+    ["outlined", false],
+    ["a", false],
+    ["b", false],
+  ]);
+});
+
 test("a page that was left is not read again until something changes", async () => {
   const document = await testDrawing("BT /F 10 Tf (a) Tj ET");
   const open = openPageObjects(document, 0);

@@ -46,14 +46,18 @@ export interface PathWalkOptions {
 }
 
 /** The paths of a page: its own with those of forms, then those of patterns, then those of other programs' annotations. */
-export function listPagePaths(document: PDFDocument, index: PageIndex, milliseconds = USUAL_MILLISECONDS): PathList {
+export function listPagePaths(
+  document: PDFDocument,
+  index: PageIndex,
+  { milliseconds = USUAL_MILLISECONDS, region }: { readonly milliseconds?: number; readonly region?: Rect } = {},
+): PathList {
   const deadline = Date.now() + milliseconds;
   const page = pageByIndex(document, index);
   const ops = parseContentStream(pageContentBytes(page));
   if (ops.length > MAX_WALKED_OPS) return { paths: [], partial: true };
   const scope = new ResourceScope(document, pageResources(page));
   const layer = { ops, scope, items: interpretContent(ops, scope, { deadline }) };
-  const { paths, partial } = walkPagePaths(page, index, layer, { deadline });
+  const { paths, partial } = walkPagePaths(page, index, layer, { deadline, region });
   return { paths, partial };
 }
 

@@ -68,5 +68,5 @@ test("forms that nest too deeply stay closed, and what runs out of time is parti
   const walk = walkPagePaths(state.page, 0, state);
   expect(walk).toMatchObject({ opened: 8, unopened: 1, partial: false });
   expect(walk.paths).toHaveLength(8);
-  expect(listPagePaths(await testDrawing(`${BOX} `.repeat(3000)), 0, -1).partial).toBe(true);
+  expect(listPagePaths(await testDrawing(`${BOX} `.repeat(3000)), 0, { milliseconds: -1 }).partial).toBe(true);
 });

@@ -1,4 +1,5 @@
 import { readFileSync } from "node:fs";
+import { dictEntry, entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { readTrueType } from "@quorvel/fonts/programs/truetype/readTrueType";
 import { PDFRef, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { faultsOf } from "@quorvel/pdf/testFaults";
@@ -115,6 +116,22 @@ test("an Arial that plans leave to the reader keeps its letters at their places"
   const written = String(document.context.lookup(PDFRef.of(4)));
   expect(written).toContain("/BaseFont /LiberationSans-Bold");
   expect(written.replace(/\s+/g, " ")).toContain("/FirstChar 65 /LastChar 66 /Widths [ 700 0 ]");
+});
+
+test("a narrow font that the file lacks gets letters of its height that are narrower", async () => {
+  const named = (name: string) => `<< /Type /Font /Subtype /TrueType /BaseFont /${name} /Encoding /WinAnsiEncoding >>`;
+  const document = await loadPdf(testPdf({ 3: testPage(), 4: named("ArialNarrow-Bold"), 5: named("Arial-BoldMT") }));
+  const fonts = embedStandardFonts(document, { bold: FILE });
+  expect(fonts.map((font) => nameEntry(font, "BaseFont"))).toEqual(["SansNarrow-Bold", "LiberationSans-Bold"]);
+  const file = entryOf(dictEntry(fonts[0], "FontDescriptor")!, "FontFile2") as PDFStream;
+  const narrow = readTrueType(decodedStreamBytes(file, 1e7)!);
+  for (const letter of "HÄ") {
+    const [wide, box] = [FONT.glyphBox(glyph(letter))!, narrow.glyphBox(glyph(letter))!];
+    const expected = wide.map((side, index) => (index % 2 === 0 ? Math.round(side * 0.82) : side));
+    expect([box, narrow.advance(glyph(letter))]).toEqual([expected, Math.round(FONT.advance(glyph(letter)) * 0.82)]);
+  }
+  expect(narrow.outline(glyph("H"))).not.toBe("");
+  expect(faultsOf(await savePdf(document))).toBe("");
 });
 
 test("the figures of a font file", () => {

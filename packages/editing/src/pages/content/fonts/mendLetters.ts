@@ -80,7 +80,7 @@ function writtenEncoding(document: PDFDocument, differences: ReadonlyMap<number,
 }
 
 /** Without the names of its letters a text can't be found or copied any more, unless the file tells them all. */
-function keepTexts(document: PDFDocument, font: PDFDict): void {
+export function keepTexts(document: PDFDocument, font: PDFDict): void {
   const { unicode } = fontFromDict(document, font);
   const texts = Array.from({ length: 256 }, (_, code) => [code, unicode(code) ?? ""] as const);
   const map = toUnicodeMap(

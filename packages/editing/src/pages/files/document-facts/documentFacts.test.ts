@@ -123,16 +123,14 @@ describe("the check of files that are kept", () => {
   });
 });
 
-test("fonts can be mended when a face stands ready for each", async () => {
-  const font = (name: string) => `<< /Type /Font /Subtype /Type1 /BaseFont /${name} >>`;
-  const fixable = async (name: string) => {
-    const bytes = testPdf({ 3: testPage(`/Resources << /Font << /F ${font(name)} >> >>`) });
+test("fonts can be mended when a face stands ready for each, else those that have none are named", async () => {
+  const font = (name: string) => `/${name} << /Type /Font /Subtype /Type1 /BaseFont /${name} >>`;
+  const judged = async (...names: string[]) => {
+    const bytes = testPdf({ 3: testPage(`/Resources << /Font << ${names.map(font).join(" ")} >> >>`) });
     const { rules } = await preflight(bytes, "2b", { fonts: { bold: new Uint8Array(1) } });
-    return rules.find(({ id }) => id === "fonts")?.fixable;
+    const { fixable, objects } = rules.find(({ id }) => id === "fonts")!;
+    return [fixable, ...objects];
   };
-  expect([await fixable("Helvetica-Bold"), await fixable("Helvetica"), await fixable("Courier")]).toEqual([
-    true,
-    false,
-    false,
-  ]);
+  expect(await judged("Helvetica-Bold")).toEqual([true, "Helvetica-Bold"]);
+  expect(await judged("Helvetica-Bold", "Helvetica", "Courier")).toEqual([false, "Helvetica", "Courier"]);
 });

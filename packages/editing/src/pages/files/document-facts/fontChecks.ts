@@ -2,13 +2,13 @@ import { dictEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/rea
 import { PDFDict, type PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { isFontEmbedded } from "../../content/fonts/fontPrograms";
 import { findLetterFaults, type LetterFault } from "../../content/fonts/letterFaults";
-import { type StandardFontFiles, standInStyle } from "../../content/fonts/standardFonts";
+import { type StandardFontFiles, standInFace } from "../../content/fonts/standardFonts";
 import { type ContentPart, pageParts, streamParts } from "../../content/rewriting/contentParts";
 import { Findings } from "./checkReport";
 
 /**
  * Finds the fonts that something drawn may use and that aren't in the file; those that forms only keep ready for typing don't
- * count. Answers whether a face stands ready for each of them.
+ * count. Answers whether a face stands ready for each of them: else it names those that have none, which stand in the way.
  */
 export function checkFonts(
   parts: readonly ContentPart[],
@@ -16,17 +16,17 @@ export function checkFonts(
   findings: Findings,
 ): boolean {
   const lists = new Set(parts.flatMap(({ resources }) => (resources && dictEntry(resources, "Font")) ?? []));
-  let areReplaceable = true;
-  for (const list of lists) {
-    for (const key of list.keys()) {
-      const font = list.lookup(key);
-      if (!(font instanceof PDFDict) || isFontEmbedded(font)) continue;
-      findings.add("fonts", nameEntry(font, "BaseFont") ?? "font");
-      const style = standInStyle(font);
-      if (!style || !files?.[style]) areReplaceable = false;
-    }
+  const missing = [...lists]
+    .flatMap((list) => list.keys().map((key) => list.lookup(key)))
+    .filter((font): font is PDFDict => font instanceof PDFDict && !isFontEmbedded(font));
+  const irreplaceable = missing.filter((font) => {
+    const face = standInFace(font);
+    return !face || !files?.[face];
+  });
+  for (const font of irreplaceable.length > 0 ? irreplaceable : missing) {
+    findings.add("fonts", nameEntry(font, "BaseFont") ?? "font");
   }
-  return areReplaceable;
+  return irreplaceable.length === 0;
 }
 
 const FAULTS: Readonly<Record<LetterFault["kind"], string>> = {

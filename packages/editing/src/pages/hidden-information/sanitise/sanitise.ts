@@ -4,7 +4,7 @@ import { forEachDictionary } from "../../content/streams/dictionaryWalk";
 import { hasTriggers } from "../../files/document-facts/archiveRules";
 import { collectGarbage, severReferences } from "../../frame/collectGarbage";
 import { loadPdfToChange, refuseLargeInput, savePdf } from "../../frame/loadAndSavePdf";
-import { clearSignatures } from "../../frame/signatures";
+import { emptySignatureFields } from "../../frame/signatures";
 import { flattenNameTree } from "../../navigation/destinations/nameTree";
 import { removeAnnotations, removeThumbnails } from "../annotations";
 import { removeTextsOfNothing } from "../emptyMarks";
@@ -101,7 +101,7 @@ class Sanitiser {
 
   async run(): Promise<void> {
     const { document } = this;
-    if (this.options.allowSigned === true) this.removed.signatures = clearSignatures(document);
+    if (this.options.allowSigned === true) this.removed.signatures = emptySignatureFields(document);
     if (this.#isOn("layers")) this.#removeLayers();
     if (this.#isOn("hiddenText")) this.#removeInvisibleText();
     await this.#removeByPlace();

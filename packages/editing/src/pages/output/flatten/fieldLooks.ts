@@ -90,6 +90,26 @@ export function flatFieldLook(widget: PDFDict, place: Rect, form: PDFDict | null
   );
 }
 
+/**
+ * A look whose letters alone tell what was chosen in a list, a check box or a radio button. Others tell it by a colour or
+ * by lines. Null for the other fields.
+ */
+export function chosenInWords(widget: PDFDict, place: Rect, form: PDFDict | null): FieldLook | null {
+  const isList = fieldType(widget) === "Ch" && (flagsOf(widget) & DROP_DOWN) === 0;
+  const look = isList || isToggleWidget(widget) ? flatFieldLook(widget, place, form) : null;
+  if (look?.mark) return { ...look, mark: null, text: crossAt(look.mark) };
+  if (look?.text?.kind !== "list") return look;
+  const { lines, chosen } = look.text;
+  const told = lines.filter((_, index) => chosen.has(index));
+  return { ...look, text: told.length > 0 ? { ...look.text, lines: told, chosen: new Set() } : null };
+}
+
+/** Signs are read as the letters that stand for them in their font. */
+function crossAt({ rect, colour }: FieldMark): FieldText {
+  const style = { border: 0, font: null, size: null, align: "centre", cells: 0 } as const;
+  return { kind: "line", lines: ["X"], chosen: new Set(), rect, colour, ...style };
+}
+
 function shown(look: FieldLook): FieldLook | null {
   return look.box || look.text || look.mark ? look : null;
 }

@@ -11,7 +11,7 @@ import { annotationsOf } from "../../frame/pageTree";
 import { testPage, testPdf, testStream } from "../../testPdfs";
 import { drawnContents } from "../testContent";
 import { daColour } from "./fieldLooks";
-import { flattenPdf } from "./flatten";
+import { type FlattenOptions, flattenPdf } from "./flatten";
 import { giveLooks } from "./givenLooks";
 import { noRotateMatrix, placementMatrix } from "./placementMatrix";
 
@@ -117,6 +117,21 @@ test("fields without a look show their values", async () => {
   expect(await flattenPdf(drawingWith(parts, "", "/NeedAppearances true"))).toMatchObject({ drawn: 1, dropped: 0 });
   expect(await flattenPdf(drawingWith(parts))).toMatchObject({ drawn: 0, dropped: 1 });
   expect(["", "1 0 0 rg 2 g", "x 0 0 1 0 k (", "1 rg"].map(daColour)).toEqual([[0], [1], [0, 0, 1, 0], [0]]);
+});
+
+test("pages that are read for their words say what is chosen in fields", async () => {
+  const looks = "/AP << /N << /Yes 9 0 R /Off 9 0 R >> >>";
+  const bytes = drawingWith([
+    field("/FT /Ch /V [(b) (c)] /Opt [(a) (b) (c)] /DA (/Helv 3 Tf) /AP << /N 9 0 R >>"),
+    field("/FT /Ch /Opt [(d)] /AP << /N 9 0 R >>"),
+    field(`/FT /Btn /V /Yes /AS /Yes ${looks}`),
+    field(`/FT /Btn /V /Off /AS /Off ${looks}`),
+    field("/FT /Tx /V (e) /AP << /N 9 0 R >>"),
+  ]);
+  const wordsIn = async (options: FlattenOptions) =>
+    (await drawnContents((await flattenPdf(bytes, options)).bytes))[0].match(/\(\w+\) Tj/g);
+  expect(await wordsIn({ markups: "texts" })).toEqual(["(b) Tj", "(c) Tj", "(X) Tj"]);
+  expect(await wordsIn({})).toBeNull();
 });
 
 test("check boxes get a look for each of their states, as long as these are known", async () => {

@@ -24,12 +24,15 @@ import { fileSpecificationPath } from "../../navigation/destinations/remapLinks"
 import { pruneEmptyFields } from "../../sequence/apply-plan/copiedFields";
 import { pageInfoOf } from "../../sequence/pageGeometry";
 import { drawOver, PageResources } from "../pageDrawing";
-import { type FieldLook, fieldType, flatFieldLook } from "./fieldLooks";
+import { chosenInWords, type FieldLook, fieldType, flatFieldLook } from "./fieldLooks";
 import { FieldPainter } from "./fieldPainter";
 import { noRotateMatrix, placedNumbers, placementMatrix } from "./placementMatrix";
 
 export interface FlattenOptions {
-  /** Everything that is no form field, or of that only what was typed onto the pages. */
+  /**
+   * Everything that is no form field, or of that only what was typed onto the pages. With "texts" the pages are for reading
+   * their words, which then say what is chosen in fields, too.
+   */
   readonly markups?: boolean | "texts";
   readonly fields?: boolean;
   /** Counted from 0; every page without them. */
@@ -145,6 +148,9 @@ function fateOf(document: PDFDocument, entry: PDFObject, pageRotation: number, o
   if (keepsHidden && !isSeen && !isField && !annotation.has(PDFName.of("IRT"))) return "stays";
   const isDrawn = forPrint ? (flags & PRINT) !== 0 && (flags & HIDDEN) === 0 : isSeen;
   const rect = boxEntry(annotation, "Rect");
+  const form = dictEntry(document.catalog, "AcroForm");
+  const told = isField && isDrawn && rect && markups === "texts" ? chosenInWords(annotation, rect, form) : null;
+  if (told) return { look: told };
   const appearance = isField && isOutdated(document, annotation) ? null : normalAppearance(annotation);
   if (appearance) {
     const turned = rect && (flags & NO_ROTATE) !== 0 ? noRotateMatrix(pageRotation, rect) : null;
@@ -158,7 +164,7 @@ function fateOf(document: PDFDocument, entry: PDFObject, pageRotation: number, o
   }
   // Readers draw most markups without an appearance in their own way, so they would be lost. Replies go with their markup.
   if (!isField) return isDrawn && !annotation.has(PDFName.of("IRT")) ? "left" : "dropped";
-  const look = isDrawn && rect ? flatFieldLook(annotation, rect, dictEntry(document.catalog, "AcroForm")) : null;
+  const look = isDrawn && rect ? flatFieldLook(annotation, rect, form) : null;
   return look ? { look } : "dropped";
 }
 

@@ -80,7 +80,7 @@ test("sheets keep their own stamps when others get theirs", async () => {
 
 test("names in any language are shown as they are typed, and go with their stamp", async () => {
   const loadFont = async (file: string) => new Uint8Array(readFileSync(PAGE_ASSETS.get(`fonts/pdf/${file}`)!));
-  const names = ["Łódź <<1>>", "Привет", "平面図", "Plain"];
+  const names = ["Łódź <<1>>".normalize("NFD"), "Привет", "平面図", "Plain"];
   const texts = { "top-left": names[0], "top-right": names[1], "bottom-centre": names[2], "bottom-left": names[3] };
   const header = { kind: "Header", margins: MARGINS, texts } as const;
   const stamped = await addStamps(DRAWING, header, { loadFont });

@@ -5,6 +5,8 @@ import { letGo, PackedScan, type Pixel } from "./packedScan";
 const MIN_PIXELS = 2 ** 25;
 /** A sheet of A0 has less at 600 dpi. */
 const MAX_PIXELS = 600_000_000;
+/** Of a picture in colours whose data is all there, more wouldn't be unpacked: this many samples fill a gigabyte. */
+const MAX_COLOURED_PIXELS = 2 ** 30 / 3;
 
 const BLACK = grey(0);
 const WHITE = grey(255);
@@ -123,12 +125,13 @@ function grey(value: number): Pixel {
 function packScans(prototype: PictureStream, colours: WeakMap<Entries, Colours>, tellTooLarge: () => void): void {
   prototype.getTransferableImage = async function (width, height) {
     const { dict } = this;
-    const isScan = dict.get("BitsPerComponent") === 1 && width * height > MIN_PIXELS;
-    if (!isScan) return null;
-    if (width * height > MAX_PIXELS) {
+    const isTwoColoured = dict.get("BitsPerComponent") === 1;
+    // Also where little data is there: the renderer would fill up all that is missing, and hear nobody meanwhile.
+    if (width * height > (isTwoColoured ? MAX_PIXELS : MAX_COLOURED_PIXELS)) {
       tellTooLarge();
       throw new RangeError("A picture is too large to be shown");
     }
+    if (!isTwoColoured || width * height <= MIN_PIXELS) return null;
     this.reset();
     const rows = await this.getImageData(Math.ceil(width / 8) * height);
     const [zero, one] = colours.get(dict) ?? [BLACK, WHITE];
