@@ -80,10 +80,16 @@ function storedText(key: string): string | null {
   }
 }
 
+/** Browsers write to disk what a page stores only some time later. The shell knows it from now on. */
+export function keepThroughCrash(key: string, text: string): void {
+  globalThis.window?.quorvelDesktop?.keepChoice?.(key, text);
+}
+
 function storeText(key: string, text: string): boolean {
   try {
     const storage = browserStorage();
     storage?.setItem(key, text);
+    keepThroughCrash(key, text);
     return storage !== null;
   } catch {
     return false;

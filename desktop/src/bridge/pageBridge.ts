@@ -15,6 +15,7 @@ const NO_SETTINGS: DesktopSettings = { theme: null };
 
 export function makePageBridge(host: HostConnection): QuorvelDesktop {
   const start = (host.askAndWait(START_CHANNEL) ?? {}) as StartReply;
+  bringBackChoices(start.choices ?? {});
 
   function send<Channel extends keyof PageMessages>(channel: Channel, ...args: PageMessages[Channel]): void {
     host.send(channel, ...args);
@@ -109,6 +110,15 @@ export function makePageBridge(host: HostConnection): QuorvelDesktop {
     },
     relieveMemory: () => host.clearCaches(),
   };
+}
+
+/** Before the application reads them. */
+function bringBackChoices(choices: Readonly<Record<string, string>>): void {
+  try {
+    for (const [key, text] of Object.entries(choices)) localStorage.setItem(key, text);
+  } catch {
+    // The storage is full or blocked, and the page does with what it has.
+  }
 }
 
 /** Makes the functions that a table of calls stands for. */

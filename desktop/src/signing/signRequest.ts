@@ -1,10 +1,17 @@
-import type { SignatureAppearance, SignatureGraphic, SigningIdentity, SignRequest } from "@quorvel/core/bridge/signing";
+import type {
+  SignatureAppearance,
+  SignatureFontFiles,
+  SignatureGraphic,
+  SigningIdentity,
+  SignRequest,
+} from "@quorvel/core/bridge/signing";
 import { isPlainObject } from "@quorvel/core/plainObject";
 
 const MIB = 2 ** 20;
 const LIMITS = {
   pdfBytes: 1024 * MIB,
   idFileBytes: MIB,
+  fontBytes: 4 * MIB,
   pictureBytes: 5 * MIB,
   password: 1024,
   text: 500,
@@ -53,6 +60,7 @@ function readRequest(value: Values): SignRequest {
     validation: value.validation === true,
     auditPage: value.auditPage === true,
     documentName: textOrNull(value.documentName),
+    ...(value.fonts !== undefined && { fonts: fontFiles(value.fonts) }),
   };
   if (value.encrypted !== true) return request;
   return { ...request, encrypted: true, ...(before instanceof Uint8Array && { before }) };
@@ -61,6 +69,11 @@ function readRequest(value: Values): SignRequest {
 function bytes(value: unknown, most: number): Uint8Array {
   need(value instanceof Uint8Array && value.length <= most);
   return value;
+}
+
+function fontFiles(value: unknown): SignatureFontFiles {
+  need(isPlainObject(value));
+  return { plain: bytes(value.plain, LIMITS.fontBytes), bold: bytes(value.bold, LIMITS.fontBytes) };
 }
 
 function text(value: unknown, most: number): string {

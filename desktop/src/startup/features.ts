@@ -1,6 +1,7 @@
 import { answerDrawings } from "../files/answerDrawings";
 import { answerBesideDrawing } from "../files/beside-drawing/answerBesideDrawing";
 import { openLostDrawings } from "../files/lostDrawings";
+import { keepOpenSet } from "../files/openSet";
 import { answerOutputFolder } from "../files/output-folder/answerOutputFolder";
 import { answerSearchIndexes } from "../files/search-index/answerSearchIndexes";
 import { answerStreamSaves } from "../files/stream-save/answerStreamSaves";
@@ -19,6 +20,7 @@ import type { Shell } from "./shell";
 export const FEATURES: readonly ((shell: Shell) => void)[] = [
   answerDrawings,
   openLostDrawings,
+  keepOpenSet,
   answerStreamSaves,
   answerOutputFolder,
   answerBesideDrawing,

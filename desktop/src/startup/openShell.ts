@@ -7,6 +7,7 @@ import { answerDriver } from "../platform/answerDriver";
 import type { DesktopHost } from "../platform/desktopHost";
 import { Updates } from "../system/updates/updates";
 import { MainWindow } from "../window/mainWindow";
+import { KeptChoices } from "../window/preferences/keptChoices";
 import { readTheme, usesOverlayFrame } from "../window/preferences/windowLook";
 import { nextWindowPlace } from "../window/preferences/windowPlace";
 import { readDevelopmentSwitches } from "./developmentSwitches";
@@ -41,6 +42,7 @@ export async function openShell(host: DesktopHost, options: StartOptions): Promi
   const holdProgram = serveWebRoot(host, options.webRoot);
   if (!host.packaged) page.events.once("ready", () => void holdProgram());
   lockDownSession(host, page, () => drawings.folderOfShown());
+  const choices = new KeptChoices(host, page, window);
   page.answerStart(() => ({
     info: {
       platform: host.platform,
@@ -51,6 +53,7 @@ export async function openShell(host: DesktopHost, options: StartOptions): Promi
     settings: { theme: shell.theme },
     opensDrawing: drawings.waiting.length > 0,
     keptSheet: drawings.keptSheets.take(drawings.waiting[0]),
+    choices: choices.take(),
   }));
   for (const begin of FEATURES) begin(shell);
   offerInspection(shell);

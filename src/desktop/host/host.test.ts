@@ -224,6 +224,11 @@ describe("saving", () => {
     const save = async () => [await saveDrawing(shell.desktop), shell.written.splice(0)];
     const look = "append a.pdf!  over a.pdf";
     expect(await save()).toEqual([true, [look]]);
+    shell.answers.push({ ...changed, mismatch: "changed" });
+    expect([await save(), toast()]).toEqual([
+      [true, [look]],
+      expect.stringMatching(/Open it again to see the new file/),
+    ]);
     const gone = { ok: false, error: "a.pdf was moved or deleted.", mismatch: "gone" } as const;
     shell.answers.push(gone, { ...gone, goneFrom: "Projects" });
     expect(await save()).toEqual([false, [look, "save a.pdf! whole over a.pdf"]]); // the person would rather not

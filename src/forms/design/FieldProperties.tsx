@@ -54,6 +54,11 @@ function Properties({ field }: { readonly field: FormField }) {
         {type === "text" && flag("Several lines", "multiline")}
         {type === "list" && flag("Several choices", "multiSelect")}
         {isChoice && <Options field={field} />}
+        {type === "radio" && (
+          <p className="quiet">
+            The next radio button joins this group. To begin another, click beside the fields first.
+          </p>
+        )}
       </div>
     </Section>
   );

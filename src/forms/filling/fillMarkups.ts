@@ -14,6 +14,7 @@ import { fitIntoRect, rectCentre, transformRect } from "@quorvel/core/geometry/r
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { SIGNATURE_DATA_KEYS } from "@quorvel/forms/fields/dataKeys";
 import type { SignaturePicture } from "@quorvel/forms/fields/signaturePicture";
+import type { PageWidget } from "@quorvel/viewer/document/widgets/widgetRecords";
 import { fitInk, type SignatureRole, signatureSize } from "../picture-signatures/drawnSignatures";
 import type { FillMark } from "./fillStore";
 
@@ -84,6 +85,16 @@ export function placeSignature(role: SignatureRole, picture: SignaturePicture, {
   const { width, height } = PICTURE_BOXES[role];
   const box = transformRect(sheet.toPage, rectAbout(transformPoint(sheet.fromPage, at), width, height));
   addSignaturePicture(role, picture, { page, box, rotation: sheet.turn });
+}
+
+/** Puts a signature into a form field. Most signature fields don't say how they are turned: these are upright for the reader. */
+export function signInField(
+  role: SignatureRole,
+  picture: SignaturePicture,
+  { page, rect: box, rotation, fieldName: field }: Pick<PageWidget, "page" | "rect" | "rotation" | "fieldName">,
+): void {
+  const turn = rotation || engineInFront().readerSpace(page + 1)?.turn || 0;
+  addSignaturePicture(role, picture, { page, box, rotation: turn, field });
 }
 
 export interface PictureBox {

@@ -16,7 +16,7 @@ import { formsStore } from "../formsStore";
 import type { SignatureRole } from "../picture-signatures/drawnSignatures";
 import { saveSignature } from "../picture-signatures/savedSignatures";
 import { openSign, signaturesStore } from "../signing-client/signaturesState";
-import { addSignaturePicture, placeMark, placeSignature, signaturesOf } from "./fillMarkups";
+import { placeMark, placeSignature, signaturesOf, signInField } from "./fillMarkups";
 import { type FillMark, type FillTool, fillStore, type SignatureRequest } from "./fillStore";
 
 /** The tool that the tab had when it was left. */
@@ -154,9 +154,7 @@ export function createFromDialog(signature: SignaturePicture, initials: Signatur
 
 function signField(name: string, role: SignatureRole, picture: SignaturePicture): void {
   const widget = formsStore.get().model?.field(name)?.widgets[0];
-  if (!widget) return;
-  const { page, rect: box, rotation } = widget;
-  callEngine("Signing", () => addSignaturePicture(role, picture, { page, box, rotation, field: name }));
+  if (widget) callEngine("Signing", () => signInField(role, picture, widget));
 }
 
 /** Whether a drawn signature lies over a field: it can be moved and deleted like every markup. */

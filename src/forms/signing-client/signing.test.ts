@@ -23,6 +23,8 @@ vi.mock("./checking", () => ({ ensureChecked: async () => {} }));
 vi.mock("./placedSignatures", () => ({ placedSignatures: () => [{ id: "mine", appearance: {} }] }));
 vi.mock("@app/drawings/exporting/keepCopy", () => ({ keepCopy: async () => ({ name: "plan (signed).pdf" }) }));
 vi.mock("@app/drawings/opening/openBytes", () => ({ openBytes: async () => ({}) }));
+const fonts = vi.hoisted(() => vi.fn(async () => ({})));
+vi.mock("@app/commands/document-tools/commands/standardFonts", () => ({ standardFonts: fonts }));
 const validating = vi.hoisted(() => vi.fn());
 vi.mock("@quorvel/forms/digital/validation-data/addValidationData", () => ({
   addValidationData: validating,
@@ -70,30 +72,35 @@ test("the signed copy has all markups, and the drawing itself is no more saved t
 });
 
 test.each([
-  ["invisible", undefined, ["PDF/A-2b"]],
-  ["placed", "It is no longer PDF/A-2b.", undefined],
-] as const)("a signature that is %s and the standard of its file", async (kind, note, claimed) => {
-  const { bytes } = await toPdfA(testPdf({ 3: testPage() }), { part: "2b" });
-  const drawing = makeDrawing({ name: "plan.pdf", bytes, pageIds: newPageIds(1) });
-  drawing.store.put([
-    createAnnotation("square", { id: "mine", page: 0, box: { x1: 0, y1: 0, x2: 9, y2: 9 }, rotation: 0 }),
-  ]);
-  const picture = { drawing, token: null, changes: 0, bytes, markups: [], options: {} };
-  setCurrentAdapter(
-    fakeAdapter({
-      lockUpdate: () => null,
-      signedBytes: () => null,
-      takeSavePicture: async () => picture,
-      savePdfReport: async () => ({ bytes, breaks: [] }),
-    }),
-  );
-  await inTurn((turn) => setFrontDrawing(drawing, turn));
-  signed.mockResolvedValue({ ok: true, bytes, field: "Signature1", audit: null, validation: null });
-  await sign({ target: { kind, id: "mine" }, timestampUrl: "", auditPage: false } as SigningChoices);
-  const { pdf } = signed.mock.lastCall![0];
-  expect((await readClaims(bytesAsBlob(pdf)))?.standards).toEqual(claimed);
-  expect(appStore.get().toast?.text.match(/It is no longer .*\./)?.[0]).toBe(note);
-});
+  ["invisible", false, undefined, ["PDF/A-2b"]],
+  ["placed", false, "It is no longer PDF/A-2b.", undefined],
+  ["placed", true, undefined, ["PDF/A-2b"]],
+] as const)(
+  "a signature that is %s (with fonts: %s) and the standard of its file",
+  async (kind, hasFonts, note, claimed) => {
+    fonts.mockResolvedValueOnce(hasFonts ? { regular: new Uint8Array(1), bold: new Uint8Array(1) } : {});
+    const { bytes } = await toPdfA(testPdf({ 3: testPage() }), { part: "2b" });
+    const drawing = makeDrawing({ name: "plan.pdf", bytes, pageIds: newPageIds(1) });
+    drawing.store.put([
+      createAnnotation("square", { id: "mine", page: 0, box: { x1: 0, y1: 0, x2: 9, y2: 9 }, rotation: 0 }),
+    ]);
+    const picture = { drawing, token: null, changes: 0, bytes, markups: [], options: {} };
+    setCurrentAdapter(
+      fakeAdapter({
+        lockUpdate: () => null,
+        signedBytes: () => null,
+        takeSavePicture: async () => picture,
+        savePdfReport: async () => ({ bytes, breaks: [] }),
+      }),
+    );
+    await inTurn((turn) => setFrontDrawing(drawing, turn));
+    signed.mockResolvedValue({ ok: true, bytes, field: "Signature1", audit: null, validation: null });
+    await sign({ target: { kind, id: "mine" }, timestampUrl: "", auditPage: false } as SigningChoices);
+    const { pdf } = signed.mock.lastCall![0];
+    expect((await readClaims(bytesAsBlob(pdf)))?.standards).toEqual(claimed);
+    expect(appStore.get().toast?.text.match(/It is no longer .*\./)?.[0]).toBe(note);
+  },
+);
 
 test("a drawing is signed again without a word that isn't true of its earlier signatures", async () => {
   const bytes = new Uint8Array(1);

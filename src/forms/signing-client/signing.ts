@@ -1,3 +1,4 @@
+import { standardFonts } from "@app/commands/document-tools/commands/standardFonts";
 import { downloadBlob, drawingBaseName, type KeptFile } from "@app/drawings/exporting/downloads";
 import { keepCopy } from "@app/drawings/exporting/keepCopy";
 import { agreesToBreak } from "@app/drawings/exporting/signatureWarning";
@@ -13,6 +14,7 @@ import { sessionAllows } from "@app/state/engine-access/sessionPermissions";
 import type {
   LockUpdate,
   SignatureAppearance,
+  SignatureFontFiles,
   SigningIdentity,
   SignRequest,
   SignResult,
@@ -166,19 +168,30 @@ async function signedFile(): Promise<UnsignedFile | null> {
   return pdf && { pdf, hasMarkups: false, breaks, lock: adapter.lockUpdate(), before };
 }
 
+/** What archives call themselves whose signatures may be seen. The others want no transparent pictures, or all of it tagged. */
+const SEEN_IN = /^PDF\/A-[23][bu]$/;
+
 /**
  * The file without the standards that it can't claim any more once it is signed, and their names. Presses take no signatures,
- * and archives none whose letters are in fonts that the file lacks, as they are where a signature or its audit page is seen.
+ * and archives only those that bring their fonts along, unless neither they nor an audit page are seen.
  */
 async function withLastingClaims(
   { pdf, lock }: UnsignedFile,
   { target, auditPage }: SigningChoices,
+  fonts: SignatureFontFiles | null,
 ): Promise<{ pdf: Uint8Array; lostStandards: readonly string[] }> {
   const { readClaims, withoutClaims } = await import("@quorvel/editing/pages/standards/fileClaims");
   const claims = await readClaims(bytesAsBlob(pdf));
-  const isUnseen = !lock && !auditPage && target.kind === "invisible";
-  const staysTrue = !claims || (isUnseen && claims.standards.every((standard) => standard.startsWith("PDF/A")));
+  const isUnseen = !auditPage && target.kind === "invisible";
+  const isKept = (standard: string) => (isUnseen ? standard.startsWith("PDF/A") : fonts && SEEN_IN.test(standard));
+  const staysTrue = !claims || (!lock && claims.standards.every(isKept));
   return staysTrue ? { pdf, lostStandards: [] } : { pdf: await withoutClaims(pdf), lostStandards: claims.standards };
+}
+
+/** Null when they can't be fetched: the standard fonts do, but for some letters. */
+async function signatureFonts(): Promise<SignatureFontFiles | null> {
+  const { regular, bold } = await standardFonts();
+  return regular && bold ? { plain: regular, bold } : null;
 }
 
 /** Such servers answer no browser by themselves. */
@@ -192,7 +205,8 @@ async function signFile(
   appearance: SignatureAppearance | null,
 ): Promise<SignedCopy | string> {
   const { lock, before } = file;
-  const { pdf, lostStandards } = await withLastingClaims(file, options);
+  const fonts = await signatureFonts();
+  const { pdf, lostStandards } = await withLastingClaims(file, options, fonts);
   const { identity, target, reason, location, certify, validation, auditPage } = options;
   const timestampUrl = options.timestampUrl.trim();
   if (timestampUrl) rememberTsaUrl(timestampUrl);
@@ -203,6 +217,7 @@ async function signFile(
     appearance,
     ...{ reason, location, certify, timestampUrl, validation, auditPage },
     documentName: drawing.name || "drawing.pdf",
+    ...(fonts && { fonts }),
     ...(lock && { encrypted: true, ...(before && { before }) }),
   };
   const result = await routeSignRequest(request, signaturesStore.get().relay || null, lock);

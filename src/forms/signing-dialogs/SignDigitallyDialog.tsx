@@ -1,3 +1,4 @@
+import { wait } from "@quorvel/core/events/wait";
 import "./signingDialogs.css";
 import { showToast } from "@app/state/app-store/toasts";
 import { useAppStore } from "@app/state/app-store/useAppStore";
@@ -113,8 +114,11 @@ function SignForm({ request, filledIn, keep }: SignFormProps) {
   const chooseTarget = (value: string) => {
     if (value === "new") {
       keep({ identity, wishes });
-      closeSign();
-      drawFieldToSign(wishes.certify || undefined);
+      // The rest of the key that chose it belongs to the list, and not to what has the focus without the dialog.
+      void wait(0).then(() => {
+        closeSign();
+        drawFieldToSign(wishes.certify || undefined);
+      });
       return;
     }
     setChosenValue(value);

@@ -1,3 +1,4 @@
+import { keepThroughCrash } from "../keptSetting";
 import { type Refusal, refuse } from "../refusal";
 import type { SavedTool } from "./savedTool";
 import { MAX_SAVED_TOOLS, type ReadToolSet, readToolSetFile, writeToolSetFile } from "./toolSetFile";
@@ -48,6 +49,7 @@ export function saveSavedTools(
   try {
     keepUnreadableTools(storage);
     storage.setItem(SAVED_TOOLS_KEY, text);
+    keepThroughCrash(SAVED_TOOLS_KEY, text);
   } catch {
     return refuse("Saved tools could not be written. Browser storage may be full or blocked.");
   }

@@ -43,7 +43,7 @@ test("recent drawings are chosen by a digit, and their names hold no keys", () =
 });
 
 test("the page asks the shell for what it can't do itself", async () => {
-  const { host, page, shell } = await startTestShell();
+  const { host, page, shell, window } = await startTestShell();
   const toggle = vi.spyOn(page, "toggleDeveloperTools");
   shell.drawings.recent.remember("/a.pdf");
   for (const action of ["devTools", "reload", "clearRecent", "constructor", null, "about"]) {
@@ -56,6 +56,9 @@ test("the page asks the shell for what it can't do itself", async () => {
   host.packaged = false;
   host.send("desktop:shell", ["reload"]);
   expect(page.reloads).toBe(1);
+  window.isFocused = false;
+  host.send("desktop:shell", ["bringToFront"]);
+  await expect.poll(() => window.isFocused).toBe(true);
   host.send("desktop:shell", ["quit"]);
   await expect.poll(() => host.hasQuit).toBe(true);
 });

@@ -55,6 +55,7 @@ function makeActions({ host, page, window, drawings, updates }: Shell): Actions 
     about: () => window.showAbout(),
     checkForUpdates: () => void checkForUpdates(),
     clearRecent: () => drawings.recent.clear(),
+    bringToFront: () => void window.bringToFront(),
     devTools: inDevelopment(() => page.contents?.toggleDeveloperTools()),
     reload: inDevelopment(() => page.contents?.reload()),
   };

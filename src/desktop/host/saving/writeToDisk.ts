@@ -117,8 +117,16 @@ class FileSave {
       const canBeNew = answer.mismatch && this.picture.drawing.bytes;
       return canBeNew ? this.#writeWhole(true) : { ok: false, error: answer.error };
     }
+    if (!answer.ok) this.#tellOfNewer(answer.found);
     noteSaveTimes(this.#started, performance.now(), 0);
     return { ok: true };
+  }
+
+  /** Else the person goes on with what is no longer in the file. Whoever works together on it sees the others' markups. */
+  #tellOfNewer(found: FileState | undefined): void {
+    const { drawing } = this.picture;
+    if (!found || found.digest === drawing.seen?.digest || reviewHooks.isShared?.(drawing)) return;
+    showToast(`${drawing.name} was replaced on disk, and is still shown as it was. Open it again to see the new file.`);
   }
 
   async #append(baseSize: number, update: Uint8Array): Answer {

@@ -58,3 +58,19 @@ test("a dropdown that takes other texts too shows a choice by its name while it 
   expect(form.field("kind")?.value).toBe("e");
   control.element.remove();
 });
+
+test("the file's picture of a ticked box stands upright on turned sheets", async () => {
+  // As the page is stored: what the reader has at the upper left is at the lower left, and the box is upright.
+  const canvas = Object.assign(document.createElement("canvas"), { width: 10, height: 20 });
+  canvas.getContext("2d")!.fillRect(0, 15, 5, 5);
+  const { control } = await controlOf({
+    fieldType: "Btn",
+    fieldFlags: 0,
+    rotation: 90,
+    appearanceStates: ["Off", "Yes"],
+  });
+  control.setPictures({ on: { canvas, width: 10, height: 20, scale: 1 } });
+  const shown = control.element.querySelector("canvas")!;
+  const alphaAt = (x: number, y: number) => shown.getContext("2d")!.getImageData(x, y, 1, 1).data[3];
+  expect([shown.width, shown.height, alphaAt(2, 2), alphaAt(17, 2), alphaAt(2, 7)]).toEqual([20, 10, 255, 0, 0]);
+});

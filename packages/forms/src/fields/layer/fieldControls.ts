@@ -1,4 +1,4 @@
-import type { Rect } from "@quorvel/core/geometry/geometry";
+import type { PageRotation, Rect } from "@quorvel/core/geometry/geometry";
 import { rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { cssFont } from "@quorvel/fonts/measuring/text-width/cssFont";
 import type { PageWidget, WidgetAppearance } from "@quorvel/viewer/document/widgets/widgetRecords";
@@ -173,11 +173,7 @@ export class FieldControl {
   setPictures({ on, off }: WidgetAppearance): void {
     for (const [state, picture] of Object.entries({ on, off })) {
       if (!picture) continue;
-      const { canvas } = picture;
-      const copy = document.createElement("canvas");
-      copy.width = canvas.width;
-      copy.height = canvas.height;
-      copy.getContext("2d")?.drawImage(canvas, 0, 0);
+      const copy = turnedCopy(picture.canvas, this.widget.rotation);
       copy.className = `qv-field-${state}`;
       this.element.querySelector(`.${copy.className}`)?.remove();
       this.element.append(copy);
@@ -293,6 +289,18 @@ export class FieldControl {
     entry.style.paddingLeft = `${gap / 2}px`;
     entry.style.paddingRight = "0";
   }
+}
+
+/** Pictures lie as the page is stored, while the element is turned with its field. */
+function turnedCopy(canvas: HTMLCanvasElement, rotation: PageRotation): HTMLCanvasElement {
+  const { width, height } = canvas;
+  const copy = document.createElement("canvas");
+  [copy.width, copy.height] = rotation % 180 === 0 ? [width, height] : [height, width];
+  const context = copy.getContext("2d");
+  context?.translate(copy.width / 2, copy.height / 2);
+  context?.rotate((rotation * Math.PI) / 180);
+  context?.drawImage(canvas, -width / 2, -height / 2);
+  return copy;
 }
 
 function textEntry(field: FormField): Entry {

@@ -4,13 +4,7 @@ import { pathFromPoints } from "@quorvel/annotations/geometry/paths/path";
 import type { SignatureGraphic } from "@quorvel/core/bridge/signing";
 import type { PDFDocument, PDFImage, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { SignError } from "../core/signError";
-import {
-  BOLD_SIGNATURE_FONT,
-  operators,
-  PLAIN_SIGNATURE_FONT,
-  standardTextOperators,
-  widthAtSizeOne,
-} from "./standardText";
+import { BOLD_SIGNATURE_FONT, operators, PLAIN_SIGNATURE_FONT, type SignaturePen } from "./signaturePen";
 
 /** A place on a signature's picture, counted from its lower left corner. */
 export interface SignatureBox {
@@ -25,13 +19,13 @@ const MAX_STAMP_LINES = 8;
 
 /** Draws a graphic into a box. An image needs to be in the resources as `IMAGE_NAME`. */
 export async function drawGraphic(
-  document: PDFDocument,
+  pen: SignaturePen,
   graphic: SignatureGraphic,
   box: SignatureBox,
 ): Promise<{ readonly content: string; readonly image?: PDFRef }> {
-  if (graphic.kind === "text") return { content: stampText(graphic, box) };
+  if (graphic.kind === "text") return { content: stampText(pen, graphic, box) };
   if (graphic.kind === "ink") return { content: inkStrokes(graphic, box) };
-  const image = await embedImage(document, graphic);
+  const image = await embedImage(pen.document, graphic);
   const fitted = fittedBox(image, box);
   const { x, y, width, height } = fitted;
   return { content: `q ${operators([width, 0, 0, height, x, y], "cm")} /${IMAGE_NAME} Do Q`, image: image.ref };
@@ -84,10 +78,14 @@ function inkStrokes({ strokes, width, colour }: SignatureGraphic & { kind: "ink"
 const FRAME_INSETS = { none: 0, single: 3, dashed: 3, double: 7 } as const;
 
 /** The lines of a stamp in its frame, the first of them in bold. */
-function stampText({ lines, frame, colour }: SignatureGraphic & { kind: "text" }, box: SignatureBox): string {
+function stampText(
+  pen: SignaturePen,
+  { lines, frame, colour }: SignatureGraphic & { kind: "text" },
+  box: SignatureBox,
+): string {
   const drawn = lines.slice(0, MAX_STAMP_LINES).map((text, index) => {
     const font = index === 0 ? BOLD_SIGNATURE_FONT : PLAIN_SIGNATURE_FONT;
-    return { text, font, width: widthAtSizeOne(text, font) };
+    return { text, font, width: pen.widthAtSizeOne(text, font) };
   });
   const inset = FRAME_INSETS[frame];
   const widest = Math.max(0.5, ...drawn.map(({ width }) => width));
@@ -105,7 +103,7 @@ function stampText({ lines, frame, colour }: SignatureGraphic & { kind: "text" }
     ...(frame === "double" ? [rectangle(4)] : []),
     ...drawn.map(({ text, font, width }, index) => {
       const x = box.x + (box.width - width * size) / 2;
-      return standardTextOperators(text, font, size, x, top - size - index * step);
+      return pen.line(text, font, size, x, top - size - index * step);
     }),
     "Q",
   ].join("\n");

@@ -4,7 +4,7 @@ import type { ParsedCertificate } from "../../certificates/certificate";
 import { formatName, holderName } from "../../certificates/certificateNames";
 import { isSelfIssued } from "../../certificates/purposes";
 import { isTestCertificate } from "../../keys/test-ids/isTestCertificate";
-import { fontEntry, type SignatureFont, standardTextOperators } from "../appearance/standardText";
+import type { SignatureFont, SignaturePen } from "../appearance/signaturePen";
 import type { UpdatedObjects } from "../core/documentChanges";
 
 /** What the audit page tells of a signing. */
@@ -37,13 +37,13 @@ const FIXED: SignatureFont = { name: "F3", family: "Courier" };
 const PAGE = { width: 595.28, height: 841.89, left: 56, values: 200, top: 769.89 } as const;
 
 /** Adds a page to the end of an unsigned document that tells who signs it, when and how. */
-export function addAuditPage(changes: UpdatedObjects, facts: AuditFacts): void {
+export function addAuditPage(changes: UpdatedObjects, pen: SignaturePen, facts: AuditFacts): void {
   const { document } = changes;
   const { catalog, context } = document;
   const root = catalog.get(PDFName.of("Pages"));
   if (!(root instanceof PDFRef)) throw new Error("This PDF has no pages");
   const tree = { dict: context.lookup(root) as PDFDict, object: root };
-  const fonts = Object.fromEntries([REGULAR, BOLD, FIXED].map((font) => [font.name, fontEntry(font)]));
+  const content = auditText(pen, facts);
   const box = [0, 0, PAGE.width, PAGE.height];
   const page = context.obj({
     Type: "Page",
@@ -52,21 +52,21 @@ export function addAuditPage(changes: UpdatedObjects, facts: AuditFacts): void {
     MediaBox: box,
     CropBox: box,
     Rotate: 0,
-    Resources: { Font: fonts },
-    Contents: context.register(context.stream(auditText(facts))),
+    Resources: { Font: pen.resources([REGULAR, BOLD, FIXED]) },
+    Contents: context.register(context.stream(content)),
   });
   changes.append(tree, "Kids", context.register(page));
   changes.set(tree, "Count", context.obj(facts.pages + 1));
 }
 
-function auditText(facts: AuditFacts): string {
+function auditText(pen: SignaturePen, facts: AuditFacts): string {
   const { document, certificate, reason, location, field, hashBefore, time, certify, pages, fingerprint } = facts;
   const policy = certify && POLICIES[certify];
   const isStamped = time.source === "timestamp";
   const moment = `${time.time.slice(0, 19).replace("T", " ")} UTC`;
   const authority = `${time.authority ?? "time stamping authority"}${time.url ? ` (${time.url})` : ""}`;
   const day = (milliseconds: number) => new Date(milliseconds).toISOString().slice(0, 10);
-  const sheet = new AuditSheet();
+  const sheet = new AuditSheet(pen);
   sheet.heading(policy ? "Certification audit trail" : "Signature audit trail", 18, 18);
   const act = policy ? "certifying" : "signing";
   sheet.line(`Added by Quorvel PDF before ${act}, so the digital signature covers this page.`, 28);
@@ -115,6 +115,8 @@ class AuditSheet {
   readonly content: string[] = [];
   #y: number = PAGE.top;
 
+  constructor(private readonly pen: SignaturePen) {}
+
   space(height: number): void {
     this.#y -= height;
   }
@@ -146,7 +148,7 @@ class AuditSheet {
   }
 
   #write(text: string, font: SignatureFont, size: number, x: number): void {
-    this.content.push(standardTextOperators(text, font, size, x, this.#y));
+    this.content.push(this.pen.line(text, font, size, x, this.#y));
   }
 }
 

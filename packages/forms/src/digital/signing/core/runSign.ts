@@ -67,7 +67,7 @@ async function openIdentity(
 }
 
 function signOptions(request: SignRequest, deps: SignDeps): Omit<SignOptions, keyof Signer> {
-  const { field, appearance, certify, validation, auditPage, documentName, encrypted, before } = request;
+  const { field, appearance, certify, validation, auditPage, documentName, fonts, encrypted, before } = request;
   const [reason, location, timestampUrl] = [request.reason, request.location, request.timestampUrl].map((text) =>
     text.trim(),
   );
@@ -79,6 +79,7 @@ function signOptions(request: SignRequest, deps: SignDeps): Omit<SignOptions, ke
     ...(reason && { reason }),
     ...(location && { location }),
     ...(certify && { certify }),
+    ...(fonts && { fonts }),
     ...(timestampUrl && { timestampUrl, fetch: deps.fetchTsa }),
     ...(validation && { validation: { fetch: deps.revocationFetch } }),
     ...(encrypted && { lockUpdate: deps.lockUpdate!, ...(before && { lockedBefore: before }) }),

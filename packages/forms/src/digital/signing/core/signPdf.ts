@@ -1,4 +1,4 @@
-import type { AuditRecord, AuditTime, ValidationPlace } from "@quorvel/core/bridge/signing";
+import type { AuditRecord, AuditTime, SignatureFontFiles, ValidationPlace } from "@quorvel/core/bridge/signing";
 import { sameBytes } from "@quorvel/core/bytes";
 import { loadPdfAsIs, type PDFDocument, PDFInvalidObject } from "@quorvel/pdf/library/pdfLibrary";
 import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
@@ -19,6 +19,7 @@ import { changesAfter } from "../../verification/revisions/compare";
 import { ratePermission } from "../../verification/revisions/rating";
 import { scanPdfSignatures, scanSignatureObjects } from "../../verification/revisions/scanSignatures";
 import type { SignatureEntry } from "../../verification/revisions/signaturesAndChanges";
+import { SignaturePen } from "../appearance/signaturePen";
 import { addAuditPage } from "../audit/auditPage";
 import { auditRecord, sha256Text, tokenTime } from "../audit/auditRecord";
 import { UpdatedObjects } from "./documentChanges";
@@ -47,6 +48,8 @@ export interface SignOptions extends FieldWishes {
   readonly audit?: { readonly page: boolean; readonly document: string | null };
   /** In milliseconds. */
   readonly time?: number;
+  /** For what the signature shows; the standard fonts stand in for them. */
+  readonly fonts?: SignatureFontFiles;
   /** Encrypts the signed file, whose plain form the page was given as the file to sign. */
   readonly lockUpdate?: (signed: Uint8Array) => Promise<Uint8Array>;
   /** The encrypted file, which the answer of `lockUpdate` has to begin with. */
@@ -113,6 +116,7 @@ class Signing {
   readonly #time: number;
   readonly #name: string;
   readonly #changes: UpdatedObjects;
+  readonly #pen: SignaturePen;
   readonly #timestamp: ((data: Uint8Array) => Promise<Uint8Array>) | undefined;
 
   constructor(
@@ -126,6 +130,7 @@ class Signing {
     this.#time = signingTime(options);
     this.#name = holderName(options.certificate.subject);
     this.#changes = new UpdatedObjects(document);
+    this.#pen = new SignaturePen(document, options.fonts);
     const { timestampUrl, fetch } = options;
     if (timestampUrl && fetch) this.#timestamp = (data) => requestTimestamp(timestampUrl, data, fetch);
   }
@@ -137,10 +142,15 @@ class Signing {
     if (revoked) throw new SignError(`The certificate of ${revoked} was revoked, so nothing was signed`, "key");
     const { name, field, widget } = await fieldToSign(this.#changes, this.options);
     for (const signature of this.earlier) refuseIfForbidden(signature, name);
-    await dressWidget(this.#changes, widget, this.options.appearance, { name: this.#name, time: this.#time, reason });
+    await dressWidget(this.#changes, this.#pen, widget, this.options.appearance, {
+      name: this.#name,
+      time: this.#time,
+      reason,
+    });
     const hashBefore = audit ? await sha256Text(lockedBefore ?? this.bytes) : "";
     // Another page would break the signatures that are there.
     const page = audit?.page && !this.isSigned ? await this.#addAuditPage(name, hashBefore) : null;
+    this.#pen.finish();
     // Nothing can be added later to a file that allows no changes, nor here to an encrypted one.
     const inside = certify === 1 || lockUpdate ? answers : null;
     const archive = inside ?? { chain };
@@ -185,7 +195,7 @@ class Signing {
     const time = (await this.#stampedTime()) ?? { time: new Date(this.#time).toISOString(), source: "computer" };
     const fingerprint = await sha256Text(certificate.der);
     const facts = { certificate, reason, location, certify, field, hashBefore, fingerprint, time, pages };
-    addAuditPage(this.#changes, { ...facts, document: audit?.document ?? null });
+    addAuditPage(this.#changes, this.#pen, { ...facts, document: audit?.document ?? null });
     return { time, number: pages + 1 };
   }
 

@@ -18,6 +18,7 @@ import {
 import { sheetHash } from "../../update/sheetHash";
 import { sealLines, signerLines } from "../appearance/signatureLines";
 import { emptyLook, type LookSize, legibleRoom, pictureLook, textLook } from "../appearance/signatureLook";
+import type { SignaturePen } from "../appearance/signaturePen";
 import type { DictionaryPlace, UpdatedObjects } from "./documentChanges";
 import { findSignatureField, formFields, widgetsOf } from "./formFields";
 import { SignError } from "./signError";
@@ -158,6 +159,7 @@ export interface SignerText {
 /** Gives the widget the look of the signature. */
 export async function dressWidget(
   changes: UpdatedObjects,
+  pen: SignaturePen,
   widget: DictionaryPlace,
   appearance: SignatureAppearance | undefined,
   { name, time, reason }: SignerText,
@@ -166,12 +168,12 @@ export async function dressWidget(
   const room = lookSize(widget.dict, pageOf(changes, widget), appearance?.turn);
   if (appearance || !showsSomething(widget.dict)) {
     const lines = appearance?.lines ?? (appearance?.seal ? sealLines(name, time) : signerLines(name, time, reason));
-    const size = room && appearance?.turn === undefined ? legibleRoom(room, lines) : room;
+    const size = room && appearance?.turn === undefined ? legibleRoom(pen, room, lines) : room;
     const look = !size
       ? emptyLook(document)
       : appearance
-        ? await pictureLook(document, size, appearance.graphic, lines)
-        : textLook(document, size, lines);
+        ? await pictureLook(pen, size, appearance.graphic, lines)
+        : textLook(pen, size, lines);
     changes.set(widget, "AP", document.context.obj({ N: look }));
   }
   const flags = widget.dict.lookup(PDFName.of("F"));

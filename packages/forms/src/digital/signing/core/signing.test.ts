@@ -1,4 +1,11 @@
+import { spawnSync } from "node:child_process";
+import { readFileSync } from "node:fs";
+import { fileURLToPath } from "node:url";
 import type { SignatureGraphic, SignRequest } from "@quorvel/core/bridge/signing";
+import { readClaims } from "@quorvel/editing/pages/standards/fileClaims";
+import { keepsClaims } from "@quorvel/editing/pages/standards/keptClaims";
+import { toPdfA } from "@quorvel/editing/pages/standards/pdfA";
+import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
 import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { encryptedUpdate } from "@quorvel/pdf/security/document-security/encryptedUpdate";
 import { decryptWithPassword } from "@quorvel/pdf/security/document-security/unlocking";
@@ -97,6 +104,26 @@ test.each([
   const objects = PdfObjects.open(bytes);
   const looks = objects.dict(objects.dict(objects.get(7))?.entries.get("AP"));
   expect(looks?.entries.get("N")).toSatisfy((shown: { num: number }) => (shown.num === 9) === isKept);
+});
+
+test("an archive that is signed in sight stays one, and names keep their letters", async () => {
+  const file = (name: string) => {
+    const path = `../../../../../../node_modules/pdfjs-dist/standard_fonts/LiberationSans-${name}.ttf`;
+    return new Uint8Array(readFileSync(fileURLToPath(new URL(path, import.meta.url))));
+  };
+  const fonts = { plain: file("Regular"), bold: file("Bold") };
+  const field =
+    "<< /Type /Annot /Subtype /Widget /FT /Sig /T (owner) /F 4 /P 3 0 R /Rect [10 10 90 40] /AP << /N 9 0 R >> >>";
+  const sheet = form({ 6: "null", 7: field, 9: stream("/Type /XObject /Subtype /Form /BBox [0 0 9 9]", "") });
+  const { bytes } = await toPdfA(sheet, { part: "2b", fonts: { regular: fonts.plain } });
+  const shown = { field: "owner", reason: "Zażółć", audit: { page: true, document: "Łódź" }, fonts };
+  const signed = await signPdf(bytes, { ...ada, ...shown });
+  expect((await readClaims(bytesAsBlob(signed.bytes)))?.standards).toEqual(["PDF/A-2b"]);
+  expect(await keepsClaims(signed.bytes)).toBe(true);
+  const { error, stdout } = spawnSync("pdftotext", ["-layout", "-", "-"], { input: signed.bytes });
+  if (!error) for (const text of ["Reason: Zażółć", "Łódź"]) expect(String(stdout)).toContain(text);
+  const second = await signPdf(signed.bytes, { ...ben, appearance: { page: 0, rect: [10, 50, 90, 90] }, fonts });
+  expect(await badges(second.bytes)).toEqual(["owner valid allowed", "Signature1 valid unmodified"]);
 });
 
 test("what would break an earlier signature, and what can't be signed, is refused", async () => {
