@@ -1,5 +1,5 @@
 import type { ColumnValue, CustomColumn } from "@app/model/custom-columns/columnTypes";
-import { coerceColumnValue, columnValueIn } from "@app/model/custom-columns/columnValues";
+import { coerceColumnValue, columnValueIn, parseTypedNumber } from "@app/model/custom-columns/columnValues";
 import { columnCellText } from "@app/model/custom-columns/formula/cellText";
 import type { FormulaRow } from "@app/model/custom-columns/formula/formulaSources";
 import { guardFormulas, unguardCell } from "@quorvel/annotations/measuring/takeoff/csv";
@@ -47,8 +47,10 @@ export interface MarkupChanges {
   readonly unread: readonly string[];
 }
 
-/** Headings of the list's own; of the last four people are told when they typed there in vain. */
-type BuiltIn = "Id" | "Page" | "Subject" | "Comment" | "Status" | "Layer" | "Colour" | "Author" | "Group texts";
+/** Headings of the list's own; of the last five people are told when they typed there in vain. */
+type BuiltIn =
+  | ("Id" | "Page" | "Subject" | "Comment" | "Status")
+  | ("Layer" | "Colour" | "Author" | "Group texts" | "Measured value");
 
 /** The cells of one record that are looked at. */
 export interface MarkupCsvCells {
@@ -148,8 +150,10 @@ function withDecimalPoint(cell: string): string {
 }
 
 /** Where somebody typed in vain. */
-function unreadColumns(markup: CsvMarkup, { unread, builtIn }: MarkupCsvCells): string[] {
-  const { layer, color, author } = markup;
+function unreadColumns(markup: CsvMarkup, { unread, builtIn, hasDecimalCommas }: MarkupCsvCells): string[] {
+  const { layer, color, author, measurement } = markup;
+  const measured = builtIn("Measured value") ?? "";
+  const isMeasuredAnew = !saysMeasured(hasDecimalCommas ? withDecimalPoint(measured) : measured, measurement?.value);
   const ofList = [
     ["Layer", layer],
     ["Colour", color],
@@ -158,8 +162,16 @@ function unreadColumns(markup: CsvMarkup, { unread, builtIn }: MarkupCsvCells): 
   ] as const;
   return [
     ...ofList.flatMap(([heading, text]) => (readText(builtIn(heading), text, trimmedText) === "same" ? [] : heading)),
+    ...(isMeasuredAnew ? ["Measured value"] : []),
     ...unread.flatMap(([column, cell]) => (readValue(column, cell, markup) === "same" ? [] : column.name)),
   ];
+}
+
+/** Spreadsheets save a number with the decimals that they show. A cell without one says nothing. */
+function saysMeasured(cell: string, value = Number.NaN): boolean {
+  const typed = parseTypedNumber(cell);
+  const decimals = /\.(\d+)\s*$/.exec(cell)?.[1].length ?? 0;
+  return typed === null || Math.abs(typed - value) <= Math.max(0.501 * 10 ** -decimals, 1e-5 * Math.abs(value));
 }
 
 function readText(cell: string | undefined, present: string, clean = plainCellText): Reading<string> {

@@ -163,6 +163,19 @@ describe("edited files", () => {
     );
   });
 
+  test.each([
+    ["85.96", true],
+    ["8.5958522E+01", true],
+    ["", true],
+    ["86.1", false],
+    ["100", false],
+  ])("say that what was measured isn't read back: %s", (cell, isSame) => {
+    const measurement = { value: 85.958522, unit: "sq m", display: "85.96 sq m", scale: "1:100" };
+    const { message } = plan(`Id,Measured value\na,${cell}`, [{ ...markup, measurement }]);
+    const told = isSame ? "" : ' What was changed under "Measured value" isn\'t read back.';
+    expect(message).toBe(`The CSV changes nothing.${told}`);
+  });
+
   test("say what they did", () => {
     const csv = "Id,Subject,Page,Status\na,New,1,\nz,New,1,\nlocked,New,1,None\ny,New,9,";
     const markups = [markup, { ...markup, id: "locked", locked: true }];

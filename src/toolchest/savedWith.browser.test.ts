@@ -8,6 +8,7 @@ import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { currentColumnDefs, setColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { type MeasureState, measureStore } from "@app/state/panel-stores/measureStore";
 import { TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
+import { customScale } from "@quorvel/measure/scales/drawingScale";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { installToolChest } from "./installToolChest";
@@ -129,4 +130,15 @@ test("a saved count keeps its name, its label, rate and trade, in another drawin
   await settled();
   const [rate, trade] = currentColumnDefs().columns;
   expect(lastRow().columns).toMatchObject({ [rate!.id]: 42.5, [trade!.id]: "Electrical" });
+});
+
+test("a tool that was saved from a page without a scale measures at that of the sheet", () => {
+  drawWith("polylength", {});
+  expect(lastRow().measurement?.noScale).toBe(true);
+  saveMarkupsAsTools([lastRow().id], "My tools");
+  toggleToolMode(appStore.get().savedTools[0]!.id);
+  screen.adapter.setPageScale(1, customScale(1, "mm", 100, "mm"));
+  takeSavedTool(appStore.get().savedTools[0]!);
+  draw();
+  expect(lastRow().measurement?.scale).toBe("1:100");
 });

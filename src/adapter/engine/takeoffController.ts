@@ -65,6 +65,8 @@ export interface TakeoffController extends Takeoff {
 
   /** True when the event moved, chose or reset a label. */
   pointer(pointer: ViewerPointer): boolean;
+  /** The markup whose label is under the pointer, if it is selected beside others: the tool moves them all. */
+  labelledAt(pointer: ViewerPointer): Annotation | null;
   doubleClick(pointer: ViewerPointer): boolean;
   dispose(): void;
 }

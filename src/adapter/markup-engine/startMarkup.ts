@@ -129,6 +129,7 @@ function toolContext(adapter: Adapter, open: OpenDrawing, viewer: PdfViewer, par
     markupRange: (markup, end, point) => textMarkupRange(text, markup, end, point),
     markupRangePending: (markup) => textMarkupRangePending(text, markup),
     textDirection: (markup) => textMarkupDirection(text, markup),
+    labelledAt: (pointer) => open.mk?.takeoff.labelledAt(pointer) ?? null,
     drawnCaption: (markup, zoom) => open.mk?.takeoff.lineLabelRing(markup, zoom) ?? null,
     drawnAreaCaption: (markup) => open.mk?.takeoff.areaLabelRing(markup) ?? null,
     allowRotation: () => !isMixedSelection(selection.annotations),

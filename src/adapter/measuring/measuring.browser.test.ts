@@ -72,6 +72,28 @@ test("the label of a measurement is first chosen, then dragged, and put back by 
   expect(offset()).toBeNull();
 });
 
+test("by the label of one of several that are selected, all of them are moved", async () => {
+  const { adapter } = screen;
+  screen.choose("rectArea");
+  screen.drag([320, 300], [400, 380], [500, 400]);
+  screen.drag([320, 500], [400, 580], [500, 600]);
+  screen.choose("select");
+  const ids = rows().map(({ id }) => id);
+  adapter.select(ids);
+  const label = await vi.waitFor(() =>
+    rectCentre(
+      takeoff()
+        .placedLabels(0)
+        .find(({ id }) => id === ids[0])!.box,
+    ),
+  );
+  const places = () => ids.map((id) => Math.round(adapter.annotationStore()!.get(id)!.rect.x1));
+  const before = places();
+  screen.drag([label.x, label.y], [label.x + 20, label.y], [label.x + 60, label.y]);
+  expect(places()).toEqual(before.map((x) => x + 60));
+  expect(labelOffsetOf(adapter.annotationStore()!.get(ids[0])!)).toBeNull();
+});
+
 test("a click fills a room up to its walls, without its columns", async () => {
   screen.choose("dynamicFill");
   screen.click(250, 150);
@@ -110,7 +132,12 @@ test("what is measured in a part of the sheet has the scale of that part", () =>
   expect(drafts).toEqual(["0.03 m"]);
   screen.click(172, 200);
   expect(appStore.get().toast?.text).toBe("Page 1 has no scale here yet.");
-  expect(rows()[2].measurement).toMatchObject({ display: "0.03 m", noScale: true });
+  expect(rows()[2].measurement).toMatchObject({ display: "0.03 m", noScale: true, scale: "No scale" });
+  expect(
+    takeoff()
+      .quantities()
+      .rows.map(({ scaleText }) => scaleText),
+  ).toContain("No scale");
   adapter.setPageScale(1, customScale(1, "mm", 100, "mm"));
   expect(rows()[2].measurement?.value).toBeCloseTo(2.54, 6);
 

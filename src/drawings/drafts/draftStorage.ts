@@ -2,6 +2,7 @@ import { browserStorage } from "@app/model/keptSetting";
 import { hasNoRoom, isFilesFailure } from "@app/state/browserDatabase";
 import type { DraftRecord, DurableStore, JournalRecord } from "./draftRecords";
 import { IndexedDbStore } from "./indexedDbStore";
+import { keepKeysHere } from "./keysStayHere";
 import { dropLeftChanges, LastChanges, leftChanges } from "./lastChanges";
 import { listDraft, localDraftKeys, readLocalDraft, removeLocalDraft, writeLocalDraft } from "./localDrafts";
 import { MemoryDurableStore } from "./memoryStore";
@@ -55,6 +56,9 @@ export class DraftStorage {
     const arrived = this.#last.sent(key, records);
     try {
       await (this.#opened ?? (await this.durable)).appendJournal(key, records);
+    } catch (error) {
+      if (hasNoRoom(error)) keepKeysHere();
+      throw error;
     } finally {
       arrived();
     }
@@ -66,6 +70,7 @@ export class DraftStorage {
       listDraft(this.local, key);
       dropLeftChanges(this.local, key, record.seq);
     } catch (error) {
+      if (hasNoRoom(error)) keepKeysHere();
       const failure = hasNoRoom(error) ? null : writeLocalDraft(this.local, key, record);
       // Browsers don't tell then whether the local storage has it.
       if (hasNoRoom(error) || isFilesFailure(error)) throw new Error("the disk is full, or can't be written to");

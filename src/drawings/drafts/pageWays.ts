@@ -1,11 +1,15 @@
 import type { RedactionLeftover } from "@app/state/engine-access/hooks/commandHooks";
 import { newId } from "@quorvel/annotations/model/markupRecord";
+import { parseViewport, savedViewport } from "@quorvel/annotations/model/quantities/viewports";
+import { readPageScales } from "@quorvel/annotations/pdf/page-measures/pageScales";
 import type { Matrix } from "@quorvel/core/geometry/geometry";
 import { transformRect } from "@quorvel/core/geometry/rect";
 import { makeJsonElement, textOf, type XmlElement } from "@quorvel/core/guardedXml";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
+import { printedDrawingScale } from "@quorvel/measure/scales/drawingScale";
+import { printedScale } from "@quorvel/measure/scales/scale";
 
 /** Where a page of one file stands in another one, both counted from 0; -1 where it isn't there. */
 export type PageWay = (page: number) => number;
@@ -30,22 +34,42 @@ const PAGED_ELEMENTS: ReadonlyMap<string, { readonly members: readonly string[];
 
 type Entry = { readonly [member: string]: unknown };
 
-/** From a place on a sheet to the same place on the one that has replaced it, by the page of the old one. */
-export type SheetWays = ReadonlyMap<PageIndex, Matrix>;
+export interface SheetWay {
+  /** From a place on a sheet to the same place on the one that has replaced it. */
+  readonly way: Matrix;
+  /** How many times as large the new sheet shows the same. */
+  readonly print: number;
+}
 
-/** Moves the boxes of viewports with what they lie on. */
+/** By the page of the old sheet. */
+export type SheetWays = ReadonlyMap<PageIndex, SheetWay>;
+
+/** Moves the boxes of viewports with what they lie on, and has all scales measure on a print of another size as before. */
 export function besideOnNewSheets(elements: readonly XmlElement[], ways: SheetWays): readonly XmlElement[] {
   return elements.map((element) => {
-    const entries = element.name === "quorvel-viewports" && entriesOf(element);
-    if (!entries) return element;
-    const moved = entries.map((entry) => {
-      const way = ways.get(Number(entry.page));
-      if (!way || !Array.isArray(entry.box)) return entry;
-      const [x1, y1, x2, y2] = entry.box.map(Number);
-      return { ...entry, box: Object.values(transformRect(way, { x1, y1, x2, y2 })) };
-    });
-    return makeJsonElement(element.name, moved);
+    const { name } = element;
+    const entries = name === "quorvel-viewports" || name === "quorvel-page-scales" ? entriesOf(element) : null;
+    const moved = entries?.map((entry) =>
+      name === "quorvel-viewports"
+        ? viewportOnNewSheet(entry, ways.get(Number(entry.page)))
+        : scaleOnNewSheet(entry, ways.get(Number(entry.page) - 1)),
+    );
+    return moved ? makeJsonElement(name, moved) : element;
   });
+}
+
+function viewportOnNewSheet(entry: Entry, sheet: SheetWay | undefined): Entry {
+  const viewport = sheet && parseViewport(entry, Number.POSITIVE_INFINITY);
+  if (!viewport) return entry;
+  const { way, print } = sheet;
+  const { box, scale } = viewport;
+  return { ...savedViewport({ ...viewport, box: transformRect(way, box), scale: printedScale(scale, print) }) };
+}
+
+function scaleOnNewSheet(entry: Entry, sheet: SheetWay | undefined): Entry {
+  if (!sheet || sheet.print === 1) return entry;
+  const [read] = readPageScales([entry], Number.POSITIVE_INFINITY);
+  return read ? { page: read.page, ...printedDrawingScale(read.scale, sheet.print) } : entry;
 }
 
 /** Moves what belongs to pages along with them, and drops what belongs to a page that isn't there. */

@@ -22,7 +22,7 @@ import { changeTimes, DraftTexts } from "../drafts/draftTexts";
 import { letGoOfDraftKey } from "../drafts/openPages";
 import { movedBeside, movedLeftovers, pageWay } from "../drafts/pageWays";
 import { ChangeJournal, nextSeq } from "./changeJournal";
-import { dropFormerDrafts, newDraftKey } from "./draftPlaces";
+import { dropFormerDrafts, hasFoundDrafts, newDraftKey } from "./draftPlaces";
 import { FileCopy } from "./fileCopy";
 import { besideOf } from "./layingOver";
 import { OlderDrafts } from "./olderDrafts";
@@ -103,7 +103,10 @@ export class DraftKeeper {
 
   tell(news: Partial<DrawingSaveState>): void {
     this.#told = { ...this.#told, ...news };
-    if (frontDrawing() === this.drawing) saveState.set({ ...this.#told, target: saveTargetOf(this.drawing) });
+    if (frontDrawing() !== this.drawing) return;
+    // Nobody reads "Saved" while drafts are on their way.
+    const isUnknown = this.#told.state.kind === "idle" && this.older.areComing && hasFoundDrafts(this.drawing);
+    saveState.set({ ...this.#told, target: isUnknown ? "none" : saveTargetOf(this.drawing) });
   }
 
   // ---- What happens to the drawing
@@ -279,7 +282,8 @@ export class DraftKeeper {
       } else if (this.drawing.drafts.length === 0) throw new Error(noPlaceText(this.drawing));
       else if (this.pages.hindrance) throw new Error(this.pages.hindrance);
     } catch (error) {
-      this.tell({ state: { kind: "error", message: messageOf(error) } });
+      const isStillDue = isUnsaved(this.drawing); // else a save has it all by now
+      this.tell({ state: isStillDue ? { kind: "error", message: messageOf(error) } : { kind: "idle" } });
       return false;
     }
     const { kind } = this.#told.state;

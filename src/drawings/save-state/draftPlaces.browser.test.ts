@@ -5,7 +5,7 @@ import { draftKey } from "../drafts/draftKeys";
 import { DraftStorage } from "../drafts/draftStorage";
 import { MemoryDurableStore } from "../drafts/memoryStore";
 import { letGoOfDraftKey } from "../drafts/openPages";
-import { draftKeyForOpening, hasFoundDrafts } from "./draftPlaces";
+import { draftKeyForOpening, hasFoundDrafts, hasWorkElsewhere } from "./draftPlaces";
 
 /** Another window that holds the key until it is closed. */
 async function openWindow(key: string): Promise<Worker> {
@@ -47,9 +47,12 @@ test("two windows with the same drawing keep their drafts apart, and a closed on
   const opening = open();
   other.terminate();
   expect(await opening).toBe(key);
-  const mayGetDrafts = (place: string) =>
-    hasFoundDrafts(makeDrawing({ name: "", bytes: file, pageIds: [], drafts: [{ key: place, pageIds: [] }] }));
-  expect([mayGetDrafts(key), mayGetDrafts(`${key}-2`)]).toEqual([true, false]);
+  const toldOf = (place: string) => {
+    const drawing = makeDrawing({ name: "", bytes: file, pageIds: [], drafts: [{ key: place, pageIds: [] }] });
+    return { here: hasFoundDrafts(drawing), elsewhere: hasWorkElsewhere(drawing) };
+  };
+  expect(toldOf(key)).toEqual({ here: true, elsewhere: false });
+  expect(toldOf(`${key}-2`)).toEqual({ here: false, elsewhere: true });
 
   // Closed and opened again at once: the last drafts are written first, and no other window gets in between.
   let isWritten = false;

@@ -25,6 +25,14 @@ import { comeBackUnasked, doubtDrafts, wantDrafts } from "../drafts/wantedDrafts
 /** The places at which drafts were waiting when their drawing was opened. */
 const foundKeys = new Set<string>();
 
+/** The places of drawings that another window had open, too, with drafts of its own. */
+const foundElsewhere = new Set<string>();
+
+/** Whether another window had unsaved markups on the same file when this drawing was opened. */
+export function hasWorkElsewhere({ drafts }: Drawing): boolean {
+  return drafts.some(({ key }) => foundElsewhere.has(key));
+}
+
 /** Whether drafts may still be laid over it. */
 export function hasFoundDrafts({ drafts }: Drawing): boolean {
   return drafts.some(({ key }) => foundKeys.has(key));
@@ -57,6 +65,7 @@ export async function draftKeyForOpening(
     const key = found ?? freeKey(start, token, withDrafts, new Set([...held, ...elsewhere]));
     if (await takeDraftKey(key)) {
       if (found) foundKeys.add(key);
+      if (waiting.some((other) => elsewhere.has(other))) foundElsewhere.add(key);
       return key;
     }
     elsewhere.add(key); // another window has the same drawing open

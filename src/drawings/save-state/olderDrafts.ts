@@ -10,6 +10,7 @@ import { type KeptWork, readKeptWork } from "../drafts/draftTexts";
 import { movedLeftovers, pageWay } from "../drafts/pageWays";
 import { comeBackUnasked } from "../drafts/wantedDrafts";
 import { type ChangeJournal, goOnFromSeq, nextSeq } from "./changeJournal";
+import { hasWorkElsewhere } from "./draftPlaces";
 import { besideWithWork, markupsWithWork, putBeside, putMarkups } from "./layingOver";
 import { clockTime } from "./saveBadge";
 import { type DrawingSaveState, saveTargetOf } from "./saveState";
@@ -55,6 +56,11 @@ export class OlderDrafts {
     return this.#offer !== null;
   }
 
+  /** Nobody has looked yet what waits there. */
+  get areComing(): boolean {
+    return this.#place !== null && !this.#offer && this.#hindrance === null;
+  }
+
   /** Why no whole draft can be written there, once that is known. */
   get hindrance(): string | null {
     return this.#hindrance;
@@ -93,6 +99,7 @@ export class OlderDrafts {
     const isUnasked = comeBackUnasked(place.key, isKnownFile);
     if (!work || !this.#isNews(work, place)) {
       this.#answered();
+      if (hasWorkElsewhere(this.drawing)) showToastOf(this.drawing, elsewhereText(this.drawing));
       if (work) this.#bringBackCheck(work, place);
       if (isUnsaved(this.drawing)) this.keeping.keepSoon();
       else if (work) void this.keeping.drop(place);
@@ -202,6 +209,9 @@ export class OlderDrafts {
     return true;
   }
 }
+
+const elsewhereText = ({ name }: Drawing) =>
+  `${name} is open in another tab, too. The unsaved markups there aren't in this one.`;
 
 /** A draft that can't be read any more still has its journal. */
 function workIn(stored: StoredDrafts): KeptWork | null {

@@ -322,9 +322,11 @@ test("what was made on a file that somebody else has changed since is offered, o
   const { pageIds } = drawing;
   drawing = makeDrawing({ name: "plan.pdf", bytes: file, token: "t", pageIds, drafts: [{ key: key!, pageIds }] });
   await show(drawing);
+  expect(saveState.get().target).toBe("none"); // nobody reads "Saved" before
   await openDrawing();
   expect([isDraftOffered(), ids()]).toEqual([true, []]);
   discardDraft();
+  expect(saveState.get().target).toBe("file");
   await show(null);
   drawing.drafts = [];
 
@@ -840,7 +842,7 @@ test("a drawing is saved once at a time", async () => {
 test("drafts that can't be kept hold no save up", async () => {
   await openDrawing();
   draw("a");
-  vi.spyOn(draftStorage(), "keep").mockRejectedValue(new Error("the disk is full"));
+  const keep = vi.spyOn(draftStorage(), "keep").mockRejectedValue(new Error("the disk is full"));
   const write = vi.fn();
   const isSaved = await runSave(drawing, async (_, announce) => {
     draw("b");
@@ -849,6 +851,14 @@ test("drafts that can't be kept hold no save up", async () => {
     return { ok: true };
   });
   expect([isSaved, write.mock.calls.length, appStore.get().dirty]).toEqual([true, 1, true]);
+
+  // One that fails after the save has all of it leaves the drawing saved.
+  keep.mockImplementation(() => new Promise((_, fail) => setTimeout(fail, 1000, new Error("the disk is full"))));
+  await vi.advanceTimersByTimeAsync(1600);
+  expect(state().kind).toBe("saving");
+  await runSave(drawing, async () => ({ ok: true }));
+  await rest();
+  expect(state()).toEqual({ kind: "idle" });
 });
 
 test("the badge tells in a word how safe the drawing is", () => {

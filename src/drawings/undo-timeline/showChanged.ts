@@ -54,7 +54,7 @@ export async function showChanged(drawing: Drawing, change: ShownChange, turn: T
   await adapter.openAhead({ ...change.to, name: drawing.name }, turn);
   const seen = centreOfView(drawing);
   const onSheet = seen && change.sheetWays?.get(drawing.pageIds.indexOf(seen.pageId));
-  const centre = onSheet ? { ...seen, ...transformPoint(onSheet, seen) } : seen;
+  const centre = onSheet ? { ...seen, ...transformPoint(onSheet.way, seen) } : seen;
   const shown = engineFor(drawing).engineHandles();
   const pictures = change.hidesFormerPages || !shown ? null : snapshotPages(shown.viewer.element);
 
@@ -101,7 +101,7 @@ function putPages(drawing: Drawing, { to, replaces, keepsBeside = false, sheetWa
   const moved = new Map(
     before.flatMap((markup): [string, Annotation][] => {
       const onSheet = sheetWays.get(markup.page);
-      const there = markupOnMovedPages(onSheet ? markupOnNewSheet(markup, onSheet) : markup, way);
+      const there = markupOnMovedPages(onSheet ? markupOnNewSheet(markup, onSheet.way, onSheet.print) : markup, way);
       return there ? [[markup.id, there]] : [];
     }),
   );

@@ -88,7 +88,7 @@ test("a card names the markup and its latest activity", () => {
   const card = commentCard(row("a", { created: at("2024-03-03"), author: "", contents: " Hi ", replies }), NOW);
   expect(card).toMatchObject({ title: "Rectangle", author: "Unknown", text: "Hi", replies: 1 });
   expect(card.when).toContain("2025");
-  expect(commentCard(row("a", { created: "soon" }), NOW).when).toBe("(no date)");
+  expect(commentCard(row("a", { created: "soon", replies }), NOW).when).toBe("(no date)");
 });
 
 /** Ids come out of files. */

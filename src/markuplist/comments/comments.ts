@@ -201,7 +201,8 @@ export function commentCard(row: MarkupRow, now: number): CommentCard {
   const listed = listRowOf(row);
   const label = typeLabel(row.kind);
   const subject = row.subject.trim();
-  const time = latestActivity(listed) ?? listed.modifiedAt;
+  // A reply tells nothing of when the comment was made that has no date.
+  const time = (listed.createdAt ?? listed.modifiedAt) && latestActivity(listed);
   return {
     title: subject || label,
     value: listed.value,

@@ -1,3 +1,4 @@
+import { recordOrigin } from "@app/collab/library/store/origins";
 import { makeDrawing } from "@app/state/drawing/drawing";
 import { setFrontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
@@ -20,5 +21,21 @@ test("a reply that is begun while a drawing is still read leaves those of the la
   await open(1000);
   setReplyDraft("b", "Second");
   await expect.poll(() => commentPanelStore.get().drafts).toEqual({ a: "First", b: "Second" });
+  await inTurn(async (turn) => setFrontDrawing(null, turn));
+});
+
+test("a half reply on a drawing that only a live session has is there when the person is back in it", async () => {
+  setCurrentAdapter(fakeAdapter());
+  const id = crypto.randomUUID();
+  const join = async () => {
+    const drawing = makeDrawing({ name: "plan.pdf", bytes: new Uint8Array(), pageIds: ["1"] });
+    await inTurn(async (turn) => setFrontDrawing(drawing, turn));
+    recordOrigin(drawing, { kind: "session", id, name: "plan.pdf" });
+  };
+  await join();
+  setReplyDraft("a", "Half a re");
+  await wait(600);
+  await join(); // as after a crash
+  await expect.poll(() => commentPanelStore.get().drafts).toEqual({ a: "Half a re" });
   await inTurn(async (turn) => setFrontDrawing(null, turn));
 });

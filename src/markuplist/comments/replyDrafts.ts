@@ -1,3 +1,4 @@
+import { originOf } from "@app/collab/library/store/origins";
 import { onSaved } from "@app/drawings/save-state/runSave";
 import { EntryStore } from "@app/state/browserDatabase";
 import type { Drawing } from "@app/state/drawing/drawing";
@@ -86,7 +87,7 @@ class RepliesOfDrawing {
   }
 
   /** The drawing may live elsewhere from now on. */
-  saved(): void {
+  followHome(): void {
     if (homeOf(this.drawing) !== this.#home && this.now !== NO_REPLIES) this.keep();
   }
 }
@@ -99,11 +100,19 @@ export function repliesOf(drawing: Drawing): RepliesOfDrawing {
   return replies;
 }
 
-onSaved((drawing) => known.get(drawing)?.saved());
+/** For whoever gives the drawing another home. */
+export function moveReplies(drawing: Drawing): void {
+  known.get(drawing)?.followHome();
+}
+
+onSaved(moveReplies);
 
 /** Null for one that nobody can open again. */
 function homeOf(drawing: Drawing): string | null {
-  return drawing.token ?? libraryHooks.fileOf?.(drawing) ?? drawing.drafts[0]?.key ?? null;
+  const home = drawing.token ?? libraryHooks.fileOf?.(drawing) ?? drawing.drafts[0]?.key;
+  if (home) return home;
+  const origin = originOf(drawing);
+  return origin?.kind === "session" ? `session ${origin.id}` : null;
 }
 
 function repliesIn(kept: unknown): ReplyDrafts {

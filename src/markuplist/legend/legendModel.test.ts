@@ -64,6 +64,7 @@ describe("legend rows", () => {
     const others = [
       markup("Markup legend", undefined, { kind: "stamp" }),
       markup("Space label", undefined, { kind: "freeText" }),
+      markup("Matchline", undefined, { kind: "line" }),
       markup("Hidden", undefined, { layerHidden: true }),
       markup("Corner", ["angle", 90, "deg"]),
       markup("Other page", undefined, { page: 2 }),

@@ -35,7 +35,8 @@ export interface LegendRow {
 
 /** The name and the subject of a legend's markup. */
 export const legendName = "Markup legend";
-const SPACE_LABEL_SUBJECT = "Space label";
+/** What the application itself writes on sheets beside the markups that people list. */
+const NOT_LISTED: ReadonlySet<string> = new Set(["Space label", "Matchline"]);
 const MAX_NAME_LENGTH = 22;
 
 /** Legends are stamps; older ones are free texts. */
@@ -83,7 +84,8 @@ export function legendRowsAll(rows: readonly LegendSource[], settings: LegendSet
 }
 
 function isListed(row: LegendSource, { scope, page }: LegendSettings): boolean {
-  if (isLegend(row) || (row.kind === "freeText" && row.subject === SPACE_LABEL_SUBJECT)) return false;
+  const isOurs = (row.kind === "freeText" || row.kind === "line") && NOT_LISTED.has(row.subject);
+  if (isLegend(row) || isOurs) return false;
   return !row.layerHidden && (scope !== "page" || row.page === page);
 }
 

@@ -1,4 +1,4 @@
-import { withoutThousands } from "@app/model/measuring/quantity-units/typedNumbers";
+import { refuseNumber, withoutThousands } from "@app/model/measuring/quantity-units/typedNumbers";
 import { refuse } from "@app/model/refusal";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useMeasureStore } from "@app/state/panel-stores/hooks";
@@ -162,7 +162,7 @@ export function gapUnitOf(scale: DrawingScale | undefined, userUnit: number): Ga
 export function readGap(text: string, unit: GapUnit) {
   const typed = withoutThousands(text);
   const value = typed === "" ? 0 : /^[+-]?(?:\d+\.?\d*|\.\d+)$/.test(typed) ? Number(typed) : -1;
-  if (value < 0) return refuse("Enter a number, 0 or more");
+  if (value < 0) return refuseNumber(text, "Enter a number, 0 or more");
   const gap = value * unit.size;
   return gap > MAX_GAP ? refuse("That gap is too wide") : ({ ok: true, value: gap } as const);
 }

@@ -72,7 +72,7 @@ function toolFromMarkup(
     {
       ...{ id: newSavedToolId(), name: freeToolName(name, taken, NAME_BASE), set, tool: kind, subject, layer },
       style: isToolKind(kind) ? styleFrom(row, defaultToolStyle(kind)) : null,
-      ...(measurement && { scale: measurement.scale }),
+      ...(measurement && !measurement.noScale && { scale: measurement.scale }),
       ...(columns.length > 0 && { columns }),
       ...(shape && { shape, mode: kind === "count" ? "properties" : "drawing" }),
     },

@@ -1,6 +1,6 @@
 import { fractionText } from "../units/digits";
 import { significantText } from "../units/significant";
-import { metresPerUnit } from "../units/units";
+import { metresPerUnit, unitSystem } from "../units/units";
 import { type DrawingUnit, formatFeetInchesFromMetres } from "./lengthText";
 import { isPositive } from "./scale";
 
@@ -29,6 +29,8 @@ export function isValidDrawingScale(value: unknown): value is DrawingScale {
   const { pageValue, worldValue } = (value ?? {}) as Partial<DrawingScale>;
   return isPositive(pageValue) && isPositive(worldValue);
 }
+
+const SAME_SCALE = 1e-6;
 
 /** World metres per PDF point. */
 export function metresPerPoint({ pageValue, pageUnit, worldValue, worldUnit }: DrawingScale): number {
@@ -65,6 +67,18 @@ export function calibratedScale(
   const metresPerInch = realMetres / (pageMetres / metresPerUnit.in);
   const label = `1" = ${formatFeetInchesFromMetres(metresPerInch)} (calibrated)`;
   return { pageValue: 1, pageUnit: "in", worldValue: metresPerInch / metresPerUnit.ft, worldUnit: "ft", label, source };
+}
+
+/** As `printedScale`, under the name that people know it by: a half-size print of 1:50 is 1:100. */
+export function printedDrawingScale(scale: DrawingScale, factor: number): DrawingScale {
+  const { pageValue, pageUnit, worldValue, worldUnit, source } = scale;
+  const metres = metresPerPoint(scale) / factor;
+  const isUsual = (usual: DrawingScale) => Math.abs(metresPerPoint(usual) / metres - 1) < SAME_SCALE;
+  const usual = [...metricScalePresets, ...imperialScalePresets].find(
+    (candidate) => candidate.pageUnit === pageUnit && candidate.worldUnit === worldUnit && isUsual(candidate),
+  );
+  const calibrated = source === "calibrated" ? calibratedScale(1, metres, unitSystem(worldUnit)) : null;
+  return calibrated ?? usual ?? customScale(pageValue, pageUnit, worldValue / factor, worldUnit);
 }
 
 function preset(

@@ -75,6 +75,11 @@ export function scaleKey(scale: Scale): string {
   return `${page.unit}=${world.unit}:${significantText(world.value / page.value)}`;
 }
 
+/** The scale of a sheet that is printed so many times as large. */
+export function printedScale(scale: Scale, factor: number): Scale {
+  return factor === 1 ? scale : { ...scale, world: { ...scale.world, value: scale.world.value / factor } };
+}
+
 /** The settings for a page with this user unit; anything but a positive number other than 1 leaves none. */
 export function withUserUnit(settings: MeasureSettings, userUnit: unknown): MeasureSettings {
   const wanted = isPositive(userUnit) && userUnit !== 1 ? userUnit : undefined;

@@ -45,3 +45,13 @@ test("fails as a build in the page fails", async () => {
   await expect(build({ shapeLimit: 50 })).rejects.toEqual(new GeometryLimitError(50));
   await expect(build({ shapeLimit: -1 })).rejects.toThrow("shapeLimit must be positive");
 });
+
+test("stops reading a page that is too much: it may go on for ever", async () => {
+  const endless = async (builder: PathReceiver) => {
+    for (;;) {
+      draw(builder, 0, 100);
+      await new Promise((resolve) => setTimeout(resolve));
+    }
+  };
+  await expect(buildIndexInBackground(endless, { shapeLimit: 5000 })).rejects.toEqual(new GeometryLimitError(5000));
+});

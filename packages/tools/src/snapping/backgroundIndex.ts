@@ -41,11 +41,23 @@ export async function buildIndexInBackground(
   const send = (request: IndexRequest, transfer: Transferable[] = []) => worker.postMessage(request, transfer);
   try {
     const reply = workerReply<IndexReply>(worker, { failure: CANNOT_INDEX });
+    let isAnswered = false;
+    const noteAnswer = () => {
+      isAnswered = true;
+    };
+    reply.then(noteAnswer, noteAnswer);
     send({ type: "start", options });
-    const recorder = new PathRecorder((numbers) => send({ type: "paths", numbers }, [numbers.buffer]));
-    await fill(recorder);
-    recorder.flush();
-    send({ type: "finish" });
+    const recorder = new PathRecorder((numbers) => {
+      if (isAnswered) throw new Error(CANNOT_INDEX);
+      send({ type: "paths", numbers }, [numbers.buffer]);
+    });
+    try {
+      await fill(recorder);
+      recorder.flush();
+      send({ type: "finish" });
+    } catch (error) {
+      if (!isAnswered) throw error; // or else the page was too much before its end, which may never come
+    }
     return indexFrom(await reply);
   } finally {
     worker.terminate();

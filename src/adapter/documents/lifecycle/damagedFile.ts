@@ -70,23 +70,23 @@ function clearForm(bytes: Uint8Array): Uint8Array {
 
 async function keepsSaves(bytes: Uint8Array, before: FoundPages, library?: RendererLibrary): Promise<boolean> {
   const pages = (await pagesFound(bytes, library)) ?? [];
-  if (!pages.some(isReadable)) return false;
-  const drawnOn = new Set([pages.findIndex(isReadable), pages.findLastIndex(isReadable)]);
+  if (!pages.some(isReadable) || !holdsPages(pages, before)) return false;
+  // One by one: a save mends the page that it writes, and what is wrong with another one can hide the markups of all.
+  for (const page of new Set([pages.findLastIndex(isReadable), pages.findIndex(isReadable)])) {
+    const after = (await pagesFound(await savedOn(bytes, page), library)) ?? [];
+    const [now, former] = [after[page], pages[page]!];
+    const isKept = now && holdsAll(now.kinds, [...former.kinds, TRIAL_KIND]) && drawsAll(now, former);
+    if (!isKept || !holdsPages(after, before)) return false;
+  }
+  return true;
+}
+
+async function savedOn(bytes: Uint8Array, page: number): Promise<Uint8Array> {
   const box = { x1: 10, y1: 10, x2: 20, y2: 20 };
-  const markups = Array.from(drawnOn, (page) =>
-    createAnnotation("square", { id: `trial-${page}`, page, box, rotation: 0 }),
-  );
+  const markups = [createAnnotation("square", { id: "trial", page, box, rotation: 0 })];
   const options = { fonts: null, heldIds: new Set<string>() };
   const update = await markupsAsUpdate(bytes, markups, options);
-  const saved = update ? joinBytes([bytes, update]) : await pdfWithMarkups(bytes, markups, options);
-  const after = (await pagesFound(saved, library)) ?? [];
-  return (
-    holdsPages(after, before) &&
-    pages.every((page, index) => {
-      const now = after[index];
-      return !drawnOn.has(index) || (now && holdsAll(now.kinds, [...page!.kinds, TRIAL_KIND]) && drawsAll(now, page!));
-    })
-  );
+  return update ? joinBytes([bytes, update]) : pdfWithMarkups(bytes, markups, options);
 }
 
 async function showsAsMuch(bytes: Uint8Array, before: FoundPages, library?: RendererLibrary): Promise<boolean> {

@@ -3,11 +3,13 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { newestWholeState, withLostEnd, withoutLostPages } from "@quorvel/pdf/files/lostEnd";
+import { withOwnPages } from "@quorvel/pdf/files/ownPages";
 import { hasClearPages, withRightIndex } from "@quorvel/pdf/files/rightIndex";
 import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { isWhitespace } from "@quorvel/pdf/objects/syntax/pdfCharacters";
 import type { RendererLibrary } from "@quorvel/viewer/document/renderer/rendererLibrary";
 import { openProtectedBytes } from "../protectedOpening";
+import { isSignedFileBytes } from "../saving/signedOriginals";
 import { damagedText } from "./shownFile";
 
 /** Browsers hold little more than this in one piece. */
@@ -61,8 +63,12 @@ export async function readableBytes(
     ? { bytes: plain, isRebuilt: false }
     : await (await import("./damagedFile")).savableForm(plain, mended, library);
   if (!form) throw new Error(damagedText(name));
-  const { bytes, isRebuilt } = form;
   signal?.throwIfAborted();
+  const { isRebuilt } = form;
+  // What was signed has to stay as it is.
+  const bytes = isSignedFileBytes(form.bytes)
+    ? form.bytes
+    : withOwnPages(form.bytes, form.bytes === plain ? found : PdfObjects.open(form.bytes));
   const isMended = ended !== whole || bytes !== plain;
   return {
     bytes,

@@ -16,7 +16,6 @@ import { xfdfForOthers } from "@quorvel/annotations/xfdf/forOthers";
 import { reviewNotes, withNotedDecisions } from "@quorvel/annotations/xfdf/reviewNotes";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import { makeElement, type XmlElement } from "@quorvel/core/guardedXml";
-import type { PageIndex } from "@quorvel/core/pageCounting";
 import { LOADED_BY_PERSON } from "@quorvel/tools/editing/markupHistory";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
@@ -50,7 +49,7 @@ const SLICE_MS = 12;
 /** Markups in and out of XFDF texts. */
 export function xfdfOperations(adapter: Adapter): XfdfOperations {
   return {
-    readXfdfForDocument: (xfdf, pageIndex) => readFor(adapter.needDoc(), xfdf, pageIndex),
+    readXfdfForDocument: (xfdf) => readFor(adapter.needDoc(), xfdf),
 
     async importXfdf(xfdf, { replaceElements = false, undoable = false, tell } = {}) {
       const found = await readForDrawing(adapter, xfdf, undoable);
@@ -151,7 +150,7 @@ async function readForDrawing(adapter: Adapter, xfdf: string, isLoaded = false):
   adapter.requireEngine("annotations");
   const open = adapter.needDoc();
   const warnings: string[] = [];
-  const contents = readFor(open, xfdf, undefined, warnings);
+  const contents = readFor(open, xfdf, warnings);
   const { store } = open.drawing;
   const told = withNotedDecisions(contents.annotations, (id) => store.get(id));
   const found = !isLoaded
@@ -174,9 +173,9 @@ async function readForDrawing(adapter: Adapter, xfdf: string, isLoaded = false):
   };
 }
 
-function readFor(open: OpenDrawing, xfdf: string, pageIndex?: PageIndex, warnings: string[] = []): XfdfContents {
+function readFor(open: OpenDrawing, xfdf: string, warnings: string[] = []): XfdfContents {
   return readXfdf(xfdf, {
-    userUnitOf: (page) => userUnit(open, pageIndex ?? page),
+    userUnitOf: (page) => userUnit(open, page),
     onWarning: ({ elementName, message }) => elementName !== "link" && warnings.push(message),
   });
 }

@@ -6,7 +6,7 @@ import {
   volumeUnitFor,
   widthAndDepthOf,
 } from "@app/model/measuring/quantity-units/volumes";
-import { isWithoutScale } from "@app/model/measuring/rules/noScale";
+import { isWithoutScale, NO_SCALE_TEXT } from "@app/model/measuring/rules/noScale";
 import { measureGeometryOf } from "@quorvel/annotations/geometry/bounds/measured";
 import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
@@ -57,7 +57,7 @@ export function measurementOf(adapter: Adapter, markup: Annotation, kind: Markup
   const isAngle = takeoffKindOf(markup) === "angle";
   const derived = hasDerivedLabel(markup) || isAngle ? derivedMeasurement(markup) : null;
   const found = derived ?? (markup.measure ? scaledMeasurement(adapter, markup, markup.measure, kind) : null);
-  if (found) return isWithoutScale(markup) ? { ...found, noScale: true } : found;
+  if (found) return isWithoutScale(markup) ? { ...found, noScale: true, scale: NO_SCALE_TEXT } : found;
   if (isGroundPoint(markup)) return { kind: "count", value: 1, unit: "ea", display: markup.contents, scale: "" };
   return isCountMarker(markup) ? countMeasurement(adapter, markup) : null;
 }

@@ -54,12 +54,19 @@ export class LabelDragging {
       return true;
     }
     const label = this.#labelAt(pointer);
-    if (!label || this.host.handleAt(pointer)) return false;
+    if (!label || this.host.handleAt(pointer) || this.selectedWithOthers(pointer)) return false;
     if (pointer.phase === "move" && pointer.buttons === 0) {
       this.host.setCursor("move"); // the tool would set its own
       return true;
     }
     return pointer.phase === "down" && pointer.button === 0 && this.#press(label, pointer);
+  }
+
+  /** The markup whose label is under the pointer, if it is selected beside others: the tool moves them all. */
+  selectedWithOthers(pointer: ViewerPointer): Annotation | null {
+    const selected = this.host.selectedIds();
+    const label = selected.length > 1 ? this.#labelAt(pointer) : null;
+    return label && selected.includes(label.id) ? this.#markupOf(label) : null;
   }
 
   #labelAt({ page, pdf, view }: ViewerPointer): PlacedLabel | null {

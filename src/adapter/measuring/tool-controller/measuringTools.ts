@@ -150,7 +150,13 @@ const tellCutout: CutoutToolOptions["onResult"] = (result) => {
   else showToast(CUTOUT_MESSAGES[result.problem], "error");
 };
 
+const OPENING_MESSAGES = {
+  "no-wall": "Draw a wall area first.",
+  fixed: "Not taken off: the wall is locked, or somebody else made it.",
+  "bad-size": "That opening has no size.",
+} as const;
+
 const tellOpening: WallOpeningToolOptions["onResult"] = (result) => {
   if (result.ok) showToast("Opening taken off the wall.");
-  else showToast(result.problem === "no-wall" ? "Draw a wall area first." : "That opening has no size.", "error");
+  else showToast(OPENING_MESSAGES[result.problem], "error");
 };

@@ -1,4 +1,5 @@
 import { quantityUnitOf } from "@app/model/measuring/measurementLabels";
+import { isWithoutScale, NO_SCALE_TEXT } from "@app/model/measuring/rules/noScale";
 import type { MeasuringToolKind } from "@app/model/tool-registry/toolRegistry";
 import type { TakeoffQuantities } from "@app/state/engine-access/operations/takeoff";
 import { measureStore } from "@app/state/panel-stores/measureStore";
@@ -154,6 +155,10 @@ export class ToolController implements TakeoffController {
     return this.#dragging.pointer(pointer);
   }
 
+  labelledAt(pointer: ViewerPointer): Annotation | null {
+    return this.#dragging.selectedWithOthers(pointer);
+  }
+
   doubleClick(pointer: ViewerPointer): boolean {
     return this.#dragging.doubleClick(pointer);
   }
@@ -162,10 +167,15 @@ export class ToolController implements TakeoffController {
 
   quantities(leftOutIds?: ReadonlySet<string>): TakeoffQuantities {
     const markups = this.host.store.all().filter((markup) => !isCommentReply(markup) && !leftOutIds?.has(markup.id));
-    const labels = new Map(markups.map(({ id, measure }) => [id, measure?.label]));
+    const byId = new Map(markups.map((markup) => [markup.id, markup]));
     const items = quantityRows(markups, { scaleText: shownScaleText, displayUnit: listedUnit }).map((row) => {
-      const label = labels.get(row.id);
-      return label ? { ...row, quantity: { ...row.quantity, label } } : row;
+      const markup = byId.get(row.id)!;
+      const label = markup.measure?.label;
+      return {
+        ...row,
+        ...(isWithoutScale(markup) && { scaleText: NO_SCALE_TEXT }),
+        ...(label && { quantity: { ...row.quantity, label } }),
+      };
     });
     return { rows: summariseQuantities(items), items, counts: countSummary(markups) };
   }

@@ -22,6 +22,7 @@ export function restylesDraft(tool: ToolKind): boolean {
 /** What people are told when a cut-out can't be made. */
 export const CUTOUT_MESSAGES: Readonly<Record<NonNullable<CutoutResult["problem"]>, string>> = {
   "no-area": "Draw the cutout inside an area.",
+  fixed: "Not cut out: the area is locked, or somebody else made it.",
   outside: "The cutout must sit inside the area.",
   overlaps: "Cutouts cannot overlap.",
   "self-crossing": "The cutout crosses itself.",

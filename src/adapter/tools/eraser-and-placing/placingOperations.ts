@@ -8,6 +8,7 @@ import { pendingToolColumnValues } from "@app/state/panel-stores/columnDefs";
 import { readDynamicStamp } from "@quorvel/annotations/model/data-records/filledStamp";
 import { DYNAMIC_STAMP_KEY, MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, MarkupData } from "@quorvel/annotations/model/markupRecord";
+import { readXfdf } from "@quorvel/annotations/xfdf/documents";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { pasteMarkups } from "@quorvel/tools/editing/markupOperations";
 import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
@@ -41,9 +42,9 @@ export function placingOperations(adapter: Adapter): PlacingOperations {
   const { state } = adapter;
 
   /** None for a text that can't be read. */
-  function markupsIn(xfdf: string, page?: PageIndex): readonly Annotation[] {
+  function markupsIn(xfdf: string): readonly Annotation[] {
     try {
-      return uprightShape(adapter.readXfdfForDocument(xfdf, page).annotations);
+      return uprightShape(readXfdf(xfdf).annotations); // in points of paper, whatever the unit of the drawing's pages
     } catch (error) {
       console.warn("A saved shape can't be read:", error);
       return [];
@@ -70,7 +71,7 @@ export function placingOperations(adapter: Adapter): PlacingOperations {
 
     pasteMarkupsFromPdf(xfdf, page, point, layer = null, factor = 1) {
       const open = state.doc;
-      const read = open?.mk ? markupsIn(xfdf, page) : [];
+      const read = open?.mk ? markupsIn(xfdf) : [];
       if (!open?.mk || read.length === 0) return [];
       const { store, selection, history } = open.mk;
       const tagged = read.map((markup) => ({

@@ -4,7 +4,7 @@ import type { PagePictureOperations } from "@app/state/engine-access/operations/
 import { measureStore } from "@app/state/panel-stores/measureStore";
 import { colourFromHex } from "@quorvel/annotations/drawing/borderStyles";
 import { markupOnSheet } from "@quorvel/annotations/geometry/bounds/carryMarkup";
-import { cleanCountStyle } from "@quorvel/annotations/model/data-records/countStyle";
+import { countStyleOnPage } from "@quorvel/annotations/model/data-records/countStyle";
 import { MARKUP_DATA_KEYS, TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
@@ -42,16 +42,14 @@ export function bulkOperations(adapter: Adapter): Pick<PagePictureOperations, "a
       const tool = mk.tools.active;
       const isCounting = tool instanceof StyledCountTool;
       const drawn = isCounting ? tool.style : engineStyleOf("count", toolStyleFor(toolStyles, "count"));
-      const { colour, fillColour, opacity, strokeWidth, border } = styleOnPage(
-        drawn,
-        open.backend.geometry(pageNumber - 1),
-      );
+      const geometry = open.backend.geometry(pageNumber - 1);
+      const { colour, fillColour, opacity, strokeWidth, border } = styleOnPage(drawn, geometry);
       const worldUnit = adapter.settingsForPage(pageNumber - 1).scale.world.unit;
       const countStyle = isCounting ? tool.countStyle : countStyleFor(measureStore.get().countStyle, worldUnit);
       const data = {
         [MARKUP_DATA_KEYS.layer]: layer,
         [MARKUP_DATA_KEYS.status]: "open",
-        [TAKEOFF_KEYS.countStyle]: { ...cleanCountStyle(countStyle) },
+        [TAKEOFF_KEYS.countStyle]: { ...countStyleOnPage(countStyle, geometry.userUnit) },
       };
       const markers = points.slice(0, MAX_ADDED).map(({ x, y, tag = "" }) =>
         createAnnotation("text", {

@@ -1,7 +1,7 @@
 import { type DetailField, detailFieldText, parseAngle } from "@app/commands/measuring/detailFields";
 import { parseLengthInput } from "@app/commands/measuring/typedLengths";
 import type { MeasureDetails } from "@app/model/measuring/measureDetails";
-import { refuse } from "@app/model/refusal";
+import { refuseNumber } from "@app/model/measuring/quantity-units/typedNumbers";
 import { FactRow } from "@app/widgets/Card";
 import { CheckedField } from "../../CheckedField";
 import { finishDraftLine, setCircleRadius, setLineAngle, setLineLength } from "../edits/shapeEdits";
@@ -22,7 +22,7 @@ export function DetailRow({ field, details, id }: DetailRowProps) {
   const unit = edit === "angle" ? "°" : (fieldUnit ?? (system === "metric" ? "m" : undefined));
   const read = (typed: string) => {
     const value = edit === "angle" ? parseAngle(typed) : parseLengthInput(typed, system, fieldUnit);
-    return value === null ? refuse("Enter a number") : ({ ok: true, value } as const);
+    return value === null ? refuseNumber(typed, "Enter a number") : ({ ok: true, value } as const);
   };
   const take = (value: number) => {
     if (id === null) finishDraftLine(edit === "angle" ? { degrees: value } : { metres: value });

@@ -1,5 +1,6 @@
 import {
   positiveNumber,
+  refuseNumber,
   sizeAsDecimals,
   type TypedNumber,
   withoutThousands,
@@ -45,12 +46,12 @@ function sidesAsDecimals(sides: readonly string[], unit: SizeUnit): string {
 export function parseRise(text: string): TypedNumber {
   const typed = withoutThousands(text);
   const isNumber = /^[+-]?(?:\d+\.?\d*|\.\d+)$/.test(typed);
-  return isNumber ? { ok: true, value: Number(typed) } : refuse("Enter a number (negative is a fall)");
+  return isNumber ? { ok: true, value: Number(typed) } : refuseNumber(text, "Enter a number (negative is a fall)");
 }
 
 /** The height of a wall or the depth of a volume. */
 export function parseSize(text: string): TypedNumber {
   const value = positiveNumber(text);
   if (value !== null) return { ok: true, value };
-  return refuse(/^\d+,\d+[\sa-z'"]*$/i.test(text.trim()) ? "Decimals take a point" : "Enter a number above 0");
+  return refuseNumber(text, "Enter a number above 0");
 }

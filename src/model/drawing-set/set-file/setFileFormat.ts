@@ -48,7 +48,11 @@ export function isSetFileTooLarge(text: string): boolean {
 export function parseSetFile(text: unknown): SetFileResult {
   if (typeof text !== "string") return refuse("This is not a set file.");
   if (isSetFileTooLarge(text)) return refuse("This set file is too large (over 512 KB).");
-  const file = parseJson(text);
+  return readSetFile(parseJson(text));
+}
+
+/** Of the parsed text. */
+export function readSetFile(file: unknown): SetFileResult {
   if (!isObject(file) || Array.isArray(file) || file.format !== SET_FILE_FORMAT)
     return refuse("This is not a set file.");
   if (file.version !== VERSION) return refuse("This set file was made by a newer version.");

@@ -22,8 +22,8 @@ describe("typed numbers", () => {
     [" .5 ", 0.5],
     ["0", null],
     ["", null],
-    ["0,25", "Enter a number, 0 or more"], // dropping the comma would make it 25
-    ["0,125", "Enter a number, 0 or more"], // no thousands either
+    ["0,25", "Decimals take a point"], // dropping the comma would make it 25
+    ["0,125", "Decimals take a point"], // no thousands either
     ["1e3", "Enter a number, 0 or more"],
     ["-1", "A width or depth cannot be negative"],
     ["100000.5", "That is too large"],

@@ -30,6 +30,13 @@ export function withoutThousands(text: string): string {
   return GROUPED.test(typed) ? typed.replaceAll(",", "") : typed;
 }
 
+const DECIMAL_COMMA = /^[+-]?\d+,\d+[\sa-z'"°]*$/i;
+
+/** Why a text can't be read: whoever put a comma before decimals is told of the point. */
+export function refuseNumber(text: string, otherwise: string): Refusal {
+  return refuse(DECIMAL_COMMA.test(text.trim()) ? "Decimals take a point" : otherwise);
+}
+
 const SIGNED_SIZE = /^\s*([+-]?)(.*)$/s;
 const SIZE_PLACES = 6;
 
@@ -53,7 +60,7 @@ export function sizeWithDecimalPoint(text: string): string {
 export function parseWidthOrDepth(text: string): TypedNumber {
   if (text.trim() === "") return { ok: true, value: null };
   const value = numberOf(withoutThousands(text), DECIMAL);
-  if (value === null) return refuse("Enter a number, 0 or more");
+  if (value === null) return refuseNumber(text, "Enter a number, 0 or more");
   if (value < 0) return refuse("A width or depth cannot be negative");
   if (value > MAX_THICKNESS) return refuse("That is too large");
   return { ok: true, value: value || null };

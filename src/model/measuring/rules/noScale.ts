@@ -18,6 +18,9 @@ export function isNoScale(scale: Scale): boolean {
   return scaleKey(scale) === noScaleKey;
 }
 
+/** What lists have for the scale of a measurement without one: "1:1" would be that of a drawing in full size. */
+export const NO_SCALE_TEXT = "No scale";
+
 /** It was measured where no scale holds. */
 export function isWithoutScale({ measure, data }: Annotation): boolean {
   return !!measure && readFlag(data[MARKUP_DATA_KEYS.noScale]) && isNoScale(measure.settings.scale);

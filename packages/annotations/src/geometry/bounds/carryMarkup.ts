@@ -3,7 +3,7 @@ import { IDENTITY_MATRIX, matrixScale, transformPoint } from "@quorvel/core/geom
 import { normaliseDegrees, radToDeg, roundTo } from "@quorvel/core/geometry/numbers";
 import type { ReaderSpace } from "@quorvel/core/geometry/readerSpace";
 import { transformRect } from "@quorvel/core/geometry/rect";
-import { withUserUnit } from "@quorvel/measure/scales/scale";
+import { printedScale, withUserUnit } from "@quorvel/measure/scales/scale";
 import { countStyleOf, isCountMarker } from "../../model/data-records/countStyle";
 import { hatchSettingsOf, setHatch } from "../../model/data-records/hatchSettings";
 import { legendTableOf, storedLegendTable } from "../../model/data-records/legendTable";
@@ -30,15 +30,17 @@ export function markupAsSeen(markup: Annotation, { fromPage }: ReaderSpace): Ann
 
 /**
  * Whatever lies on a sheet, on the one that has taken its place: `way` leads from the places of the old one to those of the
- * new one, which may count them in another unit. It is as large on paper, and so a measurement reads the same.
+ * new one, which may count them in another unit, and be a print of another size: `print` times as large. A measurement
+ * reads the same.
  */
-export function markupOnNewSheet(markup: Annotation, way: Matrix): Annotation {
+export function markupOnNewSheet(markup: Annotation, way: Matrix, print = 1): Annotation {
   if (markup.type === "unknown") return transformWithPage(markup, way);
   const carried = carryMarkup(markup, way);
   if (!markup.measure || !carried.measure) return carried;
   const { label, settings } = markup.measure;
-  const userUnit = roundTo((settings.userUnit ?? 1) / matrixScale(way), 6);
-  const measure = { ...carried.measure, label, settings: withUserUnit(settings, userUnit) };
+  const userUnit = roundTo(((settings.userUnit ?? 1) * print) / matrixScale(way), 6);
+  const printed = { ...settings, scale: printedScale(settings.scale, print) };
+  const measure = { ...carried.measure, label, settings: withUserUnit(printed, userUnit) };
   return { ...carried, contents: markup.contents, richContents: markup.richContents, measure };
 }
 

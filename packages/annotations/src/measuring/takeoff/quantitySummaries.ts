@@ -34,9 +34,9 @@ export function summariseQuantities(rows: readonly QuantityRow[]): QuantitySumma
   return Array.from(groupBy(rows, groupKey).values(), summaryOf).sort(compareSummaries);
 }
 
-function groupKey({ subject, quantity }: QuantityRow): string {
+function groupKey({ subject, quantity, scaleText }: QuantityRow): string {
   const { dimension, scale, unitText } = quantity;
-  return JSON.stringify([subject.toLowerCase(), dimension, scale ? scaleKey(scale) : "", unitText]);
+  return JSON.stringify([subject.toLowerCase(), dimension, scale ? scaleKey(scale) : "", scaleText, unitText]);
 }
 
 function compareSummaries(a: QuantitySummary, b: QuantitySummary): number {

@@ -115,6 +115,11 @@ export function cleanCountStyle(style: LooseCountStyle): CountStyle {
   };
 }
 
+/** The style of a tool, whose size on the page is in points of paper, as a marker on a page with this user unit stores it. */
+export function countStyleOnPage(style: CountStyle, userUnit = 1): CountStyle {
+  return cleanCountStyle({ ...style, ...(style.pageSize && { pageSize: style.pageSize / userUnit }) });
+}
+
 function cleanCountSize(size: number): number {
   return Number.isNaN(size) ? DEFAULT_COUNT_STYLE.size : Math.round(within(size, countSizeBounds));
 }

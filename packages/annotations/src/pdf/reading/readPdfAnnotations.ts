@@ -49,6 +49,8 @@ export interface PdfAnnotations {
   readonly optional: ReadonlyMap<string, OptionalContentMembership>;
   /** The markups with an appearance of their own that the screen doesn't show: it may show in print alone, or be hidden. */
   readonly printOnly: readonly string[];
+  /** The markups whose markup layer was hidden. */
+  readonly hiddenByLayer: ReadonlySet<string>;
   /** The markups that another program wrote. */
   readonly foreign: ReadonlySet<string>;
   /** Those, and the markups of this program that another one has changed since. */
@@ -85,6 +87,7 @@ export async function readPdfAnnotations(bytes: Uint8Array): Promise<PdfAnnotati
     },
     count: elements.size,
     decisions,
+    hiddenByLayer: hidden,
     foreign: new Set([...elements.keys()].filter((entry) => !entry.own).map(({ id }) => id)),
     get leftByOthers() {
       return new Set([...elements.keys()].filter((entry) => !entry.own || !isUnedited(entry)).map(({ id }) => id));

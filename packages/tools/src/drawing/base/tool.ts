@@ -40,6 +40,8 @@ export interface ToolContext {
 
   /** Null where the direction of a text markup can't be told. */
   textDirection?(markup: Annotation): "ltr" | "rtl" | null;
+  /** The measured markup whose label is under the pointer. */
+  labelledAt?(pointer: ViewerPointer): Annotation | null;
   /** The corners of the caption that a measured line shows. */
   drawnCaption?(markup: Annotation, zoom: number): Quad | null;
   /** The outline of the caption that a measured area shows. */

@@ -66,6 +66,11 @@ export class SelectTool extends DrawingTool {
     super.hover(pointer);
   }
 
+  /** Several markups can be taken hold of by their labels, too: inside measured areas there is nothing else. */
+  protected override topHit(pointer: ViewerPointer): Annotation | null {
+    return super.topHit(pointer) ?? this.context?.labelledAt?.(pointer) ?? null;
+  }
+
   #noteRotation({ page, view }: ViewerPointer): void {
     const geometry = page === null ? null : this.context?.page(page);
     if (geometry && view) this.#viewerRotation = view.rotation - geometry.rotation;

@@ -1,6 +1,6 @@
 import {
   type CountStyle,
-  cleanCountStyle,
+  countStyleOnPage,
   DEFAULT_COUNT_STYLE,
 } from "@quorvel/annotations/model/data-records/countStyle";
 import { TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
@@ -25,7 +25,7 @@ abstract class IconTool extends DrawingTool {
     this.#icon = options.icon ?? defaults.icon;
   }
 
-  protected noteFields(): NoteFields {
+  protected noteFields(_page: number): NoteFields {
     return { count: null };
   }
 
@@ -57,7 +57,7 @@ abstract class IconTool extends DrawingTool {
       open: false,
       state: null,
       stateModel: null,
-      ...this.noteFields(),
+      ...this.noteFields(page),
     });
     this.setDraft(note);
     this.commit(note);
@@ -96,7 +96,7 @@ export class CountTool extends IconTool {
     return this.#group;
   }
 
-  protected override noteFields(): NoteFields {
+  protected override noteFields(_page: number): NoteFields {
     return { count: { group: this.#group } };
   }
 }
@@ -121,7 +121,8 @@ export class StyledCountTool extends CountTool {
     this.#countStyle = style;
   }
 
-  protected override noteFields(): NoteFields {
-    return { ...super.noteFields(), data: { [TAKEOFF_KEYS.countStyle]: { ...cleanCountStyle(this.#countStyle) } } };
+  protected override noteFields(page: number): NoteFields {
+    const countStyle = countStyleOnPage(this.#countStyle, this.context?.page(page)?.userUnit);
+    return { ...super.noteFields(page), data: { [TAKEOFF_KEYS.countStyle]: { ...countStyle } } };
   }
 }

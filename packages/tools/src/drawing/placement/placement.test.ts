@@ -108,6 +108,14 @@ test.each(notes.map(([tool, note]) => ({ tool, note })))(
   },
 );
 
+test("a marker with a size on paper has it on a sheet whose units are large, too", () => {
+  const countStyle = { ...DEFAULT_COUNT_STYLE, pageSize: 20 };
+  const { tool, store, context, events } = activated(new StyledCountTool({ countStyle }));
+  tool.activate({ ...context, page: () => ({ ...TEST_PAGES[0], userUnit: 2 }) }, events);
+  clickAt(tool, 200, 150);
+  expect(store.all()).toMatchObject([{ data: { [TAKEOFF_KEYS.countStyle]: { pageSize: 10 } } }]);
+});
+
 /** A line of text, 10 units high, that runs from left to right over the middle of the page. */
 const LINE = rectFromCoords(100, 145, 300, 155);
 const quadsBetween = (_page: number, from: Point, to: Point): Quad[] => {

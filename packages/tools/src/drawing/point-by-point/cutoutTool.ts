@@ -10,11 +10,11 @@ import { replaceMarkups } from "../../selection/markupSelection";
 import type { DrawingToolOptions } from "../base/drawingTool";
 import { withOwnStyle } from "../ownStyle";
 import { PolygonTool } from "./polygonTool";
-import { takeoffMarkupsOn, withTakeoffData } from "./takeoffData";
+import { fixedTakeoffOn, takeoffMarkupsOn, withTakeoffData } from "./takeoffData";
 
 export type CutoutResult =
   | { readonly ok: true; readonly targetId: string; readonly problem: null }
-  | { readonly ok: false; readonly targetId: string | null; readonly problem: CutoutFault | "no-area" };
+  | { readonly ok: false; readonly targetId: string | null; readonly problem: CutoutFault | "no-area" | "fixed" };
 
 export interface CutoutToolOptions extends DrawingToolOptions {
   readonly targetId?: string | null;
@@ -62,6 +62,10 @@ export class CutoutTool extends PolygonTool {
       history?.flush();
       return { ok: true, targetId: area.id, problem: null };
     }
+    const fixed = fixedTakeoffOn(store, page, "area", "volume").find(
+      (area) => area.type === "polygon" && checkCutout(points, outlineOf(area), []) !== "outside",
+    );
+    if (fixed) return { ok: false, targetId: fixed.id, problem: "fixed" };
     const crossed = areas.find((area) => overlaps(points, outlineOf(area)));
     if (crossed) return { ok: false, targetId: crossed.id, problem: "outside" };
     return { ok: false, targetId: null, problem: "no-area" };

@@ -221,7 +221,7 @@ describe("cutouts", () => {
       [area("theirs", square(10, 10, 200), { author: "bob" })],
       square(40, 40, 10),
       null,
-      { ok: false, targetId: null, problem: "no-area" },
+      { ok: false, targetId: "theirs", problem: "fixed" },
     ],
   ])("%s", (_, markups, ring, targetId, result) => {
     const results: CutoutResult[] = [];

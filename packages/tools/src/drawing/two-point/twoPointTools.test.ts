@@ -239,7 +239,8 @@ describe("tools that store nothing", () => {
 
   test("an opening is for the selected wall, else for the one that it lies on", () => {
     const onResult = vi.fn();
-    const store = storeOf(wall("a"), wall("b", { points: [at(0, 100), at(100, 100)] }), wall("c"));
+    const theirs = wall("theirs", { points: [at(0, 150), at(100, 150)], author: "bob" });
+    const store = storeOf(theirs, wall("a"), wall("b", { points: [at(0, 100), at(100, 100)] }), wall("c"));
     const settingsAt = () => ({ ...settings, scale: makeScale(1, "pt", 2, "m") });
     const options = { settings, settingsAt, onResult, createOverAnnotations: true };
     const { tool, context } = activated(new WallOpeningTool(options), store);
@@ -253,6 +254,8 @@ describe("tools that store nothing", () => {
     openOn(10);
     expect(onResult.mock.calls.map(([{ targetId }]) => targetId)).toEqual(["b", "a", "a", "c"]);
     expect(onResult.mock.calls[0]![0]).toMatchObject({ width: 1000, height: 400 });
+    openOn(149);
+    expect(onResult).toHaveBeenLastCalledWith({ ok: false, targetId: null, problem: "fixed" });
   });
 
   test("a wall without a scale takes no opening", () => {

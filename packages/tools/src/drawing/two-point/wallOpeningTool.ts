@@ -8,7 +8,7 @@ import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { markupsInArea } from "../../selection/markupHitTest";
 import { replaceMarkups } from "../../selection/markupSelection";
 import { withOwnStyle } from "../ownStyle";
-import { takeoffMarkupsOn, withTakeoffData } from "../point-by-point/takeoffData";
+import { fixedTakeoffOn, takeoffMarkupsOn, withTakeoffData } from "../point-by-point/takeoffData";
 import { RectangleAreaTool } from "./boxAreaTools";
 import type { TwoPointToolOptions } from "./twoPointTool";
 
@@ -21,7 +21,7 @@ export type WallOpeningResult =
       readonly width: number;
       readonly height: number;
     }
-  | { readonly ok: false; readonly targetId: string | null; readonly problem: "no-wall" | "bad-size" };
+  | { readonly ok: false; readonly targetId: string | null; readonly problem: "no-wall" | "fixed" | "bad-size" };
 
 export interface WallOpeningToolOptions extends TwoPointToolOptions {
   readonly targetId?: string | null;
@@ -70,7 +70,7 @@ export class WallOpeningTool extends RectangleAreaTool {
     const context = this.requireContext();
     const { store, history } = context;
     const wall = this.#wallOf(opening);
-    if (!wall) return { ok: false, targetId: null, problem: "no-wall" };
+    if (wall === "fixed" || !wall) return { ok: false, targetId: null, problem: wall ?? "no-wall" };
     const targetId = wall.id;
     const here = this.#settingsAt?.(opening);
     const settings = here ? withUserUnit(here, context.page(opening.page)?.userUnit) : wall.measure?.settings;
@@ -86,7 +86,8 @@ export class WallOpeningTool extends RectangleAreaTool {
     return { ok: true, targetId, problem: null, width, height };
   }
 
-  #wallOf({ page, rect }: Annotation): Annotation | undefined {
+  /** An opening in a wall that the user may not change isn't taken off another one. */
+  #wallOf({ page, rect }: Annotation): Annotation | "fixed" | undefined {
     const { store, selection } = this.requireContext();
     const walls = takeoffMarkupsOn(store, page, "wall");
     const selected = walls.filter(({ id }) => selection.has(id));
@@ -94,7 +95,7 @@ export class WallOpeningTool extends RectangleAreaTool {
       walls.find(({ id }) => id === this.#targetId) ??
       (selected.length === 1 ? selected[0] : undefined) ??
       markupsInArea(walls, page, rect, "crossing").at(-1) ??
-      walls.at(-1)
+      (markupsInArea(fixedTakeoffOn(store, page, "wall"), page, rect, "crossing").length > 0 ? "fixed" : walls.at(-1))
     );
   }
 }
