@@ -6,6 +6,7 @@ import { ConfirmedCopies, type CopyStorage } from "./ConfirmedCopies";
 import { SessionConnection } from "./client/SessionConnection";
 import { SharedSheets } from "./client/SharedSheets";
 import { Outbox, type OutboxStorage } from "./outbox";
+import type { SessionMarkup } from "./protocol/sessionRecords";
 import { LiveSessionState } from "./shared-markups/LiveSessionState";
 
 interface MemoryStorage extends OutboxStorage {
@@ -46,6 +47,8 @@ export const square = (id: string, contents = "", page = 0): Annotation =>
 /** For tests: somebody at a page of their own, in front of one drawing of a session. Several fit into one process. */
 export class TestPerson {
   readonly notices: string[] = [];
+  /** What others have deleted of this person's. */
+  readonly lost: SessionMarkup[] = [];
   author = "";
   /** This person is the session's owner, and takes everybody for who they say they are. */
   trusts = true;
@@ -76,6 +79,7 @@ export class TestPerson {
       apply: (change) => this.sheets.apply(change, (id) => id),
       notice: (text) => this.notices.push(text),
       changed: () => this.sheets.noteKept(),
+      deleted: (markup) => this.lost.push(markup),
       ended: (reason) => this.notices.push(reason),
     });
     this.connection = new SessionConnection(server, {

@@ -605,6 +605,23 @@ test("an answer that the session keeps stays on every sheet when what it answers
   expect([ann.sheet, bob.sheet, onServer()]).toEqual(["second", "second", "second"]);
 });
 
+test("an answer to what was deleted meanwhile becomes a note on everybody's sheet", async () => {
+  const [ann, bob] = [join(ANN), join(BOB)];
+  await settle();
+  bob.draw("b");
+  await settle();
+  server.live.cut(ANN);
+  ann.drawing.store.put([answer("late", "b")]);
+  ann.send();
+  bob.erase("b");
+  await settle(5000);
+  ann.send();
+  await settle();
+  const parents = [ann, bob].map(({ drawing }) => drawing.store.all().map(({ id, inReplyTo }) => [id, inReplyTo]));
+  expect(parents).toEqual([[["late", null]], [["late", null]]]);
+  expect([ann.state.changes.pending, bob.notices]).toEqual([0, []]);
+});
+
 test("a server that answers twice brings back no older version", async () => {
   const [ann, bob] = [join(ANN), join(BOB)];
   await settle();

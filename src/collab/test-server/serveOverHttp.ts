@@ -68,6 +68,7 @@ function openSocket(sessions: TestSessionServer, { url, headers }: IncomingMessa
       line.receive(text);
     }
   });
+  socket.on("end", () => socket.end()); // a page that crashed says nothing more
   socket.on("close", line.close);
   socket.on("error", line.close);
 }

@@ -367,6 +367,22 @@ test("a file that another window has moved to a shared project isn't taken for d
   vi.unstubAllGlobals();
 });
 
+test("a server that hangs keeps no deleted file from being told, and no save from ending", async () => {
+  setSessionServer("http://sessions.example");
+  setProfile({ name: "Ann Lee", email: "ann@site.example" });
+  addSharedProject({ id: "far" } as Project);
+  dropSharedProject("far");
+  const item = await add("a");
+  const drawing = await open(item);
+  const { setTimeout } = window;
+  vi.stubGlobal("fetch", () => new Promise(() => {}));
+  vi.stubGlobal("setTimeout", (work: () => void, ms = 0) => setTimeout(work, Math.min(ms, 100)));
+  await library().delete([item.id]);
+  await vi.waitFor(() => expect(isUnsaved(drawing)).toBe(true));
+  expect(await saveToLibrary()).toBe("Saved to My documents as plan.pdf.");
+  vi.unstubAllGlobals();
+});
+
 test("a file of a shared project that a crash left unsaved opens again", async () => {
   const address = "http://sessions.example";
   playInPage(new TestSessionServer(), address);

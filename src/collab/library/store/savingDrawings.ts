@@ -95,7 +95,11 @@ function isLasting(space: string): boolean {
  */
 async function isOutdated(drawing: Drawing): Promise<boolean> {
   const file = isUnsaved(drawing) ? null : libraryFileOf(drawing);
-  const item = file && (await library().newest(file.id).catch(() => null)); // the save itself tells what is wrong
+  const item =
+    file &&
+    (await library()
+      .newest(file.id)
+      .catch(() => null)); // the save itself tells what is wrong
   return item !== null && item.replaced !== file?.replaced;
 }
 

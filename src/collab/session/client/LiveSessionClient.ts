@@ -2,6 +2,7 @@ import { openBytes } from "@app/drawings/opening/openBytes";
 import { draftKeyForOpening } from "@app/drawings/save-state/draftPlaces";
 import { refreshSaveTarget } from "@app/drawings/save-state/saveWatch";
 import { activate } from "@app/drawings/tabs/drawingTabs";
+import { moveReplies } from "@app/markuplist/comments/replyDrafts";
 import { shortenName } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
@@ -32,6 +33,7 @@ import { type Claim, isChangeRequest } from "../shared-markups/ChangeRequests";
 import { LiveSessionState } from "../shared-markups/LiveSessionState";
 import type { RemoteChange } from "../shared-markups/RemoteNews";
 import type { KeptChange } from "../shared-markups/unansweredChange";
+import { DeletedByOthers } from "./deletedByOthers";
 import { markupsOfFile } from "./fileMarkups";
 import { isKnownAuthor, keepAuthor } from "./knownAuthors";
 import { currentLiveClient, liveSavingOf, liveStore, setCurrentLiveClient } from "./liveStore";
@@ -64,6 +66,7 @@ export class LiveSessionClient {
   readonly #state: LiveSessionState;
   readonly #connection: SessionConnection;
   readonly #alerts: MarkupAlerts;
+  readonly #deletions: DeletedByOthers;
   readonly #reads = new ReadRevisions();
   /** The session's documents that are open here, or were. */
   readonly #sheets = new Map<Drawing, SharedSheets>();
@@ -116,6 +119,7 @@ export class LiveSessionClient {
       apply: (change) => this.#apply(change),
       notice: (text, kind) => showToast(text, kind === "conflict" ? "error" : "info"),
       changed: this.#publishSoon,
+      deleted: (markup, by) => this.#deletions.add(markup, by),
       ended: (reason) => this.#end(reason),
     });
     this.#endVisit = beginVisit(this.#state.changes.visit);
@@ -133,6 +137,10 @@ export class LiveSessionClient {
       person: this.nameOf,
       drawing: (docId) => this.#document(docId)?.name,
       docInFront: () => this.#inFront?.docId ?? null,
+    });
+    this.#deletions = new DeletedByOthers(this.#state, {
+      person: this.nameOf,
+      openDrawing: (docId) => [...this.#sheets.values()].find((sheets) => sheets.docId === docId)?.drawing,
     });
   }
 
@@ -609,6 +617,7 @@ export class LiveSessionClient {
     clearTimeout(this.#asking);
     clearTimeout(this.#telling);
     this.#alerts.stop();
+    this.#deletions.stop();
     this.#endVisit();
     for (const off of this.#offs) off();
     globalThis.removeEventListener?.("pagehide", this.#send);
@@ -637,7 +646,9 @@ async function makeOwnCopy(sheets: SharedSheets): Promise<void> {
 async function keepDrafts(sheets: SharedSheets): Promise<void> {
   const { drawing } = sheets;
   const file = drawing.disk?.bytes ?? drawing.bytes;
-  if (hasTab(drawing) && file) sheets.makeOwn(await draftKeyForOpening(drawing.name, file));
+  if (!hasTab(drawing) || !file) return;
+  sheets.makeOwn(await draftKeyForOpening(drawing.name, file));
+  moveReplies(drawing);
 }
 
 /** The views are a help: the drawing is open without them. */

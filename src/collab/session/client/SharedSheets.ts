@@ -10,7 +10,9 @@ import { markupAsTyped, onTyped } from "@app/state/drawing/typing";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { hiddenMarkupHooks } from "@app/state/engine-access/hooks/commandHooks";
 import type { Annotation, MarkupData } from "@quorvel/annotations/model/markupRecord";
+import { isReaction } from "@quorvel/annotations/model/moves-and-reactions/reactions";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
+import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
 import { SharedStacking } from "../../SharedStacking";
 import type { SessionMarkup } from "../protocol/sessionRecords";
 import {
@@ -64,7 +66,7 @@ export class SharedSheets {
     readonly docId: string,
     readonly drawing: Drawing,
     private readonly state: LiveSessionState,
-    onEdit: () => void,
+    private readonly onEdit: () => void,
   ) {
     this.#pageIds = drawing.pageIds;
     this.#sentPageIds = drawing.pageIds;
@@ -210,9 +212,26 @@ export class SharedSheets {
     this.#stacking.restack(store);
     this.#ways.ahead.clear();
     this.state.noteApplied(this.docId, applied);
+    if (change.remove.length > 0 || change.put.some(({ markup }) => markup.parentId)) this.#keepLateAnswers();
     const changed = change.put.flatMap(({ markup }) => store.get(markup.id) ?? []);
     for (const { id } of changed) this.#statusLengths.delete(id);
     statusOpsSince(changed, "", this.#statusLengths); // what others gave isn't news of this person's
+  }
+
+  /**
+   * Somebody deleted a markup before the server had this person's answer to it. The answer becomes a note for everybody: as
+   * one to nothing it would be on no sheet, and nobody could delete it.
+   */
+  #keepLateAnswers(): void {
+    const { store } = this.drawing;
+    const isUnsent = (id: string) => !this.#fileIds.has(id) && !this.state.serverMarkup(this.docId, id);
+    const isLate = (markup: Annotation) =>
+      isCommentReply(markup) && !store.has(markup.inReplyTo!) && isUnsent(markup.id);
+    const late = store.all().filter((markup) => isLate(markup) && !isReaction(markup));
+    if (late.length === 0) return;
+    store.put(late.map((markup) => ({ ...markup, inReplyTo: null, replyType: null })));
+    this.#isTold = false;
+    this.onEdit();
   }
 
   #sheets(nameOf: (id: string) => string): SheetsOfSession {

@@ -1,6 +1,7 @@
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { saveState } from "@app/drawings/save-state/saveState";
 import { activate, installTabs } from "@app/drawings/tabs/drawingTabs";
+import { undo } from "@app/drawings/undo-timeline/undoing";
 import { appStore } from "@app/state/app-store/appStore";
 import { isUnsaved, noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
@@ -137,6 +138,26 @@ test("the owner can delete what somebody drew who is removed, in all drawings", 
   expect([ids(plan), left.map(({ id }) => id)]).toEqual(["a", ["a"]]);
   await activate(roof.id);
   expect(ids(roof)).toBe("");
+});
+
+test("a person is told what somebody with full control deletes of theirs, and can bring it back", async () => {
+  vi.stubGlobal("window", new EventTarget());
+  const plan = await openPlan();
+  client().setPermissions(BOB, ["markup", "fullControl"]);
+  plan.store.put([square("a", "wall"), square("b", "door")]);
+  await settle();
+  for (const id of ["a", "b"]) bob.erase(id);
+  await settle(1000);
+  const { text, action } = appStore.get().toast!;
+  expect([ids(plan), text]).toEqual(["", `${BOB} deleted 2 markups of yours.`]);
+  if (action && "run" in action) action.run();
+  await settle();
+  expect([ids(plan), bob.sheet]).toEqual(["a b", "a:wall b:door"]);
+  bob.erase("a");
+  await settle(1000);
+  await undo();
+  await settle();
+  expect([ids(plan), bob.sheet]).toEqual(["a b", "a:wall b:door"]);
 });
 
 test("the owner is asked once whether somebody is the author of what came with the drawing", async () => {

@@ -33,7 +33,8 @@ export class FirstOffers {
   constructor(api: SessionServerApi, session: string) {
     const nothing = () => {};
     this.#state = new LiveSessionState({
-      ...{ keep: nothing, settled: nothing, confirmed: nothing, apply: nothing, notice: nothing, ended: nothing },
+      ...{ keep: nothing, settled: nothing, confirmed: nothing, apply: nothing, notice: nothing, deleted: nothing },
+      ...{ ended: nothing },
       ...{ author: () => "", isAuthor: () => false },
       send: (message) => void this.#connection.send(message),
       changed: () => this.#goOn(),

@@ -23,6 +23,8 @@ export interface SessionHooks extends ChangeHooks, AnswerHooks {
   isAuthor(claim: Claim): boolean;
   apply(change: RemoteChange): void;
   changed(): void;
+  /** Somebody else has deleted what this person drew. */
+  deleted(markup: SessionMarkup, by: string): void;
   ended(reason: string): void;
 }
 
@@ -230,6 +232,25 @@ export class LiveSessionState {
     this.hooks.changed();
   }
 
+  /** Gives back what was deleted, unless it is there again. */
+  bringBack(markups: readonly SessionMarkup[]): void {
+    for (const { docId, id, page, parentId, payload } of markups) {
+      if (this.#documents.of(docId).standing(id)) continue;
+      this.changes.enqueue({ type: "put", docId, id, page, parentId, payload, baseRev: 0 });
+    }
+    this.#showOwn(markups);
+  }
+
+  deleteAgain(markups: readonly SessionMarkup[]): void {
+    for (const { docId, id } of markups) this.changes.enqueue({ type: "delete", docId, id, baseRev: 0 });
+    this.#showOwn(markups);
+  }
+
+  #showOwn(markups: readonly SessionMarkup[]): void {
+    for (const docId of new Set(markups.map((markup) => markup.docId))) this.catchUp(docId);
+    this.hooks.changed();
+  }
+
   // ---- What came with the file, and isn't the owner's
 
   /** Who asks the session's owner to change it, and has no answer yet. */
@@ -419,7 +440,14 @@ export class LiveSessionState {
 
   #othersChanged({ markup, removed, by }: MarkupMessage): void {
     const changed = [markup, ...removed];
-    if (by !== this.you?.id) this.#answers.tellOfRemoved(removed);
+    if (by !== this.you?.id) {
+      this.#answers.tellOfRemoved(removed);
+      const { confirmed, waiting } = this.#documents.of(markup.docId);
+      const former = confirmed.get(markup.id);
+      // What they are just changing is refused, which says so.
+      const isLoss = markup.deleted && former?.deleted === false && !waiting.has(markup.id);
+      if (isLoss && former.owner === this.you?.id) this.hooks.deleted(former, by);
+    }
     for (const one of changed) this.#documents.of(one.docId).learn(one);
     this.#news.addFree(
       markup.docId,

@@ -14,7 +14,8 @@ interface CountedWork extends UnsentWork {
   readonly count: number;
 }
 
-async function allUnsent(): Promise<readonly CountedWork[]> {
+/** Of the person, and of nobody who is known. */
+export async function allUnsent(): Promise<readonly CountedWork[]> {
   const persons = [sessionServer().personId, null];
   const left = await Promise.all(persons.map((person) => outbox().left(person)));
   return left.flatMap((counts, index) =>

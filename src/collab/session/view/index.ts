@@ -2,3 +2,4 @@
 export { joinByCode, joinSession } from "./joinSession";
 export { SessionsScreen } from "./SessionsScreen";
 export { sessionDialogs } from "./sessionDialogs";
+export { allUnsent } from "./UnsentChanges";

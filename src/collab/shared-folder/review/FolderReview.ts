@@ -1,11 +1,10 @@
 import { isAsRead, markupAsRead } from "@app/adapter/documents/saving/asRead";
 import { DraftTexts } from "@app/drawings/drafts/draftTexts";
-import { pageWay } from "@app/drawings/drafts/pageWays";
-import { recordCustomSteps } from "@app/drawings/undo-timeline/timeline";
+import { type PageWay, pageWay } from "@app/drawings/drafts/pageWays";
 import { keptText } from "@app/model/keptSetting";
 import type { Toast, ToastAction } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
-import { endOfferOnceSeen, showToast } from "@app/state/app-store/toasts";
+import { showToast } from "@app/state/app-store/toasts";
 import { DEFAULT_AUTHOR } from "@app/state/authorName";
 import { takeLock } from "@app/state/browserLocks";
 import { isUnsaved, noteChange } from "@app/state/drawing/changes";
@@ -13,19 +12,26 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
 import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { addColumnDefs, exportColumnDefs, onColumnDefsSet } from "@app/state/panel-stores/columnDefs";
+import { measureStore } from "@app/state/panel-stores/measureStore";
 import { reviewHooks } from "@app/state/reviewFolder";
 import { hasTab, viewerStore } from "@app/state/viewer-store/viewerStore";
 import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import { newId } from "@quorvel/annotations/model/markupRecord";
+import { parseViewport } from "@quorvel/annotations/model/quantities/viewports";
+import { isSameList } from "@quorvel/core/isSameList";
 import { messageOf } from "@quorvel/core/messageOf";
 import { LOADED_BY_PERSON } from "@quorvel/tools/editing/markupHistory";
 import { oneAtATime } from "../../oneAtATime";
+import { tellDeletion } from "../../tellDeletion";
 import { markupIn } from "../markupText";
 import { shortHash } from "../shortHash";
+import { CommonPages, orderTold } from "./commonPages";
 import type { SharedFolder } from "./folders";
 import { type DeletedMarkup, FROM_FOLDER, type ReviewedSheets, SharedMarkups } from "./SharedMarkups";
 import { type FolderReading, type RefusedFile, SideFiles, type Writer } from "./SideFiles";
 import { readSavedMarks, type SavedMarks, withSavedMarks } from "./savedVersions";
+import { type MeasuresNews, measuresByPage, measuresNewsText, SharedMeasures } from "./sharedMeasures";
+import { sheetNames } from "./sheetNames";
 import { fitsIntoSideFile, MAX_SIDE_ENTRIES } from "./sideFileText";
 import { copiedId, type SharedVersion } from "./versions";
 
@@ -57,8 +63,14 @@ reviewHooks.takeAnswers = async (drawing, file) => {
 export class FolderReview {
   readonly #files: SideFiles;
   readonly #markups: SharedMarkups;
+  readonly #measures = new SharedMeasures();
   readonly #texts = new DraftTexts();
   readonly #pageIds: readonly string[];
+  #pages: CommonPages | null = null;
+  /** The pages of the drawing's file that were counted last. */
+  #counted: readonly string[] = [];
+  /** Some files can't be looked into. How their pages are counted tells the others nothing. */
+  #hasNames = false;
   readonly #offs: readonly (() => void)[];
   #isOver = false;
   #soon: ReturnType<typeof setTimeout> | undefined;
@@ -91,6 +103,7 @@ export class FolderReview {
         if ((origin !== "import" && origin !== "remote") || source === LOADED_BY_PERSON) this.#passSoon();
       }),
       onColumnDefsSet(() => frontDrawing() === drawing && this.#passSoon()),
+      onScalesSet(() => frontDrawing() === drawing && this.#passSoon()),
       onFrontChange(({ drawing: front, before }) => {
         if (front === drawing || before === drawing) this.#passSoon(0);
       }),
@@ -191,6 +204,7 @@ export class FolderReview {
     const writer = writerIn(await windowNumber(drawing.name));
     const reading = await this.#files.readAll(writer);
     if (!reading) throw new Error(`${drawing.name} can't be found in the folder.`);
+    await this.#countPages(reading);
     if (this.#isOver) return;
     this.#tellRefused(reading);
     this.#unreadOwn = reading.unreadOwn;
@@ -203,9 +217,13 @@ export class FolderReview {
     if (isInFront && copies.length > 0) this.#tellCopies(copies);
     if (deleted.length > 0) this.#tellDeleted(deleted, writer.person);
     if (reading.unreadOwn !== null) return;
-    const columns = isInFront ? this.#columns(reading.ownColumns) : reading.ownColumns;
+    const { ownBeside } = reading;
+    const shared = isInFront
+      ? { columns: this.#columns(ownBeside.columns), measures: this.#shareMeasures(reading) }
+      : ownBeside;
+    const beside = { ...shared, pages: this.#hasNames ? this.#pages!.names : ownBeside.pages };
     const { entries, large } = this.#shareable(writer.person);
-    const refusal = await this.#files.write(entries, writer, columns);
+    const refusal = await this.#files.write(entries, writer, beside);
     if (refusal !== null) this.#tellOnce(`Your markups were not shared: ${refusal}`);
     else if (large === 0) this.#told = "";
   }
@@ -217,14 +235,58 @@ export class FolderReview {
     return exportColumnDefs();
   }
 
+  /** The drawing in front takes over the scales and viewports that others have set. Gives what the person has set. */
+  #shareMeasures({ ownBeside, othersMeasures }: FolderReading): readonly MeasuresNews[] {
+    const { toFile, toDrawing } = this.#pageWays();
+    const engine = engineFor(this.drawing);
+    const viewports = engine.currentTakeoff()?.viewports;
+    if (!viewports) return ownBeside.measures;
+    const present = () => measuresByPage(appStore.get().scales, viewports.toJSON(), toFile);
+    const news = this.#measures.pass(present(), toDrawing, ownBeside.measures, othersMeasures);
+    for (const { page: place, scale, viewports: saved } of news) {
+      const page = toDrawing(place);
+      engine.setPageScale(page + 1, scale, { onlyPages: true });
+      for (const { id } of viewports.onPage(page)) viewports.remove(id);
+      for (const entry of saved) {
+        const viewport = parseViewport({ ...entry, page }, page + 1);
+        if (viewport) viewports.put(viewport);
+      }
+    }
+    this.#measures.end(present(), toDrawing);
+    const told = news.filter(({ by }) => by !== undefined);
+    if (told.length > 0) this.tell(measuresNewsText(told, toDrawing));
+    return this.#measures.own;
+  }
+
+  /** A save in the desktop's window changes the file in the folder, and with it the pages that the others have. */
+  async #countPages({ ownBeside, othersPages }: FolderReading): Promise<void> {
+    const { pageIds, token, drafts, bytes, file } = this.drawing;
+    const filePages = (token && drafts[0]?.pageIds) || this.#pageIds;
+    if (this.#pages && isSameList(filePages, this.#counted)) return;
+    const names = await sheetNames(bytes ?? file!).catch(() => null);
+    const isNamed = names?.length === pageIds.length;
+    const nameOf = (id: string, place: number) => (isNamed && names[pageIds.indexOf(id)]) || `page-${place + 1}`;
+    const pages = new Map(filePages.map((id, place) => [id, nameOf(id, place)]));
+    this.#hasNames = isNamed;
+    this.#pages =
+      this.#pages?.with(pages, othersPages) ??
+      CommonPages.of(pages, orderTold([...pages.values()], ownBeside.pages, othersPages));
+    this.#counted = filePages;
+  }
+
+  /** Between the drawing's pages and those that the folder counts. */
+  #pageWays(): { readonly toFile: PageWay; readonly toDrawing: PageWay } {
+    const { pageIds } = this.drawing;
+    const { ids } = this.#pages!;
+    return { toFile: pageWay(pageIds, ids), toDrawing: pageWay(ids, pageIds) };
+  }
+
   #sheets(person: string): ReviewedSheets {
     const { drawing } = this;
-    const { store, heldIds, pageIds, token, drafts } = drawing;
-    // A save in the desktop's window changes the file in the folder, and how it counts its pages.
-    const filePages = (token && drafts[0]?.pageIds) || this.#pageIds;
+    const { store, heldIds, pageIds } = drawing;
     this.#savedMarks ??= readSavedMarks(drawing.beside);
     const savedMarks = this.#savedMarks;
-    const [toFile, toDrawing] = [pageWay(pageIds, filePages), pageWay(filePages, pageIds)];
+    const { toFile, toDrawing } = this.#pageWays();
     return {
       ...{ store, heldIds, person, now: Date.now() },
       asRead: (id) => markupAsRead(drawing, id),
@@ -283,8 +345,7 @@ export class FolderReview {
   #tellDeleted(deleted: readonly DeletedMarkup[], person: string): void {
     const names = new Set(deleted.map(({ by }) => by));
     const [name] = names;
-    const who = names.size === 1 && name && name !== person ? name : "Somebody";
-    const what = deleted.length === 1 ? "a markup" : `${deleted.length} markups`;
+    const by = names.size === 1 && name && name !== person ? name : "Somebody";
     const { store } = this.drawing;
     const passOn = () => {
       noteChange(this.drawing);
@@ -297,27 +358,38 @@ export class FolderReview {
       );
       passOn();
     };
-    const ids = deleted.map(({ markup }) => markup.id);
-    const redo = () => {
-      store.remove(ids, FROM_FOLDER);
+    const deleteAgain = () => {
+      store.remove(
+        deleted.map(({ markup }) => markup.id),
+        FROM_FOLDER,
+      );
       passOn();
     };
-    const step = `Deletion of ${what} by ${who === "Somebody" ? "somebody" : who}`;
-    const news = `${who} deleted ${what} of yours.`;
-    if (!hasTab(this.drawing)) {
-      this.tell(news); // nothing can come back to a closed drawing
-      return;
-    }
-    recordCustomSteps([{ what: step, undo: bringBack, redo }], this.drawing);
-    const offer = { label: "Bring back", run: bringBack, lasts: true } as const;
-    this.tell(news, "info", offer);
-    endOfferOnceSeen(offer);
+    tellDeletion(this.drawing, { by, count: deleted.length, bringBack, deleteAgain }, (text, action) =>
+      this.tell(text, "info", action),
+    );
   }
 
   #tellOnce(text: string): void {
     if (text !== this.#told) this.tell(text, "error");
     this.#told = text;
   }
+}
+
+/** Tells when a scale or a viewport of the drawing in front has changed. */
+function onScalesSet(listener: () => void): () => void {
+  const told = () => [appStore.get().scales, measureStore.get().viewports] as const;
+  let last = told();
+  const look = () => {
+    const now = told();
+    if (now.every((part, index) => part === last[index])) return;
+    last = now;
+    listener();
+  };
+  const offs = [appStore.subscribe(look), measureStore.subscribe(look)];
+  return () => {
+    for (const off of offs) off();
+  };
 }
 
 const windowNumbers = new Map<string, Promise<number>>();

@@ -1,9 +1,18 @@
 import { UNNAMED_AUTHOR } from "@quorvel/annotations/model/markupRecord";
 import { messageOf } from "@quorvel/core/messageOf";
+import type { PageOrder } from "./commonPages";
 import { MAX_SIDE_FILES, type SharedFolder, sideFilesIn } from "./folders";
 import type { FolderVersions } from "./SharedMarkups";
+import type { MeasuresNews } from "./sharedMeasures";
 import { authorOfSideFile, isSideFileOf, sideFileName } from "./sideFileNames";
-import { MAX_SIDE_BYTES, readSideFile, type SideFile, writeSideFile } from "./sideFileText";
+import {
+  MAX_SIDE_BYTES,
+  NOTHING_BESIDE,
+  readSideFile,
+  type SideElements,
+  type SideFile,
+  writeSideFile,
+} from "./sideFileText";
 import { lineOf, type SharedVersion } from "./versions";
 
 export interface RefusedFile {
@@ -24,8 +33,12 @@ export interface FolderReading extends FolderVersions {
   readonly refused: readonly RefusedFile[];
   /** The person's file could not be read: nothing may be written in its place. */
   readonly unreadOwn: string | null;
-  /** The columns in the person's file. */
-  readonly ownColumns: string | null;
+  /** What the person's file holds beside the markups. */
+  readonly ownBeside: SideElements;
+  /** The scales and viewports that the others have set. */
+  readonly othersMeasures: readonly MeasuresNews[];
+  /** How the others count the drawing's pages. */
+  readonly othersPages: readonly PageOrder[];
 }
 
 /** Of the files that are listed. */
@@ -65,8 +78,15 @@ export class SideFiles {
     const [own, others] = [versionsOf(true), versionsOf(false)];
     const unreadOwn = this.#unreadOwn(refused, writer);
     const [ownName] = this.#ownNames(writer);
-    const ownColumns = this.#read.get(ownName ?? "")?.content.columns ?? null;
-    return { own, others: [...others, ...this.#leftOut([...own, ...others])], refused, unreadOwn, ownColumns };
+    const ownBeside = this.#read.get(ownName ?? "")?.content ?? NOTHING_BESIDE;
+    const othersMeasures = [...this.#read.values()].flatMap(({ content: { writer: id, measures, layer } }) =>
+      id && id !== writer.id ? measures.map((news) => ({ ...news, by: layer.author })) : [],
+    );
+    const othersPages = [...this.#read.values()].flatMap(({ content: { writer: id, pages } }) =>
+      id && id !== writer.id ? [pages] : [],
+    );
+    const all = [...others, ...this.#leftOut([...own, ...others])];
+    return { own, others: all, refused, unreadOwn, ownBeside, othersMeasures, othersPages };
   }
 
   /** The person's own files come first. What can't be read, which anybody can leave by the hundred, takes nobody's place. */
@@ -131,15 +151,12 @@ export class SideFiles {
   }
 
   /** Brings the person's file up to date. To be called after `readAll`. Gives the sentence of a refusal. */
-  async write(
-    entries: readonly SharedVersion[],
-    writer: Writer,
-    columns: string | null = null,
-  ): Promise<string | null> {
-    const written = writeSideFile(writer.person, entries, writer.id, columns);
+  async write(entries: readonly SharedVersion[], writer: Writer, beside = NOTHING_BESIDE): Promise<string | null> {
+    const written = writeSideFile(writer.person, entries, writer.id, beside);
     if (!written.ok) return written.reason;
     const { text } = written;
-    const name = this.#ownNames(writer)[0] ?? (entries.length > 0 ? await this.#freeName(writer) : null);
+    const isNeeded = entries.length > 0 || beside.measures.length > 0;
+    const name = this.#ownNames(writer)[0] ?? (isNeeded ? await this.#freeName(writer) : null);
     if (name === null || (this.#names.has(name) && this.#read.get(name)?.text === text)) return null;
     await this.folder.write(name, text);
     const content = readSideFile(text, authorOfSideFile(name));

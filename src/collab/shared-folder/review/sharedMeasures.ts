@@ -16,7 +16,7 @@ export interface PageMeasures {
 
 /** What somebody has set for a page. */
 export interface MeasuresNews extends PageMeasures {
-  /** Counted from 0, as in the drawing's file. */
+  /** Counted from 0, as the folder counts them. */
   readonly page: PageIndex;
   /** In ms; of several people's news the latest counts. */
   readonly at: number;
@@ -46,17 +46,25 @@ export class SharedMeasures {
     return [...this.#own.values()];
   }
 
-  /** Notes what the person has set since the last pass, and gives what the drawing should take over. */
-  pass(present: MeasuresByPage, own: readonly MeasuresNews[], others: readonly MeasuresNews[]): MeasuresNews[] {
+  /**
+   * Notes what the person has set since the last pass, and gives what the drawing should take over. It may lack pages of the
+   * file, which `toDrawing` tells.
+   */
+  pass(
+    present: MeasuresByPage,
+    toDrawing: PageWay,
+    own: readonly MeasuresNews[],
+    others: readonly MeasuresNews[],
+  ): MeasuresNews[] {
     const last = this.#last ?? present;
     if (!this.#last) for (const news of own) this.#own.set(news.page, news);
     const latest = new Map<PageIndex, MeasuresNews>();
     for (const news of [...others, ...this.#own.values()]) {
-      if (news.at > (latest.get(news.page)?.at ?? 0)) latest.set(news.page, news);
+      if (isLater(news, latest.get(news.page))) latest.set(news.page, news);
     }
     for (const page of new Set([...last.keys(), ...present.keys()])) {
       const before = markOf(last.get(page));
-      if (before === markOf(present.get(page))) continue;
+      if (toDrawing(page) < 0 || before === markOf(present.get(page))) continue;
       const { at = 0, former = [] } = latest.get(page) ?? {};
       const news = {
         ...{ page, ...NONE, ...present.get(page) },
@@ -67,6 +75,7 @@ export class SharedMeasures {
       latest.set(page, news);
     }
     return [...latest.values()].filter((news) => {
+      if (toDrawing(news.page) < 0) return false;
       const mark = markOf(present.get(news.page));
       const own = this.#own.get(news.page);
       return mark !== markOf(news) && (news.former.includes(mark) || (own !== undefined && mark === markOf(own)));
@@ -74,12 +83,18 @@ export class SharedMeasures {
   }
 
   /** How the drawing is measured once it has taken over the news: none of that was set by the person. */
-  end(present: MeasuresByPage): void {
-    this.#last = present;
+  end(present: MeasuresByPage, toDrawing: PageWay): void {
+    const gone = [...(this.#last ?? [])].filter(([page]) => toDrawing(page) < 0);
+    this.#last = new Map([...gone, ...present]);
   }
 }
 
-/** The scales and viewports of a drawing, by the pages of its file. */
+/** Everybody comes to the same answer, also about what was set in the same millisecond. */
+function isLater(news: MeasuresNews, other: MeasuresNews | undefined): boolean {
+  return !other || news.at > other.at || (news.at === other.at && markOf(news) > markOf(other));
+}
+
+/** The scales and viewports of a drawing, by the pages as the folder counts them. */
 export function measuresByPage(
   scales: PageScales,
   viewports: readonly SavedViewport[],

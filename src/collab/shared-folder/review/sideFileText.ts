@@ -1,8 +1,11 @@
 import { type Refusal, refuse } from "@app/model/refusal";
 import { XFDF_ELEMENTS } from "@quorvel/annotations/xfdf/reader/vocabulary";
 import { escapeXmlValue, localName } from "@quorvel/core/guardedXml";
+import { parseJson } from "@quorvel/core/parseJson";
 import { attributeIn, elementOf, unescaped, withAttributes } from "../markupText";
 import type { ReviewerLayer } from "../mergeLayers";
+import { type PageOrder, readPageOrder } from "./commonPages";
+import { type MeasuresNews, readMeasuresNews } from "./sharedMeasures";
 import type { SharedVersion } from "./versions";
 
 /**
@@ -10,6 +13,8 @@ import type { SharedVersion } from "./versions";
  *
  *     <quorvel-writer id="…" name="…"/>               whose file it is
  *     <quorvel-columns>…</quorvel-columns>            the owner's columns, which the markups have values for
+ *     <quorvel-page-measures>…</quorvel-page-measures> the scales and viewports that the owner has set
+ *     <quorvel-page-order>…</quorvel-page-order>      the pages by which all of this is counted
  *     <annots> … </annots>                            markups, under the owner's name
  *     <delete> … </delete>                            deletions
  *     <quorvel-versions> … </quorvel-versions>        what else is known of their versions
@@ -28,15 +33,24 @@ const HEAD = [
 ];
 const END = "</xfdf>";
 const ELEMENT = /^<[A-Za-z][\w-]*/;
-const COLUMNS = /^<quorvel-columns>([^<]*)<\/quorvel-columns>$/;
+const BESIDE = /^<(quorvel-columns|quorvel-page-measures|quorvel-page-order)>([^<]*)<\/\1>$/;
 const DELETION = /^<id qv-modified="(\d{1,16})">([^<]{1,512})<\/id>$/;
 const ENCODER = new TextEncoder();
 
-export interface SideFile {
+/** What the owner has beside the markups. */
+export interface SideElements {
+  readonly columns: string | null;
+  readonly measures: readonly MeasuresNews[];
+  /** Empty where it isn't told. */
+  readonly pages: PageOrder;
+}
+
+export const NOTHING_BESIDE: SideElements = { columns: null, measures: [], pages: [] };
+
+export interface SideFile extends SideElements {
   readonly ok: true;
   /** Tells its owner from others of the same name; empty when it doesn't say. */
   readonly writer: string;
-  readonly columns: string | null;
   readonly layer: ReviewerLayer<SharedVersion>;
 }
 
@@ -44,7 +58,7 @@ export function writeSideFile(
   owner: string,
   entries: readonly SharedVersion[],
   writer = "",
-  columns: string | null = null,
+  beside = NOTHING_BESIDE,
 ): { readonly ok: true; readonly text: string } | Refusal {
   if (entries.length > MAX_SIDE_ENTRIES) {
     return refuse(`Too many markups for one side file (${entries.length}; at most ${MAX_SIDE_ENTRIES}).`);
@@ -56,10 +70,13 @@ export function writeSideFile(
   if (long !== undefined) return refuse(`A markup is too large to share (${long.length} bytes).`);
   const deletions = entries.filter(({ deleted }) => deleted);
   const versions = entries.flatMap((entry) => versionLine(owner, entry) ?? []);
+  const { columns, measures, pages } = beside;
   const text = [
     ...HEAD,
     ...(writer ? [`<quorvel-writer id="${escapeXmlValue(writer)}" name="${escapeXmlValue(owner)}"/>`] : []),
-    ...(columns === null ? [] : [`<quorvel-columns>${escapeXmlValue(columns)}</quorvel-columns>`]),
+    ...(columns === null ? [] : [besideLine("quorvel-columns", columns)]),
+    ...(measures.length === 0 ? [] : [besideLine("quorvel-page-measures", JSON.stringify(measures))]),
+    ...(pages.length === 0 ? [] : [besideLine("quorvel-page-order", pages.join(" "))]),
     ...["<annots>", ...lines, "</annots>"],
     ...["<delete>", ...deletions.map(deletionLine), "</delete>"],
     ...(versions.length > 0 ? ["<quorvel-versions>", ...versions, "</quorvel-versions>"] : []),
@@ -67,10 +84,16 @@ export function writeSideFile(
   ].join("\n");
   const bytes = ENCODER.encode(text).length;
   // The markups matter more to the others.
-  if (bytes > MAX_SIDE_BYTES && columns !== null) return writeSideFile(owner, entries, writer);
+  if (bytes > MAX_SIDE_BYTES && (columns !== null || measures.length > 0)) {
+    return writeSideFile(owner, entries, writer, { ...NOTHING_BESIDE, pages });
+  }
   return bytes > MAX_SIDE_BYTES
     ? refuse(`The side file would be ${bytes} bytes; at most ${MAX_SIDE_BYTES}.`)
     : { ok: true, text };
+}
+
+function besideLine(name: string, text: string): string {
+  return `<${name}>${escapeXmlValue(text)}</${name}>`;
 }
 
 /** Whether a markup fits into a side file, which takes it only as one line. */
@@ -110,7 +133,7 @@ export function readSideFile(text: string, fileAuthor: string): SideFile | Refus
   const details = new Map<string, string>();
   let writer = "";
   let author = fileAuthor;
-  let columns: string | null = null;
+  const beside = new Map<string, string>();
   let section = "";
   for (const line of lines) {
     const mark = /^<(\/?)(annots|delete|quorvel-versions)>$/.exec(line);
@@ -119,8 +142,10 @@ export function readSideFile(text: string, fileAuthor: string): SideFile | Refus
     else if (line.startsWith("<quorvel-writer ") && section === "") {
       writer = attributeIn(line, "id") ?? "";
       author = attributeIn(line, "name") || fileAuthor;
-    } else if (section === "") columns ??= columnsIn(line);
-    else if (section === "quorvel-versions") details.set(attributeIn(line, "name") ?? "", line);
+    } else if (section === "") {
+      const [, name, content] = BESIDE.exec(line) ?? [];
+      if (name !== undefined && !beside.has(name)) beside.set(name, unescaped(content));
+    } else if (section === "quorvel-versions") details.set(attributeIn(line, "name") ?? "", line);
     else if (entries.size >= MAX_SIDE_ENTRIES) return refuse(`more than ${MAX_SIDE_ENTRIES} markups`);
     else if (line.length <= MAX_SIDE_LINE) {
       const entry = section === "annots" ? readMarkup(line, author) : readDeletion(line, author);
@@ -130,12 +155,10 @@ export function readSideFile(text: string, fileAuthor: string): SideFile | Refus
     }
   }
   const markups = [...entries.values()].map((entry) => withDetails(entry, details.get(entry.id)));
-  return { ok: true, writer, columns, layer: { author, markups } };
-}
-
-function columnsIn(line: string): string | null {
-  const [, columns] = COLUMNS.exec(line) ?? [];
-  return columns === undefined ? null : unescaped(columns);
+  const columns = beside.get("quorvel-columns") ?? null;
+  const measures = readMeasuresNews(parseJson(beside.get("quorvel-page-measures") ?? ""));
+  const pages = readPageOrder(beside.get("quorvel-page-order") ?? "");
+  return { ok: true, writer, columns, measures, pages, layer: { author, markups } };
 }
 
 function readDeletion(line: string, author: string): SharedVersion | null {

@@ -1,0 +1,56 @@
+import { showToast } from "@app/state/app-store/toasts";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { groupBy } from "@quorvel/core/groupBy";
+import { tellDeletion } from "../../tellDeletion";
+import type { SessionMarkup } from "../protocol/sessionRecords";
+import type { LiveSessionState } from "../shared-markups/LiveSessionState";
+
+interface DeletedMarkup {
+  readonly markup: SessionMarkup;
+  /** An attendee's id. */
+  readonly by: string;
+}
+
+/** What comes within so many milliseconds is told together. */
+const GATHERING = 800;
+
+/** Tells the person what the session's owner, or somebody with full control, has deleted of theirs. */
+export class DeletedByOthers {
+  #gathered: readonly DeletedMarkup[] = [];
+  #timer: ReturnType<typeof setTimeout> | undefined;
+
+  constructor(
+    private readonly state: LiveSessionState,
+    private readonly names: { person(id: string): string; openDrawing(docId: string): Drawing | undefined },
+  ) {}
+
+  add(markup: SessionMarkup, by: string): void {
+    this.#gathered = [...this.#gathered, { markup, by }];
+    this.#timer ??= setTimeout(() => this.#tell(), GATHERING);
+  }
+
+  stop(): void {
+    clearTimeout(this.#timer);
+    this.#timer = undefined;
+    this.#gathered = [];
+  }
+
+  #tell(): void {
+    const { state, names } = this;
+    const gathered = this.#gathered;
+    this.stop();
+    for (const [docId, deleted] of groupBy(gathered, ({ markup }) => markup.docId)) {
+      const drawing = names.openDrawing(docId);
+      if (!drawing) continue;
+      const markups = deleted.map(({ markup }) => markup);
+      const people = new Set(deleted.map(({ by }) => names.person(by)));
+      const deletion = {
+        by: people.size === 1 ? [...people][0]! : "Somebody",
+        count: markups.length,
+        bringBack: () => state.bringBack(markups),
+        deleteAgain: () => state.deleteAgain(markups),
+      };
+      tellDeletion(drawing, deletion, (text, action) => showToast(text, "info", action));
+    }
+  }
+}
