@@ -2,6 +2,7 @@
 // signing it, and tells how each step went. With a folder it leaves a picture of each step there.
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { buildIfChanged } from "./build.mjs";
 import { findProgram } from "./programs.mjs";
 import { servePage } from "./servePage.mjs";
@@ -9,6 +10,8 @@ import { ROOT } from "./setup.mjs";
 
 const FIREFOX = findProgram("firefox", "firefox-esr");
 const LONGEST_MS = 60_000;
+/** No hand gets from the keys to the mouse sooner. */
+const TO_MOUSE_MS = 200;
 
 const { default: puppeteer } = await import("puppeteer-core").catch(() => ({}));
 if (!FIREFOX || !puppeteer) {
@@ -50,6 +53,7 @@ async function command(name) {
   await fill(".command-search input", name);
   await until(`document.querySelector(".command-search [aria-selected='true']")`);
   await page.keyboard.press("Enter");
+  await wait(TO_MOUSE_MS);
 }
 
 const commentsAre = (count) => until(`document.querySelectorAll(".comments .comment").length === ${count}`);
@@ -122,7 +126,7 @@ const STEPS = {
   },
   async sign() {
     await command("Sign digitally");
-    await page.select("dialog[open] [aria-label='Certificate']", "test");
+    await fill("dialog[open] [aria-label='Certificate']", "test");
     await fill("dialog[open] [placeholder='Thandi Mokoena']", "Ada Lane");
     await fill("dialog[open] input[type='password']", "secret");
     await press("dialog[open] ::-p-text(Make test certificate)");

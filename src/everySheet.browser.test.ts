@@ -3,7 +3,7 @@ import { styleOfMarkup } from "@app/adapter/markups/styles/styleOfMarkup";
 import { matchlineMarkers } from "@app/adapter/measuring/matchlines/markers";
 import { textsInBox } from "@app/commands/pages/cropLabelsSelection";
 import { usualBox } from "@app/forms/design/DesignLayer";
-import { placeMark, placeSignature } from "@app/forms/filling/fillMarkups";
+import { placeMark, placeSignature, signInField } from "@app/forms/filling/fillMarkups";
 import { placeLegend } from "@app/markuplist/legend/legendMarkups";
 import { DEFAULT_LEGEND_SETTINGS } from "@app/markuplist/legend/legendSettings";
 import { checkCalibration } from "@app/measure/calibration/checkReadings";
@@ -233,6 +233,18 @@ let readings: ReturnType<typeof readPagesForWriting> | null = null;
 const MARGINS = { top: 30, bottom: 30, left: 40, right: 40 };
 const ALL = STORED_SHEETS.map((_, index) => index);
 
+const SIGNATURE = {
+  kind: "ink",
+  strokes: [
+    [
+      { x: 0, y: 0 },
+      { x: 90, y: 20 },
+    ],
+  ],
+  colour: "#000000",
+  width: 2,
+} as const;
+
 const WAYS: { readonly [what: string]: (page: number) => unknown } = {
   "a saved tool is placed": (page) =>
     added(() => screen.adapter.pasteMarkupsFromPdf(SAVED_TOOL, page, onPage(page, 300, 200))),
@@ -288,22 +300,23 @@ const WAYS: { readonly [what: string]: (page: number) => unknown } = {
     return added(() => placeMark("date", { page, at: onPage(page, 300, 200) }));
   },
   "a signature is filled in": (page) => {
-    const picture = {
-      kind: "ink",
-      strokes: [
-        [
-          { x: 0, y: 0 },
-          { x: 90, y: 20 },
-        ],
-      ],
-      colour: "#000000",
-      width: 2,
-    } as const;
-    return added(() => placeSignature("signature", picture, { page, at: onPage(page, 300, 200) }));
+    return added(() => placeSignature("signature", SIGNATURE, { page, at: onPage(page, 300, 200) }));
+  },
+  "a signature field is signed": (page) => {
+    const rect = transformRect(STORED_SHEETS[page].toPage, { x1: 100, y1: 100, x2: 290, y2: 150 });
+    return added(() => signInField("signature", SIGNATURE, { page, rect, rotation: 0, fieldName: "Applicant" }));
   },
   "a markup is saved as a tool, and placed on the first sheet": (page) => {
     const xfdf = screen.adapter.withoutDataKeys(square(page), []) ?? "";
     return added(() => screen.adapter.pasteMarkupsFromPdf(xfdf, 0, onPage(0, 300, 200)));
+  },
+  "a length is saved as a tool, and placed there and on the first sheet": (page) => {
+    const xfdf = screen.adapter.withoutDataKeys(measuredLine(page), []) ?? "";
+    return [page, 0].map((to) => {
+      const [id] = screen.adapter.pasteMarkupsFromPdf(xfdf, to, onPage(to, 300, 200));
+      const details = measureDetailsOf(line(id), names);
+      return [seen(line(id)).line, details?.valueText, details?.scaleText];
+    });
   },
   "a legend is placed": (page) => {
     square(page);

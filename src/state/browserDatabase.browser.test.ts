@@ -39,6 +39,8 @@ test("files that a browser which is just ending still holds are tried again", as
   vi.mocked(performance.now).mockReturnValueOnce(now - 60_000);
   const failure = { name: "UnknownError", message: "the browser can't open its own storage" };
   await expect(database.open()).rejects.toMatchObject(failure);
+  tries = 2;
+  await expect(database.open()).rejects.toMatchObject(failure); // whoever asks right after that is told at once
 
   // The next visit doesn't wait as long for what nobody holds, unless it could be opened in between.
   const triesOf = async (isHeldFor: number) => {
@@ -54,5 +56,8 @@ test("files that a browser which is just ending still holds are tried again", as
     );
   };
   expect([await triesOf(5000), await triesOf(1000), await triesOf(5000)]).toEqual(["given up", "opened", "opened"]);
+
+  vi.mocked(performance.now).mockReturnValue(now + 60_000);
+  await database.open(); // by now it is tried again
   vi.restoreAllMocks();
 });

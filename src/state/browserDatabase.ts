@@ -6,6 +6,8 @@ const LONGEST_HOLD_MS = 15_000;
 /** So long where it could not be opened the last time either: it is damaged then, and not held by another browser. */
 const LONGEST_AGAIN_MS = 2000;
 const BETWEEN_TRIES_MS = 250;
+/** Once it was given up, nobody waits for another try before: each may take seconds, and all that is kept asks. */
+const REST_MS = 30_000;
 
 /**
  * Browsers tell so that the database's files can't be opened. After a crash on a busy computer the browser before this one may
@@ -27,6 +29,7 @@ export class BrowserDatabase {
   #opened: IDBDatabase | null = null;
   /** Since when its files can't be opened. */
   #failsSince: number | null = null;
+  #givenUp: { readonly at: number; readonly error: Error } | null = null;
   /** The last visit that tried found it so, too. */
   readonly #isBroken: KeptSetting<boolean>;
 
@@ -80,19 +83,24 @@ export class BrowserDatabase {
   }
 
   async #requestOnceFree(version: number): Promise<IDBDatabase> {
+    if (this.#givenUp && performance.now() - this.#givenUp.at < REST_MS) throw this.#givenUp.error;
     for (;;) {
+      const begin = performance.now();
       try {
         const database = await this.#request(version);
         this.#failsSince = null;
+        this.#givenUp = null;
         if (this.#isBroken.get()) this.#isBroken.set(false);
         return database;
       } catch (error) {
         if (!isFilesFailure(error)) throw error;
-        this.#failsSince ??= performance.now();
+        this.#failsSince ??= begin;
         const longest = this.#isBroken.get() ? LONGEST_AGAIN_MS : LONGEST_HOLD_MS;
-        if (performance.now() - this.#failsSince > longest) {
+        const now = performance.now();
+        if (now - this.#failsSince > longest) {
           this.#isBroken.set(true);
-          throw new DOMException("the browser can't open its own storage", error.name);
+          this.#givenUp = { at: now, error: new DOMException("the browser can't open its own storage", error.name) };
+          throw this.#givenUp.error;
         }
         await wait(BETWEEN_TRIES_MS);
       }

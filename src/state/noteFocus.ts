@@ -3,7 +3,8 @@ import { toolStyleFor } from "@app/model/saved-tools/toolStyle";
 import { isFixed } from "../model/markupRow";
 import { rowsById } from "../model/rowsById";
 import { appStore } from "./app-store/appStore";
-import { showToast } from "./app-store/toasts";
+import { showToastOf } from "./drawing/drawingToast";
+import { frontDrawing } from "./drawing/front";
 import { callEngine } from "./engine-access/adapterAccess";
 import { applyToolToEngine } from "./engine-access/engineCommands";
 import { lendUnits, measureAsDrawing } from "./labelUnits";
@@ -51,13 +52,14 @@ let isCommentOffered = false;
 
 /** While a tool is in hand, nothing beside a new shape says how to comment on it. Newcomers are told at their first one. */
 export function offerComment(id: string): void {
-  if (isCommentOffered || appStore.get().panels.right === "notes" || keptKnown.get()) return;
+  const drawing = frontDrawing();
+  if (!drawing || isCommentOffered || appStore.get().panels.right === "notes" || keptKnown.get()) return;
   isCommentOffered = true;
   const run = () => {
     select(id);
     commentOnSelection();
   };
-  showToast("Say in a comment what it is about.", "info", { label: "Comment", run });
+  showToastOf(drawing, "Say in a comment what it is about.", "info", { label: "Comment", run });
 }
 
 /**

@@ -12,7 +12,7 @@ import { ColourPicker } from "./colour-picker/ColourPicker";
 import { HexField } from "./colour-picker/HexField";
 import { DialogShell } from "./dialog-shell/DialogShell";
 import { PageRangeField, usePageRangeText } from "./dialog-shell/PageRangeField";
-import { SearchField, Segments } from "./field/choices";
+import { Choice, openByKey, SearchField, Segments } from "./field/choices";
 import { NameField } from "./field/NameField";
 import { TypedField } from "./field/TypedField";
 import { MenuButton } from "./menu/MenuButton";
@@ -175,6 +175,17 @@ test("arrow keys choose; Escape empties a search before it closes anything", asy
   await expect.element(page.getByRole("radio", { name: "position" })).toBeChecked();
   await press("{Escape}");
   expect(closed).toHaveBeenCalledOnce();
+});
+
+test("keys open a list whose choice acts at once, and take no row that they pass", async () => {
+  const showPicker = vi.spyOn(HTMLSelectElement.prototype, "showPicker").mockReturnValue();
+  const chosen = vi.fn();
+  const choices = ["", "Beams", "Slabs"].map((value) => ({ value, label: value || "Choose..." }));
+  await show(<Choice label="Layers" value="" choices={choices} onChange={chosen} onKeyDown={openByKey} />);
+  await userEvent.tab();
+  await press("{ArrowDown}{End}s");
+  expect([showPicker.mock.calls.length, chosen.mock.calls]).toEqual([3, []]);
+  showPicker.mockRestore();
 });
 
 function Hex({ onCommit }: { onCommit: (colour: string) => void }) {

@@ -16,15 +16,20 @@ interface EmptyProps {
   readonly action?: NoticeAction;
 }
 
-/** While a drawing opens, lists are empty for a moment. */
-const EMPTY_REST_MS = 400;
+/** While a drawing opens, lists are empty for a moment, and while somebody types, what they find changes. */
+const REST_MS = 400;
+
+/** Has screen readers say what a list has come to, once it stays so. */
+export function useSpokenAtRest(text: string): void {
+  useEffect(() => {
+    const rest = setTimeout(() => announceLive(text), REST_MS);
+    return () => clearTimeout(rest);
+  }, [text]);
+}
 
 /** What a list shows when it has nothing: one sentence that names the next step. Loading stands in the same place. */
 export function Empty({ text, action }: EmptyProps) {
-  useEffect(() => {
-    const rest = setTimeout(() => announceLive(text), EMPTY_REST_MS);
-    return () => clearTimeout(rest);
-  }, [text]);
+  useSpokenAtRest(text);
   return (
     <div className={classNames("empty", text.endsWith("...") && "waits")} role="status" aria-live="off">
       <p>{text}</p>

@@ -25,7 +25,7 @@ import { extractPages } from "./insert-replace-extract/extracting";
 import { clipboardImage, insertFiles, insertFromFile, replacePages } from "./insert-replace-extract/inserting";
 import { readSource, readSources } from "./insert-replace-extract/readSources";
 import { pairBySheetNumbers } from "./insert-replace-extract/sheetOrder";
-import { movePages } from "./pageOrder";
+import { movePages, rotatePages } from "./pageOrder";
 import { openForCommands } from "./testCommands";
 import { trimToContent } from "./trimToContent";
 
@@ -49,6 +49,22 @@ function plan(sheet = "/MediaBox [0 0 400 300]"): Uint8Array {
   return file.table([...file.offsets.keys()], "/Size 22 /Root 1 0 R").bytes();
 }
 const planFile = (name = "plan.pdf") => new File([plan() as BlobPart], name, { type: "application/pdf" });
+
+/** `turned` sheets are stored upside down, and shown upright all the same. */
+function sheetWithTexts(name: string, size = 1, turned = false): File {
+  const texts = ["Hall", "Kitchen", "Bath", "Store", "A-101"].map(
+    (word, row) => `1 0 0 1 ${50 * size} ${(200 - 30 * row) * size} Tm (${word}) Tj`,
+  );
+  const file = new TestFile();
+  file.object(1, "<< /Type /Catalog /Pages 2 0 R >>");
+  const way = turned ? "/Rotate 180" : "";
+  file.object(2, `<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 ${400 * size} ${300 * size}] ${way} >>`);
+  const font = "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>";
+  file.object(3, `<< /Type /Page /Parent 2 0 R /Contents 4 0 R /Resources << /Font << /F ${font} >> >> >>`);
+  const turn = turned ? `-1 0 0 -1 ${400 * size} ${300 * size} cm` : "";
+  file.stream(4, "", `${turn} BT /F ${12 * size} Tf ${texts.join(" ")} ET`);
+  return new File([file.table([...file.offsets.keys()], "/Size 5 /Root 1 0 R").bytes() as BlobPart], name);
+}
 
 let adapter: Adapter;
 let drawing: Drawing;
@@ -100,6 +116,28 @@ test("pages of another state of the drawing bring their markups beside those tha
   expect([await marks(), pageCount()]).toEqual(["square1 stamp2", 3]);
   await redo();
   expect([await marks(), pageCount()]).toEqual(["square3 stamp1 stamp4", 5]);
+});
+
+test("what a markup layer hides in a file stays hidden when its pages join a drawing", async () => {
+  const layer = { name: "Internal", visible: true, locked: false };
+  const isShown = () => appStore.get().layers.find(({ name }) => name === "Internal")?.visible;
+  draw("secret", 0);
+  drawing.store.update("secret", { data: { layer: "Internal" } });
+  const hide = (visible: boolean) => {
+    appStore.set({ layers: [{ ...layer, visible }] });
+    adapter.setLayers(appStore.get().layers);
+  };
+  hide(false);
+  const source = await readSource(
+    new File([(await adapter.savePlainPdf({ asSaved: true })) as BlobPart], "secret.pdf"),
+  );
+  hide(true);
+  expect(await insertFromFile(source, [2], 1)).toBe(true);
+  await adapter.settleBackgroundWork();
+  expect(isShown()).toBe(true); // it has none of them
+  expect(await insertFromFile(source, [1], 1)).toBe(true);
+  await adapter.settleBackgroundWork();
+  expect([isShown(), appStore.get().toast?.text]).toEqual([false, expect.stringContaining("markup layer Internal")]);
 });
 
 test("files that are dropped come in their order, as one step, with the scales of their pages", async () => {
@@ -267,9 +305,60 @@ test("what lies on a replaced page stays where it shows when the new sheet is tu
   await redo();
   expect(await places()).toEqual(after);
   expect(appStore.get().toast?.text).not.toContain("size");
+  adapter.setPageScale(2, customScale(1, "mm", 50, "mm"));
   const small = new File([plan("/MediaBox [0 0 200 150]") as BlobPart], "small.pdf");
   await replacePages([2], await readSource(small), [1], true);
-  expect(appStore.get().toast?.text).toMatch(/^Replaced 1 page from small.pdf. Check where the markups lie/);
+  expect(appStore.get().toast?.text).toBe(
+    "Replaced 1 page from small.pdf. Check the scale and where the markups lie: the size of the sheet has changed",
+  );
+});
+
+test("markups of a page that was turned by hand lie where they did on a revision that wasn't", async () => {
+  const replace = async (file: File) => replacePages([2], await readSource(file), [1], true);
+  const place = () => Object.values(drawing.store.get("mine")!.rect).map(Math.trunc).join();
+  for (const [newSheet, file] of [
+    ["with lines only", () => planFile()],
+    ["with texts", () => sheetWithTexts("A1.pdf")],
+  ] as const) {
+    await replace(file());
+    if (!drawing.store.has("mine")) draw("mine", 1);
+    for (const degrees of [90, 180, -90] as const) {
+      await rotatePages([2], degrees);
+      await replace(file());
+      expect(`${newSheet} ${degrees} ${place()}`).toBe(`${newSheet} ${degrees} 0,0,90,90`);
+      expect(appStore.get().toast?.text).not.toContain("Check");
+    }
+  }
+  // Its texts tell that a program has stored the same sheet upside down.
+  await replace(sheetWithTexts("other program.pdf", 1, true));
+  expect(place()).toBe("309,209,400,300");
+  await rotatePages([2], 90);
+  await replace(sheetWithTexts("A1.pdf"));
+  expect(place()).toBe("0,0,90,90");
+});
+
+test("on a half-size print of its sheet the takeoff lies where it did and measures the same", async () => {
+  await replacePages([2], await readSource(sheetWithTexts("A1.pdf")), [1], false);
+  adapter.setPageScale(2, customScale(1, "mm", 50, "mm"));
+  const settings = adapter.settingsForPage(1);
+  const points = [
+    { x: 0, y: 0 },
+    { x: 100, y: 0 },
+    { x: 100, y: 80 },
+  ];
+  const measure = { kind: "area", settings, label: "" } as const;
+  const room = createAnnotation("polygon", { id: "room", page: 1, points, shape: "free", cloudArcs: "equal" });
+  drawing.store.add({ ...room, measure });
+  const { label } = drawing.store.get("room")!.measure!;
+  await replacePages([2], await readSource(sheetWithTexts("A3.pdf", 0.5)), [1], true);
+  expect(appStore.get().scales[2]?.label).toBe("1:100");
+  expect(drawing.store.get("room")).toMatchObject({
+    points: points.map(({ x, y }) => ({ x: x / 2, y: y / 2 })),
+    measure: { label, settings: { scale: { world: { value: 100 } } } },
+  });
+  expect(adapter.rescaleMeasurements(2, appStore.get().scales[2]!, false)).toBe(0);
+  await undo();
+  expect([appStore.get().scales[2]?.label, drawing.store.get("room")]).toMatchObject(["1:50", { points }]);
 });
 
 test("extracted pages go from the drawing only once their file is kept", async () => {

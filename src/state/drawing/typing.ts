@@ -20,13 +20,29 @@ export function onTyped(listener: (typed: TypedMarkup) => void): () => void {
   return events.on("typed", listener);
 }
 
+/** How a drawing stood before the first letter, and how often it changed by letters since. */
+export interface BeforeTyping {
+  readonly changes: number;
+  readonly savedChanges: number;
+  letters: number;
+}
+
+export function beforeTyping({ changes, savedChanges }: Drawing): BeforeTyping {
+  return { changes, savedChanges, letters: 0 };
+}
+
+/** Whether a drawing is as it was last saved once what was typed is dropped. */
+export function isSavedWithout({ changes, savedChanges, letters }: BeforeTyping, drawing: Drawing): boolean {
+  const wasClean = changes === savedChanges && drawing.savedChanges === savedChanges;
+  return wasClean && !mayHaveMore(drawing) && drawing.changes === changes + letters;
+}
+
 /**
  * What somebody types about one markup. The markup changes only when the typing ends, but saves and drafts have every letter,
  * and the drawing counts as unsaved from the first one on.
  */
 export class Typing {
-  /** How the drawing stood before the first letter, and how often it changed by letters since. */
-  #start: { readonly changes: number; readonly savedChanges: number; letters: number } | null = null;
+  #start: BeforeTyping | null = null;
 
   constructor(
     /** Null while none is shown: then there is nothing that a save could miss. */
@@ -38,7 +54,7 @@ export class Typing {
   typed(becomes: Typed): void {
     const { drawing, id } = this;
     if (!drawing) return;
-    this.#start ??= { changes: drawing.changes, savedChanges: drawing.savedChanges, letters: 0 };
+    this.#start ??= beforeTyping(drawing);
     this.#start.letters++;
     drawing.typing.set(this, becomes);
     events.emit("typed", { drawing, id });
@@ -67,8 +83,7 @@ export class Typing {
       void writing?.then(noteTaken);
       return;
     }
-    const wasClean = start.changes === start.savedChanges && drawing.savedChanges === start.savedChanges;
-    if (wasClean && !mayHaveMore(drawing) && changes === start.changes + start.letters) noteTakenBack(drawing);
+    if (isSavedWithout(start, drawing)) noteTakenBack(drawing);
     else {
       events.emit("typed", { drawing, id });
       noteChange(drawing); // the last save or draft has what was dropped

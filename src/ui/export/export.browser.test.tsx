@@ -1,20 +1,24 @@
 import { renderPageArea } from "@app/commands/content/picture-and-snip/areaPictures";
 import { setPdfLayerVisibility } from "@app/commands/markup-and-view/layers";
 import { openForCommands } from "@app/commands/pages/testCommands";
+import { openBytes } from "@app/drawings/opening/openBytes";
 import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { setSessionPermissions } from "@app/state/engine-access/sessionPermissions";
+import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { BLACK } from "@quorvel/core/geometry/colour";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { unzipSync } from "fflate";
+import { useEffect, useEffectEvent } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ExportDialog } from "./dialogs/ExportDialog";
 import { exportDialog, openExportDialog } from "./dialogs/exportDialogs";
 import { PostScriptDialog } from "./dialogs/PostScriptDialog";
 import { SaveImagesDialog } from "./dialogs/SaveImagesDialog";
+import { useExportRun } from "./dialogs/useExportRun";
 import { exportDrawing } from "./exportDrawing";
 import { saveAsImages } from "./saveImages";
 import { saveAsPostScript } from "./savePostScript";
@@ -211,6 +215,28 @@ test("nothing is saved when it was stopped or isn't allowed", async () => {
   setSessionPermissions(drawing, { saveCopy: false, print: true, markupAlert: false });
   expect(await exportDrawing("txt", { signal: new AbortController().signal, onProgress() {} })).toBe(false);
   expect(downloads.size).toBe(0);
+});
+
+function EndlessExport() {
+  const { start, close } = useExportRun();
+  const begin = useEffectEvent(() =>
+    start(({ signal }) => new Promise((resolve) => signal.addEventListener("abort", () => resolve(false)))),
+  );
+  useEffect(() => void begin(), []);
+  return (
+    <DialogShell title="Export" onClose={close}>
+      Saving...
+    </DialogShell>
+  );
+}
+
+test("an export that ends with its drawing's time in front says so", async () => {
+  root.render(<EndlessExport />);
+  await vi.waitFor(() => expect(dialog()).not.toBeNull());
+  await openBytes(testDrawing([""]), "other.pdf");
+  await vi.waitFor(() =>
+    expect(appStore.get().toast?.text).toBe(`Export was stopped: ${drawing.name} is no longer in front.`),
+  );
 });
 
 test("pictures of a damaged page aren't taken for whole ones", async () => {

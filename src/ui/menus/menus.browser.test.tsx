@@ -289,8 +289,10 @@ test("the command search finds, runs and remembers", async () => {
   root.render(<AppMenuBar />);
   runCommand("commandSearch");
   await vi.waitFor(() => expect(document.activeElement?.role).toBe("combobox"));
-  await userEvent.keyboard("anticlockwise{Enter}");
-  await vi.waitFor(() => expect(done).toEqual(["rotate -90"]));
+  await userEvent.keyboard("anticlockwise");
+  document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true }));
+  await Promise.resolve(); // a press that follows at once comes later than this
+  expect(done).toEqual(["rotate -90"]);
   expect(document.querySelector("[role=combobox]")).toBeNull();
   runCommand("commandSearch");
   await vi.waitFor(() =>

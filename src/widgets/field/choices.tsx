@@ -1,5 +1,5 @@
 import type { IconName } from "@app/model/tool-registry/icons";
-import { type KeyboardEventHandler, type ReactNode, useId, useState } from "react";
+import { type KeyboardEvent, type KeyboardEventHandler, type ReactNode, useId, useState } from "react";
 import { moveFocus } from "../arrowKeys";
 import { BarButton } from "../bar-controls/BarButton";
 import { classNames } from "../classNames";
@@ -53,6 +53,19 @@ export function Choice<Value extends string | number>({
       ))}
     </select>
   );
+}
+
+const STEPS = ["ArrowDown", "ArrowUp", "ArrowLeft", "ArrowRight", "Home", "End", "PageDown", "PageUp"];
+
+/** For a select that acts at once: a key opens its list, and doesn't take each row on the way to the one that is meant. */
+export function openByKey(event: KeyboardEvent<HTMLSelectElement>): void {
+  const { key, target, currentTarget } = event;
+  const isOpen = target !== currentTarget;
+  const isCommand = event.altKey || event.ctrlKey || event.metaKey;
+  const choosesOne = STEPS.includes(key) || (key.length === 1 && key !== " ");
+  if (isOpen || isCommand || event.defaultPrevented || !choosesOne) return;
+  event.preventDefault();
+  currentTarget.showPicker();
 }
 
 /** One of a few, all in view: one tab stop, arrow keys choose. */

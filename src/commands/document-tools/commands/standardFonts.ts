@@ -5,6 +5,16 @@ const FILES: Readonly<Record<keyof StandardFontFiles, string>> = {
   bold: "LiberationSans-Bold.ttf",
   italic: "LiberationSans-Italic.ttf",
   boldItalic: "LiberationSans-BoldItalic.ttf",
+  "Times-Roman": "FoxitSerif.pfb",
+  "Times-Bold": "FoxitSerifBold.pfb",
+  "Times-Italic": "FoxitSerifItalic.pfb",
+  "Times-BoldItalic": "FoxitSerifBoldItalic.pfb",
+  Courier: "FoxitFixed.pfb",
+  "Courier-Bold": "FoxitFixedBold.pfb",
+  "Courier-Oblique": "FoxitFixedItalic.pfb",
+  "Courier-BoldOblique": "FoxitFixedBoldItalic.pfb",
+  Symbol: "FoxitSymbol.pfb",
+  ZapfDingbats: "FoxitDingbats.pfb",
 };
 
 const fetched = new Map<string, Uint8Array>();

@@ -77,6 +77,9 @@ export function noteSetEdited(): void {
   forgetEdits ??= noteUnfinished("What you changed in the set is not saved in a set file.");
 }
 
+/** Whether something of that is in no file yet. */
+export const isSetEdited = () => forgetEdits !== null;
+
 export function noteSetKept(): void {
   forgetEdits?.();
   forgetEdits = null;

@@ -15,10 +15,37 @@ import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 const SHELL_MS = 30_000;
 
 /** The file of one drawing of a set. */
-export type SetDrawing = File | DrawingBesideSet;
+export type SetDrawing = File | ShellDrawing;
 
-/** A drawing that the desktop's shell reads from the folder of its set file. */
-export class DrawingBesideSet {
+/** One that the desktop's shell finds. */
+interface ShellDrawing {
+  readonly name: string;
+  /** By which the shell knows it; null when it is gone. */
+  token(): Promise<FileToken | null>;
+  /** Has the shell open it, and gives its token. */
+  open(): Promise<FileToken>;
+}
+
+/** A drawing of the set that was open when the application ended. */
+export class DrawingFromBefore implements ShellDrawing {
+  constructor(
+    private readonly desktop: Pick<QuorvelDesktop, "openKnown">,
+    readonly name: string,
+    private readonly known: FileToken,
+  ) {}
+
+  async token(): Promise<FileToken> {
+    return this.known;
+  }
+
+  async open(): Promise<FileToken> {
+    this.desktop.openKnown(this.known);
+    return this.known;
+  }
+}
+
+/** A drawing in the folder of its set file. */
+export class DrawingBesideSet implements ShellDrawing {
   readonly name: string;
 
   constructor(
@@ -40,24 +67,29 @@ export class DrawingBesideSet {
     return isThere ? new DrawingBesideSet(desktop, setFile, path, size) : null;
   }
 
-  /** By which the shell knows it; null when it is gone. */
   async token(): Promise<FileToken | null> {
     return this.desktop.tokenOf(this.setFile, this.path);
   }
 
-  /** Has the shell open it, and gives its token. */
-  async open(): Promise<FileToken | null> {
+  async open(): Promise<FileToken> {
     const token = await this.token();
-    if (token) this.desktop.setMembers.open(this.setFile, this.path);
+    if (!token) throw new Error(`${this.path} could not be read from the set's folder.`);
+    this.desktop.setMembers.open(this.setFile, this.path);
     return token;
   }
 }
 
 type IsFree = (tab: Pick<DrawingTab, "id">) => boolean;
 
+/** By which the desktop's shell knows its file; null without one. */
+export async function tokenOfSetDrawing(file: SetDrawing): Promise<FileToken | null> {
+  if (!(file instanceof File)) return file.token();
+  return (await window.quorvelDesktop?.tokenOf(file)) ?? null;
+}
+
 /** The tab that has it open already. */
 export async function findTabOfSetDrawing(file: SetDrawing, isFree: IsFree): Promise<DrawingTab | null> {
-  if (!(file instanceof DrawingBesideSet)) return findTabOf(file, isFree);
+  if (file instanceof File) return findTabOf(file, isFree);
   const token = await file.token();
   return token ? tabOfFile(token, () => true, viewerStore.get().tabs.tabs.filter(isFree)) : null;
 }
@@ -68,11 +100,7 @@ export async function findTabOfSetDrawing(file: SetDrawing, isFree: IsFree): Pro
  */
 export async function openSetDrawing(file: SetDrawing, isFree: IsFree): Promise<Drawing | null> {
   // What the shell opens can be saved in its place, and the shell knows what is open.
-  if (file instanceof DrawingBesideSet) {
-    const token = await file.open();
-    if (!token) throw new Error(`${file.path} could not be read from the set's folder.`);
-    return shownByShell(token, file.name);
-  }
+  if (!(file instanceof File)) return shownByShell(await file.open(), file.name);
   const desktop = window.quorvelDesktop;
   const token = await desktop?.tokenOf(file);
   if (desktop?.openPicked(file)) return token ? shownByShell(token, file.name) : null;

@@ -61,11 +61,11 @@ async function showMember(member: SetMember): Promise<Drawing | null> {
 
 /** Gives the function that ends it. */
 export function followTabs(): () => void {
-  let { active } = viewerStore.get().tabs;
+  let { active, tabs } = viewerStore.get().tabs;
   return viewerStore.subscribe(() => {
-    const before = active;
-    ({ active } = viewerStore.get().tabs);
-    if (active === before) return;
+    const before = { active, count: tabs.length };
+    ({ active, tabs } = viewerStore.get().tabs);
+    if (active === before.active && tabs.length <= before.count) return; // some open behind the one in front
     // Nobody asked for it: at worst the set finds the drawing when somebody goes to one of its sheets.
     afterOthers(takeInTabs).catch((error) => console.warn("The drawings of the set could not be looked for:", error));
   });

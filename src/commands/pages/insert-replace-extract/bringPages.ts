@@ -1,4 +1,4 @@
-import { broughtBeside } from "@app/drawings/drafts/pageWays";
+import { broughtBeside, type SheetWays } from "@app/drawings/drafts/pageWays";
 import { countText } from "@app/model/wording";
 import { frontDrawing } from "@app/state/drawing/front";
 import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
@@ -12,20 +12,26 @@ import type { PageEditOutcome } from "../workerClient";
 
 type JoiningSource = Pick<InsertSource, "name" | "bytes" | "fileCount">;
 
+export interface BroughtPages {
+  /** The end of a sentence about bookmarks that were left behind. */
+  readonly note: string;
+  /** For replaced pages whose new sheets show the same turned, or in another size: where their markups went. */
+  readonly sheetWays: SheetWays;
+}
+
 /** Brings pages of another file into the drawing, as a plan says that takes them from source 0. */
-export function bringPages(what: string, plan: PagePlan, source: JoiningSource): Promise<string> {
+export function bringPages(what: string, plan: PagePlan, source: JoiningSource): Promise<BroughtPages> {
   return bringAllPages(what, [{ plan, source }]);
 }
 
 /**
  * As `bringPages`, for several files, one after the other: each plan is for the drawing as the one before leaves it.
- * Markups, links, bookmarks and scales come with their pages. Gives the end of a sentence about bookmarks that were
- * left behind.
+ * Markups, links, bookmarks and scales come with their pages.
  */
 export async function bringAllPages(
   what: string,
   steps: readonly { readonly plan: PagePlan; readonly source: JoiningSource }[],
-): Promise<string> {
+): Promise<BroughtPages> {
   assertPagesUnlocked();
   const { name: documentName = "", heldIds = [] } = frontDrawing() ?? {};
   const [{ planToAppendEdit }, { joiningFile }, { waysToNewSheets }] = await Promise.all([
@@ -39,16 +45,17 @@ export async function bringAllPages(
     const { bytes, beside: elements } = await joiningFile(source.bytes, takenIds);
     joining.push({ plan, elements, source: { name: source.fileCount ? null : source.name, bytes } });
   }
-  if (joining.length === 0) return "";
+  if (joining.length === 0) return { note: "", sheetWays: new Map() };
   const map = joining.map(({ plan }) => mapOfPlan(plan)).reduce(composeMaps);
   const pages = {
     map,
     scales: scalesOf(joining),
     sheetWays: await waysToNewSheets(joining[0].plan, joining[0].source.bytes),
   };
+  const { sheetWays } = pages;
   const edits = joining.map(({ plan, source }) => planToAppendEdit(plan, [source]));
   const note = await appendEdits(what, edits, pages);
-  if (note !== null) return note;
+  if (note !== null) return { note, sheetWays };
 
   let bytes: Uint8Array | null = null;
   let dropped = 0;
@@ -60,7 +67,8 @@ export async function bringAllPages(
     dropped += edited.links?.outlineDropped ?? 0;
   }
   await reopenWithNewPages(what, bytes!, pages);
-  return dropped > 0 ? `. ${countText(dropped, "bookmark")} left out (their pages were not inserted)` : "";
+  const left = dropped > 0 ? `. ${countText(dropped, "bookmark")} left out (their pages were not inserted)` : "";
+  return { note: left, sheetWays };
 }
 
 interface JoiningStep {

@@ -1,5 +1,5 @@
 import type { OpOptions } from "@app/commands/pages/command-frame/op";
-import { countText } from "@app/model/wording";
+import { countText, namesText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
@@ -35,7 +35,7 @@ export function insertFromFile(
       const count = pageCount();
       const what = countText(chosen.length, "page");
       const plan = planInsertFrom(count, at - 1, 0, toIndexes(chosen));
-      const note = await bringPages(`Insert ${what}`, plan, source);
+      const { note } = await bringPages(`Insert ${what}`, plan, source);
       showInserted(Math.min(Math.max(at, 1), count + 1), chosen.length);
       showToast(`Inserted ${what} from ${source.name}${note}${unlockedText([source])}`);
     },
@@ -88,7 +88,7 @@ export async function insertFiles(
         total += pages.length;
       }
       const what = countText(total, "page");
-      const note = await bringAllPages(`Insert ${what}`, steps);
+      const { note } = await bringAllPages(`Insert ${what}`, steps);
       showInserted(first, total);
       const losses = sources.flatMap(({ loss }) => (loss ? [loss.replace(/\.$/, "")] : []));
       const done = [
@@ -145,20 +145,26 @@ export function replacePages(
       const what = countText(pages.length, "page");
       const carried = typeof carry === "boolean" ? carry : carry.map((page) => (page === null ? null : page - 1));
       const plan = planReplace(pageCount(), toIndexes(pages), 0, toIndexes(replacements), carried);
-      const { doc, markups } = appStore.get();
-      const marked = pages.filter((page) => carry && markups.some((markup) => markup.page === page));
+      const { doc, markups, scales } = appStore.get();
       const stamps = await stampedTexts(toIndexes(pages));
-      const note = await bringPages(`Replace ${what}`, plan, source);
+      const { note, sheetWays } = await bringPages(`Replace ${what}`, plan, source);
       const { oldToNew } = mapOfPlan(plan);
-      const isResized = marked.some((page) => {
+      const resized = pages.filter((page) => {
         const place = oldToNew[page - 1];
-        return place !== null && !isSameSheetSize(doc.pages[page - 1]!, appStore.get().doc.pages[place]!);
+        if (!carry || place === null || sheetWays.has(page - 1)) return false;
+        return !isSameSheetSize(doc.pages[page - 1]!, appStore.get().doc.pages[place]!);
       });
-      // Nobody knows where on the new sheet they belong.
-      const hint = isResized ? ". Check where the markups lie: the size of the sheet has changed" : "";
+      const isFitted = [...sheetWays.values()].some(({ print }) => print !== 1);
+      const fitted = isFitted ? ". Its markups and scales were fitted to the new size of the sheet" : "";
+      // Nobody knows where on the new sheet the markups belong, nor whether the plan was made larger or smaller with it.
+      const toCheck = [
+        ...(resized.some((page) => scales[page]) ? ["the scale"] : []),
+        ...(markups.some(({ page }) => resized.includes(page)) ? ["where the markups lie"] : []),
+      ];
+      const hint = toCheck.length > 0 ? `. Check ${namesText(toCheck)}: the size of the sheet has changed` : "";
       const lost =
         stamps.length > 0 ? `. Not on the new ${pages.length === 1 ? "page" : "pages"}: ${stamps.join(", ")}` : "";
-      showToast(`Replaced ${what} from ${source.name}${note}${unlockedText([source])}${lost}${hint}`);
+      showToast(`Replaced ${what} from ${source.name}${note}${unlockedText([source])}${lost}${fitted}${hint}`);
     },
     BRINGS,
   );
@@ -176,7 +182,7 @@ async function stampedTexts(pages: readonly PageIndex[]): Promise<readonly strin
     let next = 0;
     for (const { text } of runs) {
       if (own[next]?.text === text) next++;
-      else texts.push(text.trim());
+      else if (text.trim()) texts.push(text.trim()); // the way between two texts is a run of blanks
     }
   }
   const isMore = Math.max(texts.length, pages.length) > MOST_STAMPS_TOLD;

@@ -1,7 +1,6 @@
 import type { HideMode } from "@app/model/measuring/rules/leftOutMarkups";
 import type { XfdfContents } from "@quorvel/annotations/xfdf/documents";
 import type { XmlElement } from "@quorvel/core/guardedXml";
-import type { PageIndex } from "@quorvel/core/pageCounting";
 
 /** Markups in and out of XFDF, and those that the file brought along. */
 export interface ExchangeOperations {
@@ -26,8 +25,8 @@ export interface ExchangeOperations {
   ): Promise<number>;
   /** As `importXfdf`, but afterwards the drawing holds what the text holds and nothing else. */
   replaceMarkups(xfdf: string): Promise<number>;
-  /** Reads markups in the units of the drawing's pages, or all in those of one page. Fails on a text that is not XFDF. */
-  readXfdfForDocument(xfdf: string, pageIndex?: PageIndex): XfdfContents;
+  /** Reads markups in the units of the drawing's pages. Fails on a text that is not XFDF. */
+  readXfdfForDocument(xfdf: string): XfdfContents;
   /** Without a mode hidden markups are written, too. With `only`, no others than these, and all that lies beside them. */
   exportXfdf(hideMode?: HideMode | null, only?: ReadonlySet<string>): string;
   /** Everything that the drawing in front holds at the call. The page goes on answering while thousands are written. */

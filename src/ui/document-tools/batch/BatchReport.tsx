@@ -31,6 +31,7 @@ export function BatchReport({ state, isSaved, onSaved }: BatchReportProps) {
   }, []);
   const [problem, setProblem] = useState<string | null>(null);
   const results = records.flatMap(({ outName, output }) => (output ? [{ name: outName, bytes: output }] : []));
+  const hasDone = records.some(({ status }) => status === "done");
   const summary = isRunning ? `${records.length} of ${countText(total, "file")} finished` : batchSummary(records);
   const save = async () => {
     setProblem(null);
@@ -53,7 +54,7 @@ export function BatchReport({ state, isSaved, onSaved }: BatchReportProps) {
     keepCsv(batchReportCsv(records), "Batch report.csv", null).catch((error: Error) => setProblem(error.message));
   return (
     <section ref={report} className="report">
-      <h3 role="status">{savedIn ? `${summary}, saved in ${savedIn}` : summary}</h3>
+      <h3 role="status">{savedIn && hasDone ? `${summary}, saved in ${savedIn}` : summary}</h3>
       <ul className="rules" aria-label="Results">
         {records.map((record, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: files of one name may come from several folders, and rows never move

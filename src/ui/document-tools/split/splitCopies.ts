@@ -7,7 +7,7 @@ import { copyOfOpenPdf, notInCopyText } from "@app/drawings/exporting/pdfCopies"
 import { type Refusal, refuse } from "@app/model/refusal";
 import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
-import { frontDrawing } from "@app/state/drawing/front";
+import { DrawingLeftError, frontDrawing } from "@app/state/drawing/front";
 import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { sessionAllows } from "@app/state/engine-access/sessionPermissions";
 import { storedZip } from "@quorvel/core/zip/storedZip";
@@ -55,7 +55,8 @@ export async function saveSplitCopy(
     showToast(`Split copy saved. ${notInCopyText(left)}`.trim());
     return { ok: true, parts: parts.length, oversize: parts.filter(({ oversize }) => oversize).length };
   } catch (error) {
-    return refuse((error as Error | null)?.message || "The drawing could not be split.");
+    const message = (error as Error | null)?.message || "The drawing could not be split.";
+    return refuse(error instanceof DrawingLeftError ? `Split was stopped: ${message}.` : message);
   }
 }
 

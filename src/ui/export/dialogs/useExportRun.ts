@@ -1,3 +1,5 @@
+import type { Drawing } from "@app/state/drawing/drawing";
+import { DrawingLeftError, frontDrawing } from "@app/state/drawing/front";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { useEffect, useRef, useState } from "react";
 import type { ExportRun } from "../exportDrawing";
@@ -8,9 +10,14 @@ export interface RunState {
   readonly count: number;
 }
 
+interface Run {
+  readonly control: AbortController;
+  readonly drawing: Drawing | null;
+}
+
 /**
  * One run of an export at a time. Its dialog closes after a success, and stays when nothing was saved; closing it ends the
- * run. `running` is null while there is none.
+ * run, and so does another drawing, which the person is told. `running` is null while there is none.
  */
 export function useExportRun(): {
   readonly running: RunState | null;
@@ -18,34 +25,38 @@ export function useExportRun(): {
   readonly close: () => void;
 } {
   const [running, setRunning] = useState<RunState | null>(null);
-  const control = useRef<AbortController | null>(null);
-  // With another drawing in front the dialog goes, and the run ends by itself.
+  const latest = useRef<Run | null>(null);
   useEffect(
     () => () => {
-      control.current = null;
+      latest.current = null;
     },
     [],
   );
   return {
     running,
     async start(run) {
-      const controller = new AbortController();
-      control.current = controller;
+      const own: Run = { control: new AbortController(), drawing: frontDrawing() };
+      latest.current = own;
       setRunning({ done: 0, count: 0 });
       const onProgress = (done: number, count: number) => setRunning({ done, count });
       // What saves the file may still have to be loaded.
-      const isSaved = await run({ signal: controller.signal, onProgress }).catch((error: unknown) => {
+      const isSaved = await run({ signal: own.control.signal, onProgress }).catch((error: unknown) => {
         reportEngineFailure("Export", error);
         return false;
       });
-      if (control.current !== controller) return;
-      control.current = null;
+      const { reason } = own.control.signal;
+      if (!isSaved && reason instanceof DrawingLeftError) reportEngineFailure("Export", reason);
+      if (latest.current !== own) return;
+      latest.current = null;
       setRunning(null);
       if (isSaved) exportDialog.show(null);
     },
     close() {
-      control.current?.abort();
-      control.current = null;
+      if (latest.current) {
+        const { control, drawing } = latest.current;
+        control.abort(drawing === frontDrawing() ? undefined : new DrawingLeftError(drawing));
+        latest.current = null;
+      }
       exportDialog.show(null);
     },
   };

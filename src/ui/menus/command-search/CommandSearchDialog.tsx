@@ -59,8 +59,8 @@ export function CommandSearchDialog({ menus }: CommandSearchProps) {
     if (row.kind !== "text") rememberCommand(rowKey(row));
     const passOnKeys = holdKeys();
     close();
-    // The dialog has gone by then, so that one which opens now can take the focus.
-    setTimeout(() => {
+    // The dialog has gone by then, so that one which opens now can take the focus. A press that follows finds the new tool.
+    queueMicrotask(() => {
       attempt(row.label, row.run);
       passOnKeys();
     });

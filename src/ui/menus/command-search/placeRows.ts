@@ -76,7 +76,7 @@ export const panelRows: readonly CommandSearchRow[] = [
 export const placeRows: readonly CommandSearchRow[] = [
   {
     ...{ label: "Markup list", path: "Side panel" },
-    keywords: ["table view", "columns", "comments", "status", "filter", "sort", "group", "export"],
+    keywords: ["markups", "table view", "columns", "comments", "status", "filter", "sort", "group", "export"],
     run() {
       setNotesWide(true);
       typeAhead(headOf("Markups"));

@@ -11,9 +11,10 @@ import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import type { MarkupEdit } from "@app/state/engine-access/operations/edits";
 import { noteWishes, renameInPanel } from "@app/state/noteFocus";
 import { endTextEdit } from "@app/state/textEditing";
+import { openLiveRegion } from "@app/widgets/view-aids/announceLive";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { createRoot, type Root } from "react-dom/client";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { CommentsPanel } from "./panel/CommentsPanel";
 
@@ -250,6 +251,14 @@ test("no thread opens while a markup that the filter leaves out is selected with
   expect(document.querySelector(".thread")).not.toBeNull();
   appStore.set({ selection: ["a", "b"] });
   await vi.waitFor(() => expect(document.querySelector(".thread")).toBeNull());
+});
+
+test("screen readers hear how many comments a search leaves", async () => {
+  onTestFinished(openLiveRegion());
+  await show([row("a", { contents: "Lintel" }), row("b"), row("c", { contents: "Lintel missing" })]);
+  await userEvent.fill(page.getByRole("textbox", { name: "Search comments" }), "lintel");
+  const spoken = () => document.querySelector("[data-testid='live-region']")!.textContent;
+  await vi.waitFor(() => expect(spoken()).toBe("2 of 3 shown"));
 });
 
 test("the two orders change places", async () => {

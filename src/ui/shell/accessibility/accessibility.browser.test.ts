@@ -3,6 +3,9 @@ import "@app/widgets/look";
 import { testRow } from "@app/markuplist/table-model/testRow";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
+import { makeDrawing } from "@app/state/drawing/drawing";
+import { setFrontDrawing } from "@app/state/drawing/front";
+import { inTurn } from "@app/state/drawing/turns";
 import { askOnSheet } from "@app/state/sheetAsk";
 import { typeAhead } from "@app/state/typeAhead";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -273,7 +276,13 @@ test("points are placed by keys", async () => {
 
 test("the drawing and the page that come are spoken, and toasts, but for errors; pages have their number", async () => {
   appStore.set(({ doc }) => ({ doc: { ...doc, name: "roof.pdf" } }));
-  await vi.waitFor(() => expect(spoken()).toBe("roof.pdf, 2 pages"));
+  for (const bytes of [new Uint8Array(1), new Uint8Array(2)]) {
+    showToast("Opening", "info");
+    await vi.waitFor(() => expect(spoken()).toBe("Opening"));
+    const drawing = makeDrawing({ name: "roof.pdf", bytes, pageIds: ["1", "2"] }); // the second is another of that name
+    await inTurn(async (turn) => setFrontDrawing(drawing, turn));
+    await vi.waitFor(() => expect(spoken()).toBe("roof.pdf, 2 pages"));
+  }
   appStore.set({ page: 2 });
   await vi.waitFor(() => expect(spoken()).toBe("Page 2 of 2"));
   showToast("Dropped.", "info", { label: "Keep it", run: () => {} });
@@ -285,6 +294,7 @@ test("the drawing and the page that come are spoken, and toasts, but for errors;
   expect(spoken()).toBe("Saved");
   expect(host.querySelector(".page")!.ariaLabel).toBe("Page 2 of 2");
   expect(host.querySelector(".page")!.parentElement!.ariaLabel).toBe("roof.pdf");
+  await inTurn(async (turn) => setFrontDrawing(null, turn));
 });
 
 test("what is said of reading scanned pages", () => {

@@ -2,6 +2,9 @@ import { type OcrProgress, ocrStore } from "@app/commands/ocr/ocrStore";
 import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { ownPageLabel } from "@app/state/app-store/pageLabels";
+import { onOtherDrawing } from "@app/state/drawing/front";
+import { tabDisplayNames } from "@app/state/viewer-store/tabList";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { announceLive, openLiveRegion } from "@app/widgets/view-aids/announceLive";
 import { MESSAGE_KEY } from "./skipLink";
 
@@ -11,14 +14,9 @@ const PAGE_REST_MS = 250;
 /** Speaks which drawing and which page has come, toasts, and how far reading scanned pages is. Gives the function that ends it. */
 export function installLiveRegion(): () => void {
   const closeRegion = openLiveRegion();
-  const { doc, toast: first } = appStore.get();
-  let lastName = doc.phase === "ready" ? doc.name : "";
-  const offDrawing = appStore.subscribe(() => {
-    const { phase, name, pages } = appStore.get().doc;
-    if (phase === "empty") lastName = "";
-    if (phase !== "ready" || name === lastName) return; // its pages were changed
-    lastName = name;
-    announceLive(`${name}, ${countText(pages.length, "page")}`);
+  const offDrawing = onOtherDrawing(({ id, name }) => {
+    const shownName = tabDisplayNames(viewerStore.get().tabs.tabs).get(id) ?? name; // a new drawing has no tab yet
+    announceLive(`${shownName}, ${countText(appStore.get().doc.pages.length, "page")}`);
   });
   let lastPage = appStore.get().page;
   let pageRest: ReturnType<typeof setTimeout> | undefined;
@@ -29,7 +27,7 @@ export function installLiveRegion(): () => void {
     clearTimeout(pageRest);
     pageRest = setTimeout(() => announceLive(pageAnnouncement()), PAGE_REST_MS);
   });
-  let lastToast = first?.id;
+  let lastToast = appStore.get().toast?.id;
   const offToasts = appStore.subscribe(() => {
     const { toast } = appStore.get();
     if (!toast || toast.id === lastToast) return;

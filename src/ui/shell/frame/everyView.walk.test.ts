@@ -31,42 +31,59 @@ afterEach(() => setInterfaceScale(100));
 const CONTROLS = "button, input:not([type=color], [type=file]), select, textarea, a[href], [role='tab'], summary";
 const WINDOWS = [
   [1440, 900, 100],
+  [1440, 900, 150],
+  [1024, 768, 100],
   [1024, 768, 150],
+  [768, 1024, 100],
   [768, 1024, 150],
 ] as const;
 
 test("every dialog, panel and card can be read and reached in small windows and with large letters", {
-  timeout: 600_000,
+  timeout: 900_000,
 }, async () => {
   await openBytes(testDrawing(["Door 7", "", "Roof"]), "A drawing with a long name, as offices give them, rev C.pdf");
   await keepInLibrary("Plan.pdf");
   const faults: string[] = [];
   const views: string[] = [];
-  await forEachView(async (view, name) => {
+  const look = async (view: HTMLElement, name: string) => {
     views.push(name);
-    for (const [width, height, scale] of WINDOWS) {
-      await page.viewport(width, height);
-      setInterfaceScale(scale);
-      await standstill(40);
-      let found = faultsOf(view);
-      // On a busy machine the view is still on its way to its new size.
-      for (let tries = 0; tries < 20 && found.length > 0; tries++) {
-        await wait(100);
-        found = faultsOf(view);
-      }
-      faults.push(...found.map((fault) => `${name}, ${width} wide at ${scale}%: ${fault}`));
+    faults.push(...(await everyFaultOf(view)).map((fault) => `${name}, ${fault}`));
+  };
+  await forEachView(async (view, name) => {
+    await look(view, name);
+    for (const tab of view.querySelectorAll<HTMLElement>("[role='tab'][aria-selected='false']")) {
+      tab.click();
+      await standstill();
+      await look(view, `${name}: ${tab.ariaLabel ?? tab.textContent}`);
     }
-    await page.viewport(1300, 900);
-    setInterfaceScale(100);
-    for (const mode of ["light", "dark"] as const) {
-      setThemeMode(mode);
-      faults.push(...(await unreadable(view)).map((fault) => `${name}, ${mode}: ${fault}`));
-    }
-    setThemeMode("light");
   });
   expect(faults).toEqual([]);
-  expect(views.length).toBeGreaterThan(50);
+  expect(views.length).toBeGreaterThan(75);
 });
+
+async function everyFaultOf(view: HTMLElement): Promise<string[]> {
+  const faults: string[] = [];
+  for (const [width, height, scale] of WINDOWS) {
+    await page.viewport(width, height);
+    setInterfaceScale(scale);
+    await standstill(40);
+    let found = faultsOf(view);
+    // On a busy machine the view is still on its way to its new size.
+    for (let tries = 0; tries < 20 && found.length > 0; tries++) {
+      await wait(100);
+      found = faultsOf(view);
+    }
+    faults.push(...found.map((fault) => `${width} wide at ${scale}%: ${fault}`));
+  }
+  await page.viewport(1300, 900);
+  setInterfaceScale(100);
+  for (const mode of ["light", "dark"] as const) {
+    setThemeMode(mode);
+    faults.push(...(await unreadable(view)).map((fault) => `${mode}: ${fault}`));
+  }
+  setThemeMode("light");
+  return faults;
+}
 
 /** The home area lists it among the recent files. */
 async function keepInLibrary(name: string): Promise<void> {
@@ -79,7 +96,8 @@ async function keepInLibrary(name: string): Promise<void> {
 /** What an accessibility checker says of colours, names and roles. */
 async function unreadable(view: HTMLElement): Promise<string[]> {
   if (!view.isConnected) return []; // a card goes with its tool
-  const { violations } = await window.axe.run(view, { resultTypes: ["violations"] });
+  const exclude = [".dynamic-stamp"]; // it has the colour of its stamp
+  const { violations } = await window.axe.run({ include: [view], exclude }, { resultTypes: ["violations"] });
   return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id} at ${html.slice(0, 120)}`));
 }
 

@@ -25,7 +25,8 @@ export function shownViews(): readonly HTMLElement[] {
 }
 
 export function viewName(view: Element): string {
-  return view.ariaLabel ?? view.querySelector("h2")?.textContent ?? view.className;
+  const section = view.querySelector("nav [aria-current='page']")?.textContent;
+  return section ?? view.ariaLabel ?? view.querySelector("h2")?.textContent ?? view.className;
 }
 
 /**

@@ -3,8 +3,10 @@ import { fetchWriters } from "@app/adapter/documents/saving/writers";
 import { checkEnginePackages } from "@app/adapter/engine/makeAdapter";
 import { offerLibrary, openLeftFile } from "@app/collab/library/offerLibrary";
 import { offerSessionServer } from "@app/collab/server-sign-in/signInReturn";
+import { offerUnsent } from "@app/collab/session/offerUnsent";
 import { adoptSiteServer } from "@app/collab/siteServer";
 import { openFileToolDialog } from "@app/commands/document-tools/commands/toolDialogs";
+import { bringBackSet } from "@app/commands/drawing-set/open-set/keptSet";
 import { takeUpLastTool } from "@app/commands/tool-choice/chooseTool";
 import { downloadBlob } from "@app/drawings/exporting/downloads";
 import { countHiddenMarkups } from "@app/drawings/exporting/hiddenMarkups";
@@ -88,6 +90,12 @@ export function startApp(): void {
   void firstPictureShown().then(fetchEngineRest);
   libraryHooks.coming = firstPictureShown().then(offerLibrary);
   void firstPictureShown().then(adoptSiteServer);
+  void Promise.all([opening, firstPictureShown()])
+    .then(bringBackSet)
+    .catch((error) => console.warn("The drawing set could not be brought back:", error));
+  void firstPictureShown()
+    .then(offerUnsent)
+    .catch(() => {}); // a browser without a database keeps nothing
   void firstPictureShown().then(() => fetchViewsWhenIdle([LeftSidePanel, CommentsPanel, SearchPanel, HubRoot]));
   takeUpLastTool(); // the first frame shows it already
   createRoot(document.getElementById("root")!).render(<AppShell />);

@@ -29,7 +29,7 @@ import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
 import { SearchField } from "@app/widgets/field/choices";
 import { MenuButton } from "@app/widgets/menu/MenuButton";
-import { Empty } from "@app/widgets/notices";
+import { Empty, useSpokenAtRest } from "@app/widgets/notices";
 import { PanelHead } from "@app/widgets/Panel";
 import type { MarkupSortKey } from "@quorvel/annotations/markup-list/markupListRow";
 import { REVIEW_STATUS_NAMES, REVIEW_STATUSES } from "@quorvel/annotations/model/markupRecord";
@@ -102,10 +102,12 @@ function useRows(): readonly MarkupRow[] {
 
 function Count({ shown, total }: { readonly shown: number; readonly total: number }) {
   const isFiltered = shown < total;
+  const text = isFiltered ? `${shown} of ${total} shown` : `${total} in all`;
+  useSpokenAtRest(isFiltered && shown > 0 ? text : ""); // an empty list speaks for itself
   return (
     <>
       <span aria-hidden="true">{isFiltered ? `${shown} of ${total}` : total}</span>
-      <span className="unseen">{isFiltered ? `${shown} of ${total} shown` : `${total} in all`}</span>
+      <span className="unseen">{text}</span>
     </>
   );
 }

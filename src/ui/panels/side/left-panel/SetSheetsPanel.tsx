@@ -18,6 +18,7 @@ import { canMeanText } from "@app/model/shortcuts/shortcutKeys";
 import { countText } from "@app/model/wording";
 import { useKeepWhenTypingEnds } from "@app/state/textEditing";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import { classNames } from "@app/widgets/classNames";
 import { FileName } from "@app/widgets/FileName";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import {
@@ -168,7 +169,7 @@ const SetRow = memo(function SetRow({ path, issue, isCurrent, isEdited, total, o
       ) : (
         <button
           type="button"
-          className="list-row"
+          className={classNames("list-row", missing && "quiet")}
           aria-current={isCurrent ? "page" : undefined}
           title={missing ? `${path} was not picked` : name}
           onClick={() => (missing ? pickMissingSetFiles() : goToSetPage(setPage))}
