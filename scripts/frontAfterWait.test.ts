@@ -25,6 +25,7 @@ test.each([
  */
 const KNOWN: { readonly [file: string]: number } = {
   "src/collab/session/view/joinSession.ts": 1,
+  "src/commands/drawing-set/open-set/setDrawings.ts": 1,
   "src/commands/drawing-set/open-set/visiting.ts": 1,
   "src/commands/ocr/ocrPages.ts": 2,
   "src/commands/pages/media/documentMedia.ts": 1,

@@ -5,6 +5,7 @@ import { inTurn } from "@app/state/drawing/turns";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { ribbonHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { commentOnSelection } from "@app/state/noteFocus";
 import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { beforeEach, expect, test, vi } from "vitest";
@@ -162,6 +163,9 @@ test("comments on the left and the left panels give way to each other", () => {
   showLeftPanel("layers");
   expect(state().panels).toMatchObject({ left: "layers", right: "notes", notesWide: true });
   expect(promptAnchors({ calibrating: true, viewportPending: false })[0]).toBe("top-right");
+  // Whoever wants to comment gets the fields that the wide list lacks.
+  commentOnSelection();
+  expect(state().panels).toMatchObject({ right: "notes", notesWide: false });
 });
 
 test("layers have names of their own", () => {

@@ -68,14 +68,26 @@ export function offerComment(id: string): void {
  */
 export function commentOnSelection(): void {
   keptKnown.set("yes");
-  const { selection, markups, panels } = appStore.get();
+  const { selection, markups } = appStore.get();
+  const isShown = areCommentsShown();
+  showComments();
   const byId = rowsById(markups);
   const rows = selection.flatMap((id) => byId.get(id) ?? []);
   const [row] = rows;
   if (row && rows.length === 1) {
     if (!row.contents && !isFixed(row)) focusNoteInPanel(row.id);
-    else if (panels.right === "notes") document.querySelector<HTMLElement>(fieldAbout(row.id, "Reply"))?.focus();
+    else if (isShown) document.querySelector<HTMLElement>(fieldAbout(row.id, "Reply"))?.focus();
   }
+}
+
+/** The wide list of markups takes the panel's place. */
+function areCommentsShown(): boolean {
+  const { right, notesWide } = appStore.get().panels;
+  return right === "notes" && !notesWide;
+}
+
+function showComments(): void {
+  if (!areCommentsShown()) appStore.set(({ panels }) => ({ panels: { ...panels, notesWide: false } }));
   showRightPanel("notes");
 }
 
@@ -108,7 +120,7 @@ export function openNoteForTyping(id: string): void {
     typeAheadOn(id, fieldAbout(id, "Comment"));
     return;
   }
-  showRightPanel("notes");
+  showComments();
   focusNoteInPanel(id);
 }
 
@@ -119,7 +131,7 @@ function fieldAbout(id: string, label: "Comment" | "Reply"): string {
 
 /** Notes show their text beside them, unless the comments panel does. */
 function showsNotesOnSheet(): boolean {
-  return viewerStore.get().settings.noteText && appStore.get().panels.right !== "notes";
+  return viewerStore.get().settings.noteText && !areCommentsShown();
 }
 
 /** The selected note whose box shows on the sheet. */

@@ -12,6 +12,14 @@ let holds = 0;
 /** Whether something is about to show that gets what is typed now: no key is a command meanwhile. */
 export const isTypedAhead = (): boolean => holds > 0 || endWait !== null;
 
+/** For whoever keeps what is typed by itself, until the answer is called. */
+export function claimKeys(): () => void {
+  holds++;
+  return () => {
+    holds--;
+  };
+}
+
 /** Keeps what is typed until the answer is called. It goes to what has the focus by then, unless the person gives up. */
 export function holdKeys(typed: readonly KeyboardEvent[] = []): () => void {
   let keys = typed;
@@ -25,11 +33,11 @@ export function holdKeys(typed: readonly KeyboardEvent[] = []): () => void {
   const drop = () => {
     keys = [];
   };
-  holds++;
+  const release = claimKeys();
   window.addEventListener("keydown", hold, true);
   window.addEventListener("pointerdown", drop, true);
   return () => {
-    holds--;
+    release();
     window.removeEventListener("keydown", hold, true);
     window.removeEventListener("pointerdown", drop, true);
     pressAnew(keys);
@@ -60,8 +68,8 @@ interface TextOwner {
   readonly drop: (text: string) => unknown;
 }
 
-/** Has the focus in a dialog as soon as that shows. */
-export const FIRST_IN_DIALOG = ":is(dialog[open], dialog[open] *):focus";
+/** Has the focus in a dialog as soon as that shows what it reads first. */
+export const FIRST_IN_DIALOG = ":is(dialog[open]:not([data-reading]), dialog[open]:not([data-reading]) *):focus";
 
 /** They do something in a field, too: what was typed before them stands there by then. */
 const DEEDS = ["Enter", "ArrowUp", "ArrowDown"];
@@ -167,7 +175,7 @@ function passOn(field: HTMLElement, keys: readonly KeyboardEvent[]): void {
 }
 
 /** Each key goes to what has the focus after the one before it. */
-function pressAnew(keys: readonly KeyboardEvent[]): void {
+export function pressAnew(keys: readonly KeyboardEvent[]): void {
   for (const key of keys) press(document.activeElement ?? document.body, key);
 }
 
@@ -175,8 +183,10 @@ function pressAnew(keys: readonly KeyboardEvent[]): void {
 function press(target: Element, typed: KeyboardEvent): void {
   const { key } = typed;
   const isLeftToBrowser = target.dispatchEvent(new KeyboardEvent("keydown", typed));
-  if (!isLeftToBrowser) return;
+  const isCommand = typed.metaKey || (typed.ctrlKey && !typed.altKey); // AltGr is both
+  if (!isLeftToBrowser || isCommand) return;
   if (key.length === 1 && editsText(target)) write(key);
+  else if (key === "Backspace" && editsText(target)) document.execCommand("delete");
   else if (key === "Enter" && target instanceof HTMLInputElement) target.form?.requestSubmit();
   else if (key === "Enter" && editsText(target)) document.execCommand("insertLineBreak");
   else if ((key === "Enter" || key === " ") && target instanceof HTMLElement && target.matches("button, input"))

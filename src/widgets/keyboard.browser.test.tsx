@@ -1,6 +1,8 @@
 import "./look";
 import { appStore } from "@app/state/app-store/appStore";
+import { DialogSwitch } from "@app/state/dialogSwitch";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { useOpenDialog } from "@app/state/useOpenDialog";
 import { type ReactNode, useState } from "react";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -15,6 +17,7 @@ import { PageRangeField, usePageRangeText } from "./dialog-shell/PageRangeField"
 import { Choice, openByKey, SearchField, Segments } from "./field/choices";
 import { NameField } from "./field/NameField";
 import { TypedField } from "./field/TypedField";
+import { later } from "./late-views/later";
 import { MenuButton } from "./menu/MenuButton";
 import { installDialogFocusReturn } from "./view-aids/dialogFocus";
 import { installRovingTabIndex } from "./view-aids/rovingTabIndex";
@@ -110,6 +113,55 @@ test("a press that begins in a dialog leaves it open; one beside it closes it", 
   expect(closed).not.toHaveBeenCalled();
   pressAt(dialog, 2);
   expect(closed).toHaveBeenCalledOnce();
+});
+
+test("a menu of which one row always holds opens on that row", async () => {
+  const rows = ["1 pt", "2 pt", "3 pt"].map((label) => ({ id: label, label, radio: true, checked: label === "2 pt" }));
+  await show(<MenuButton icon="more" label="Line width" rows={rows} onPick={nothing} />);
+  await page.getByRole("button").click();
+  expect(focused()).toBe("2 pt");
+});
+
+test("the button for more tools goes when all would fit without it", async () => {
+  const bar = (tools: readonly string[]) => (
+    <div style={{ width: 100 }}>
+      <Toolbar label="Tools">
+        {tools.map((label) => (
+          <BarButton key={label} icon="pan" label={label} onClick={nothing} />
+        ))}
+      </Toolbar>
+    </div>
+  );
+  const moreTools = page.getByRole("button", { name: "More tools" });
+  await show(bar(["One", "Two", "Three", "Four", "Five"]));
+  await expect.element(moreTools).toBeVisible();
+  root.render(bar(["One", "Two", "Three"]));
+  await expect.element(moreTools).not.toBeInTheDocument();
+});
+
+const lateDialogs = new DialogSwitch<"name">();
+const LateDialog = later(
+  async () => {
+    await new Promise((arrived) => setTimeout(arrived, 300));
+    return () => (
+      <DialogShell title="Late" onClose={nothing}>
+        <input aria-label="Name" />
+      </DialogShell>
+    );
+  },
+  { isUrgent: true },
+);
+
+function LateDialogs() {
+  return <div>{useOpenDialog(lateDialogs) && <LateDialog />}</div>;
+}
+
+test("a dialog whose code comes late gets what is typed until then", async () => {
+  await show(<LateDialogs />);
+  lateDialogs.show("name");
+  await press("Anna");
+  await expect.element(page.getByLabelText("Name")).toHaveValue("Anna");
+  lateDialogs.show(null);
 });
 
 test("a bar is one tab stop, also for tools that lie out of sight", async () => {

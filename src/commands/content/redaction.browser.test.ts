@@ -13,7 +13,7 @@ import { loadPdfAsIs, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { expect, test, vi } from "vitest";
 import { runContentCommand } from "./contentCommands";
-import { BIG_DRAWING_NOTE, checkRedaction } from "./redaction-check/checkRedaction";
+import { BIG_DRAWING_NOTE, checkRedaction, readTextBeforeApply } from "./redaction-check/checkRedaction";
 import { findingSentence } from "./redaction-check/redactionFindings";
 import { lastCheckInputs, redactionCheckStore } from "./redaction-check/runRedactionCheck";
 import { applyRedactionMarks } from "./redaction-marks/applying";
@@ -173,6 +173,22 @@ test("what stays in part isn't told as removed", async () => {
   await end();
 });
 
+test("what the box of a mask cuts off raises no alarm", async () => {
+  const { end } = await openForCommands(
+    plan("/Masked gs 0 0 400 300 re f", (file) => {
+      file.object(3, "<< /Type /Page /Parent 2 0 R /Contents 5 0 R /Resources << /ExtGState << /Masked 7 0 R >> >> >>");
+      file.object(7, "<< /SMask << /S /Luminosity /G 8 0 R >> >>");
+      const group = "/Group << /S /Transparency /CS /DeviceGray >>";
+      file.stream(8, `/Type /XObject /Subtype /Form /BBox [0 0 90 90] ${group}`, "1 g 0 0 400 300 re f");
+    }),
+  );
+  markTextForRedaction(0, [quadFromRect(NAME)], "");
+  await applyRedactionMarks(null);
+  await checked();
+  expect(redactionCheckStore.get().result).toMatchObject({ passed: true });
+  await end();
+});
+
 test("a box over a recognised word covers what its scan shows beside it", async () => {
   const word = "BT /F1 12 Tf 3 Tr 100 200 Td (Sommerfeld) Tj ET";
   const { drawing, end } = await openForCommands(plan(word));
@@ -281,6 +297,17 @@ test("names in markups and form fields are found, and looked for wherever else t
     'An object in the file (number 31) still contains "ann quill"',
   ]);
   await end();
+});
+
+test("what was chosen in a redacted list is looked for as it was shown, too", async () => {
+  const list = (file: TestFile) => {
+    const choice = "/FT /Ch /Ff 131072 /Opt [[(AQ) (Ann Quill)] [(BB) (Bea Bolt)]] /V (AQ)";
+    file.object(3, "<< /Type /Page /Parent 2 0 R /Contents 5 0 R /Annots [20 0 R] >>");
+    file.object(20, `<< /Subtype /Widget ${choice} /T (owner) /Rect [50 100 250 120] /DA (/F1 12 Tf 0 g) >>`);
+  };
+  const area = { page: 0, x1: 40, y1: 90, x2: 260, y2: 130 };
+  const { filledIn } = await readTextBeforeApply(plan("", list, "/AcroForm << /Fields [20 0 R] >>"), [area]);
+  expect(filledIn).toEqual(["AQ", "Ann Quill"]);
 });
 
 test("a price among the words to find stays whole, and numbers in a row are parted", async () => {

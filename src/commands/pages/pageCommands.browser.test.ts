@@ -13,7 +13,9 @@ import { createAnnotation } from "@quorvel/annotations/model/operations/createAn
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
 import { readDocumentFacts } from "@quorvel/editing/pages/files/document-facts/documentFacts";
+import { LayerStates } from "@quorvel/editing/pages/hidden-information/layerStates";
 import { customScale } from "@quorvel/measure/scales/drawingScale";
+import { loadPdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { DEFAULT_PERMISSIONS } from "@quorvel/pdf/security/password-protection/permissions";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -119,25 +121,27 @@ test("pages of another state of the drawing bring their markups beside those tha
 });
 
 test("what a markup layer hides in a file stays hidden when its pages join a drawing", async () => {
-  const layer = { name: "Internal", visible: true, locked: false };
-  const isShown = () => appStore.get().layers.find(({ name }) => name === "Internal")?.visible;
+  const hidden = () => appStore.get().layers.flatMap(({ name, visible }) => (visible ? [] : [name]));
   draw("secret", 0);
   drawing.store.update("secret", { data: { layer: "Internal" } });
-  const hide = (visible: boolean) => {
-    appStore.set({ layers: [{ ...layer, visible }] });
+  const show = (visible: boolean) => {
+    appStore.set({ layers: [{ name: "Internal", visible, locked: false }] });
     adapter.setLayers(appStore.get().layers);
   };
-  hide(false);
-  const source = await readSource(
-    new File([(await adapter.savePlainPdf({ asSaved: true })) as BlobPart], "secret.pdf"),
-  );
-  hide(true);
+  show(false);
+  const bytes = await adapter.savePlainPdf({ asSaved: true });
+  const source = await readSource(new File([bytes as BlobPart], "secret.pdf"));
+  show(true);
   expect(await insertFromFile(source, [2], 1)).toBe(true);
   await adapter.settleBackgroundWork();
-  expect(isShown()).toBe(true); // it has none of them
+  expect(hidden()).toEqual([]); // nothing was hidden there
   expect(await insertFromFile(source, [1], 1)).toBe(true);
   await adapter.settleBackgroundWork();
-  expect([isShown(), appStore.get().toast?.text]).toEqual([false, expect.stringContaining("markup layer Internal")]);
+  // The drawing's own markup on a layer of that name is seen as before.
+  expect([hidden(), adapter.drawnOnSheet("secret")]).toEqual([["Internal (hidden)"], true]);
+  const reread = await readPdfAnnotations(await adapter.savePlainPdf({ asSaved: true }));
+  expect(reread.hiddenByLayer.size).toBe(1);
+  expect(reread.xfdf).toMatch(/"layer":"Internal \(hidden\)".*"layer":"Internal"/s);
 });
 
 test("files that are dropped come in their order, as one step, with the scales of their pages", async () => {
@@ -271,6 +275,14 @@ test("a layer that is hidden stays so on the revision of its sheet", async () =>
   expect(await replacePages([1], revision, [1], false)).toBe(true);
   await vi.waitFor(() => expect(shown().filter((layer) => layer.startsWith("Furniture"))).toHaveLength(2));
   expect(shown().join()).not.toContain("Furniture true");
+
+  // So it does where the drawing itself joins another: its file shows it.
+  const own = new File([layered as BlobPart], "plan.pdf");
+  notePickedFile(drawing, own);
+  viewerStore.set({ tabs: { tabs: [{ id: drawing.id, name: own.name, dirty: true, drawing }], active: drawing.id } });
+  const source = await readSource(own).finally(() => viewerStore.set({ tabs: { tabs: [], active: null } }));
+  const { hidden } = new LayerStates(await loadPdfAsIs(source.bytes));
+  expect(hidden.size).toBe(2);
 
   // Once no page uses the old one, only the new one is left, until that is taken back.
   const [{ id }] = appStore.get().pdfLayers;

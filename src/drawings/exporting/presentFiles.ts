@@ -1,4 +1,5 @@
 /** What commands over several files take in place of the files of open drawings. */
+import { layersHiddenInstead } from "@app/adapter/markups/switchedLayers";
 import { showToast } from "@app/state/app-store/toasts";
 import { isUnsaved } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
@@ -24,6 +25,17 @@ export async function presentFile(file: File): Promise<File> {
   const { parts, breaks } = await currentAdapter().savePdfParts({ picture });
   if (breaks.length > 0) showToast(signatureBreakWarning(breaks), "error");
   return new File(parts as BlobPart[], file.name, { type: PDF_TYPE });
+}
+
+/** As `presentFile`, for pages that join others: layers that the person hides in the tab don't come to light there. */
+export async function presentPages(file: File): Promise<File> {
+  const present = await presentFile(file);
+  const drawing = (await findTabOf(file))?.drawing;
+  const hidden = drawing && !drawing.lock ? layersHiddenInstead(drawing) : null;
+  if (!hidden) return present;
+  const { applyLayerVisibility } = await import("@quorvel/editing/pages/layers/layerConfigs");
+  const { bytes } = await applyLayerVisibility(new Uint8Array(await present.arrayBuffer()), hidden);
+  return new File([bytes as BlobPart], file.name, { type: PDF_TYPE });
 }
 
 /** For commands that work inside a turn, to be awaited before. Null when a file can't be read, which is shown. */

@@ -69,7 +69,9 @@ async function openBig(address: string, name: string, turn: Turn, signal: AbortS
 }
 
 async function download(address: string, signal: AbortSignal): Promise<Blob> {
-  const why = globalThis.navigator?.onLine === false ? NO_CONNECTION : UNREACHABLE;
+  // The page's own server blocks nothing, and a browser may not have noticed yet.
+  const isOwn = new URL(address).origin === globalThis.location?.origin;
+  const why = isOwn || globalThis.navigator?.onLine === false ? NO_CONNECTION : UNREACHABLE;
   const response = await unlessGivenUp(fetch(address, { signal }), signal, why);
   if (!response.ok) throw new Error(`The server answered ${response.status} ${response.statusText}.`);
   return unlessGivenUp(response.blob(), signal, UNREACHABLE);

@@ -9,6 +9,7 @@ import { inTurn, type Turn } from "@app/state/drawing/turns";
 import { currentAdapter, engineFor } from "@app/state/engine-access/adapterAccess";
 import { applyToolToEngine } from "@app/state/engine-access/engineCommands";
 import { documentHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { viewHooks } from "@app/state/engine-access/hooks/interfaceHooks";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { askToSave } from "@app/state/saveQuestion";
 import { endTextEdit } from "@app/state/textEditing";
@@ -34,7 +35,19 @@ export async function activate(id: string, within?: Turn): Promise<boolean> {
     viewerStore.set({ tabs: { ...tabs, active: id }, textSelection: null, menu: null, compare: null });
     if (!within) tellOfWait();
   }
-  return inTurn(showActive, within);
+  return within ? inTurn(showActive, within) : showInTurn();
+}
+
+/** Work may have its turn first. The drawing that it has in front gets nothing more from the person, who has left it. */
+async function showInTurn(): Promise<boolean> {
+  let isTurn = false;
+  const showing = inTurn((turn) => {
+    isTurn = true;
+    return showActive(turn);
+  });
+  await Promise.resolve();
+  const giveInput = isTurn || activeDrawing() === frontDrawing() ? null : await viewHooks.holdForNext?.();
+  return showing.finally(() => giveInput?.());
 }
 
 /** The change of a drawing's pages keeps its turn. One that can be cancelled says so itself. */

@@ -4,6 +4,7 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, whileVisiting } from "@app/state/drawing/front";
 import { inTurn, type Turn } from "@app/state/drawing/turns";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
+import { viewHooks } from "@app/state/engine-access/hooks/interfaceHooks";
 import { hasTab, viewerStore } from "@app/state/viewer-store/viewerStore";
 
 export function activeDrawing(): Drawing | null {
@@ -36,8 +37,8 @@ export async function showActive(turn: Turn): Promise<boolean> {
 }
 
 /**
- * Does what needs a drawing in front. The person may have gone on to another by now, which returns afterwards. Null when
- * the drawing is closed.
+ * Does what needs a drawing in front. The person may have gone on to another by now, which returns afterwards: all that they
+ * do meanwhile is for that one. Null when the drawing is closed.
  */
 export async function whileInFront<Result>(
   drawing: Drawing,
@@ -47,16 +48,17 @@ export async function whileInFront<Result>(
   if (frontDrawing() === drawing) return work();
   if (!hasTab(drawing)) return null;
   const adapter = currentAdapter();
+  if (frontDrawing()) await adapter.prepareDrawing(drawing, turn);
+  const giveBackInput = await viewHooks.holdInput?.();
   return whileVisiting(async () => {
     try {
-      if (frontDrawing()) await adapter.prepareDrawing(drawing, turn);
       await adapter.leaveDrawing(turn);
       await adapter.showDrawing(drawing, turn);
       return await work();
     } finally {
       await showActive(turn);
     }
-  });
+  }).finally(giveBackInput);
 }
 
 /**

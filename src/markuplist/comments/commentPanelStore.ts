@@ -75,21 +75,25 @@ export function useCommentPanelStore<Value>(selector: (state: CommentPanelState)
 
 /** Keeps a reply that isn't sent yet; an empty text takes it away. */
 export function setReplyDraft(id: string, text: string, runs?: readonly RichTextRun[] | null): void {
-  const { drafts, richDrafts } = commentPanelStore.get();
+  const drawing = frontDrawing();
+  const replies = drawing && repliesOf(drawing);
+  const { drafts, richDrafts } = replies?.now ?? commentPanelStore.get();
   const rich = text && runs && runsText(runs) === text ? runs.map((run) => ({ ...run })) : null;
   const now = { drafts: withMember(drafts, id, text || null), richDrafts: withMember(richDrafts, id, rich) };
   commentPanelStore.set(now);
-  const drawing = frontDrawing();
-  if (drawing) repliesOf(drawing).change(now);
+  replies?.change(now);
 }
 
 /** The panel has the half replies of the drawing in front. */
 function showReplies(drawing: Drawing | null): void {
   const replies = drawing && repliesOf(drawing);
   commentPanelStore.set(replies?.now ?? NO_REPLIES);
-  void replies?.read.then(() => {
-    if (frontDrawing() === drawing) commentPanelStore.set(replies.now);
-  });
+  replies?.read().then(
+    () => {
+      if (frontDrawing() === drawing) commentPanelStore.set(replies.now);
+    },
+    (error) => console.warn("Half replies could not be read:", error),
+  );
 }
 
 onFrontChange(({ drawing }) => showReplies(drawing));

@@ -37,12 +37,19 @@ globalThis.window?.addEventListener("pagehide", () => {
 /** The half replies of one drawing, from its first showing until its tab closes. */
 class RepliesOfDrawing {
   now: ReplyDrafts = NO_REPLIES;
-  readonly read: Promise<void>;
+  #reading: Promise<void> | null = null;
   #home: string | null = null;
   #timer: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(private readonly drawing: Drawing) {
-    this.read = this.#read().catch((error) => console.warn("Half replies could not be read:", error));
+  constructor(private readonly drawing: Drawing) {}
+
+  /** Brings back those of the last time, once. It fails while the browser's storage can't be read, and may be asked again. */
+  read(): Promise<void> {
+    this.#reading ??= this.#read().catch((error) => {
+      this.#reading = null;
+      throw error;
+    });
+    return this.#reading;
   }
 
   /** What was typed since is newer. */
@@ -73,7 +80,7 @@ class RepliesOfDrawing {
   }
 
   async #write(): Promise<void> {
-    await this.read; // or what was kept before would be written over
+    await this.read(); // or what was kept before would be written over
     const [before, home] = [this.#home, homeOf(this.drawing)];
     this.#home = home;
     const { drafts, richDrafts } = this.now;

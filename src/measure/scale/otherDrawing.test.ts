@@ -10,7 +10,7 @@ import { chooseToolUnits } from "@app/state/labelUnits";
 import { measureStore } from "@app/state/panel-stores/measureStore";
 import { sizeIn, typedUnits } from "@app/state/panel-stores/typedSizes";
 import { expect, test } from "vitest";
-import { scaleScopeStore } from "./scaleChoice";
+import { applyScaleChoice, scaleScopeStore } from "./scaleChoice";
 
 const newDrawing = (name: string) => makeDrawing({ name, bytes: new Uint8Array(1), pageIds: newPageIds(3) });
 
@@ -77,6 +77,19 @@ test("a recoloured tool keeps its units for itself, whatever else is changed abo
     expect(appStore.get().measure.units).toBe("metric");
   }
   expect([plan, other].map(({ labelUnits }) => labelUnits?.units ?? "metric")).toEqual(["metric", "metric"]);
+});
+
+test("once all sheets have their scale, the next one is for the sheet that the person goes to", async () => {
+  setCurrentAdapter(fakeAdapter());
+  await show(newDrawing("plan.pdf"));
+  const scopeOn = (page: number) => {
+    appStore.set({ page });
+    return scaleScopeStore.get().applyTo;
+  };
+  scaleScopeStore.set({ applyTo: "all" });
+  expect(scopeOn(2)).toBe("all"); // nothing has been chosen for them yet
+  applyScaleChoice(null);
+  expect([scopeOn(2), scopeOn(3)]).toEqual(["all", "page"]);
 });
 
 test("sizes are worth the same on a sheet with other units", () => {

@@ -3,6 +3,7 @@ import { type PageScope, pagesForScope } from "@app/model/measuring/rules/pageSc
 import { appStore } from "@app/state/app-store/appStore";
 import { onOtherDrawing } from "@app/state/drawing/front";
 import { Store } from "@app/state/store";
+import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
 import { dropRescaleOffer, offerRescale } from "./rescaleOffer";
 
@@ -17,6 +18,15 @@ const THIS_PAGE: ScaleScope = { applyTo: "page", range: "" };
 export const scaleScopeStore = new Store(THIS_PAGE);
 onOtherDrawing(() => scaleScopeStore.set(THIS_PAGE));
 
+/** A scale for all sheets may be put right at once. On the next sheet, often a detail, the person means that one. */
+function forgetScopeWith(page: PageNumber): void {
+  const stop = appStore.subscribe(() => {
+    if (appStore.get().page === page) return;
+    stop();
+    scaleScopeStore.set(THIS_PAGE);
+  });
+}
+
 /** Gives the scale to the pages that were asked for; null takes it away. False while their range can't be read. */
 export function applyScaleChoice(scale: DrawingScale | null): boolean {
   const { page, doc } = appStore.get();
@@ -24,6 +34,7 @@ export function applyScaleChoice(scale: DrawingScale | null): boolean {
   const pages = pagesForScope(applyTo, page, doc.pages.length, range);
   if (!pages) return false;
   choosePageScale(pages, scale);
+  if (applyTo !== "page") forgetScopeWith(page);
   if (scale) offerRescale(pages, scale);
   else dropRescaleOffer();
   return true;

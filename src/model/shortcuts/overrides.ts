@@ -112,10 +112,11 @@ export function matchShortcut(
   return { kind: wasBuiltIn ? "swallow" : "pass" };
 }
 
-export const { get: readShortcutOverrides, set: saveShortcutOverrides } = keptSetting(
-  "quorvel-markup.shortcuts",
-  readOverrides,
-);
+export const {
+  get: readShortcutOverrides,
+  set: saveShortcutOverrides,
+  onSetElsewhere: onShortcutsSetElsewhere,
+} = keptSetting("quorvel-markup.shortcuts", readOverrides);
 
 function readOverrides(stored: unknown): ShortcutOverrides {
   if (!isPlainObject(stored)) return {};

@@ -14,9 +14,11 @@ const kept = keptText("quorvel.customStamps47", readStamps, JSON.stringify);
 
 const events = new Emitter<{ change: undefined }>();
 let known: readonly DynamicStamp[] | null = null;
+let areKept = true;
 
 kept.onSetElsewhere((stamps) => {
   known = stamps;
+  areKept = true;
   events.emit("change");
 });
 
@@ -40,9 +42,12 @@ function storedId(entry: unknown): string | undefined {
 
 export function saveCustomStamps(stamps: readonly DynamicStamp[]): void {
   known = stamps.slice(0, MAX_CUSTOM_STAMPS);
-  kept.set(known);
+  areKept = kept.set(known);
   events.emit("change");
 }
+
+/** False when the browser had no room for the last change: it is gone once the window closes. */
+export const areCustomStampsKept = () => areKept;
 
 /** Calls the listener after every save of the list; gives the function that ends this. */
 export function onCustomStampsChange(listener: () => void): () => void {

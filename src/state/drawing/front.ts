@@ -1,5 +1,6 @@
 import { Emitter } from "@quorvel/core/events/emitter";
 import { appStore } from "../app-store/appStore";
+import { shownName } from "../viewer-store/viewerStore";
 import type { Drawing } from "./drawing";
 import type { Turn } from "./turns";
 
@@ -19,6 +20,7 @@ let front: Drawing | null = null;
 let latest: WeakRef<Drawing> | null = null;
 /** How many pieces of work have a drawing in front that the person didn't ask to see. */
 let visits = 0;
+const afterVisits: (() => void)[] = [];
 
 /** The drawing that is shown and ready, or null. */
 export function frontDrawing(): Drawing | null {
@@ -28,7 +30,7 @@ export function frontDrawing(): Drawing | null {
 /** Work was meant for a drawing that is no longer in front. It did nothing to any other. */
 export class DrawingLeftError extends Error {
   constructor(drawing: Drawing | null) {
-    super(drawing ? `${drawing.name} is no longer in front` : "another drawing was opened meanwhile");
+    super(drawing ? `${shownName(drawing)} is no longer in front` : "another drawing was opened meanwhile");
   }
 }
 
@@ -56,7 +58,14 @@ export async function whileVisiting<Result>(work: () => Promise<Result>): Promis
   } finally {
     visits--;
     if (noteSeen() && front) events.emit("seen", front);
+    if (visits === 0) for (const work of afterVisits.splice(0)) work();
   }
+}
+
+/** For what a person asks of the drawing that they see: at once, or when it is in front again. */
+export function inSeenDrawing(work: () => void): void {
+  if (visits > 0) afterVisits.push(work);
+  else work();
 }
 
 function noteSeen(): boolean {

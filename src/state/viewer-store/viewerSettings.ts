@@ -59,10 +59,11 @@ export const viewerSettingRows: readonly ViewerSettingRow[] = [
   row("confirmCloseTab", "Compare and tabs", "Ask before closing unsaved tabs", ""),
 ];
 
-export const { get: readViewerSettings, set: saveViewerSettings } = keptSetting(
-  "quorvel-markup.viewer-settings",
-  overDefaults(DEFAULT_VIEWER_SETTINGS),
-);
+export const {
+  get: readViewerSettings,
+  set: saveViewerSettings,
+  onSetElsewhere: onViewerSettingsSetElsewhere,
+} = keptSetting("quorvel-markup.viewer-settings", overDefaults(DEFAULT_VIEWER_SETTINGS));
 
 /** The rows that hold every word of the query. */
 export function searchSettings(query: string, rows: readonly ViewerSettingRow[] = viewerSettingRows) {

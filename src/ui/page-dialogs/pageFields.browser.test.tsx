@@ -1,4 +1,5 @@
 import "@app/widgets/look";
+import { ocrStore } from "@app/commands/ocr/ocrStore";
 import { ScaleOptions } from "@app/measure/scale/scale-control/ScaleOptions";
 import { scaleScopeStore } from "@app/measure/scale/scaleChoice";
 import { FindSimilarDialog } from "@app/search/symbols/dialog/FindSimilarDialog";
@@ -10,7 +11,9 @@ import { BatesDialog } from "@app/ui/document-tools/stamps/BatesDialog";
 import { PostScriptDialog } from "@app/ui/export/dialogs/PostScriptDialog";
 import { SaveImagesDialog } from "@app/ui/export/dialogs/SaveImagesDialog";
 import { pageCommands } from "@app/ui/menus/commands/pageCommands";
+import { RedactPagesDialog } from "@app/ui/page-content/redaction-panel/RedactPagesDialog";
 import { PageListField } from "@app/ui/panels/side/pages/PageListField";
+import { OcrDialog } from "@app/ui/text-tools/ocr/OcrDialog";
 import { PageRangeField, usePageRangeText } from "@app/widgets/dialog-shell/PageRangeField";
 import type { ReactNode } from "react";
 import { createRoot } from "react-dom/client";
@@ -54,6 +57,8 @@ const fields: [name: string, view: ReactNode, field: string, told: typeof BY_LAB
   ["thumbnails", <PageList key="" />, "Multi-select pages", BY_NUMBER],
   ["pictures", <SaveImagesDialog key="" />, "Pages to save", BY_NUMBER],
   ["PostScript", <PostScriptDialog key="" />, "Pages to save", BY_NUMBER],
+  ["OCR", <OcrDialog key="" />, "Range", BY_NUMBER],
+  ["redaction", <RedactPagesDialog key="" />, "Page list", BY_NUMBER],
   ["scales", <ScaleOptions key="" />, "Pages", BY_NUMBER],
   ["symbols", <FindSimilarDialog key="" />, "Page range", BY_NUMBER],
 ];
@@ -82,6 +87,7 @@ test.each(fields)("the field for %s tells which sheets it takes", async (_name, 
   const close = openSheets();
   scaleScopeStore.set({ applyTo: "pages" });
   changeSettings({ scope: "pages" });
+  ocrStore.set({ open: true, choice: "pages" });
   for (const [name, labels] of Object.entries(SETS)) {
     pagePanelStore.set({ facts: { labels } });
     const host = document.body.appendChild(document.createElement("div"));
@@ -91,6 +97,10 @@ test.each(fields)("the field for %s tells which sheets it takes", async (_name, 
     await open?.();
     await userEvent.fill(page.getByLabelText(field, { exact: true }), "2-4");
     await expect.element(page.getByText(/^\d+ sheets?: /)).toHaveTextContent(told[name as keyof typeof told]);
+    if (name === "named") {
+      await userEvent.fill(page.getByLabelText(field, { exact: true }), "a-103, A-105-A-106");
+      await expect.element(page.getByText(/^\d+ sheets?: /)).toHaveTextContent("3 sheets: A-103, A-105 to A-106");
+    }
     root.unmount();
     host.remove();
   }

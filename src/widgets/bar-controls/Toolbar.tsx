@@ -22,9 +22,9 @@ export function Toolbar({ label, children, end, wrapsFor }: ToolbarProps) {
   const tools = useRef<HTMLDivElement>(null);
   const [isOpen, setIsOpen] = useState(false);
   const wraps = wrapsFor !== undefined;
-  const hidesTools = useOverflow(tools, wraps || isOpen);
-  useKeptLines(tools, wrapsFor);
   const moreTools = useRef<HTMLButtonElement>(null);
+  const hidesTools = useOverflow(tools, moreTools, wraps || isOpen);
+  useKeptLines(tools, wrapsFor);
   useDismiss(isOpen, bar, () => {
     // The focus must not stay on a tool that goes out of sight.
     if (tools.current?.contains(document.activeElement)) moreTools.current?.focus();
@@ -66,13 +66,25 @@ function isOutOfSight(tools: HTMLElement, tool: HTMLElement): boolean {
   return isTool && tool.getBoundingClientRect().top >= tools.getBoundingClientRect().bottom - 2;
 }
 
-/** Whether some tools wrap out of sight. While `isPaused`, all of them show and the last answer stands. */
-function useOverflow(tools: { readonly current: HTMLElement | null }, isPaused: boolean): boolean {
+interface Shown {
+  readonly current: HTMLElement | null;
+}
+
+/**
+ * Whether some tools wrap out of sight without the button that leads to them, which takes room itself. While `isPaused`, all
+ * of them show and the last answer stands.
+ */
+function useOverflow(tools: Shown, moreTools: Shown, isPaused: boolean): boolean {
   const [overflows, setOverflows] = useState(false);
   useLayoutEffect(() => {
     const element = tools.current;
     if (!element || isPaused) return;
-    const measure = () => setOverflows(element.scrollHeight > element.clientHeight + 2);
+    const measure = () => {
+      const button = moreTools.current;
+      if (button) button.style.display = "none";
+      setOverflows(element.scrollHeight > element.clientHeight + 2);
+      if (button) button.style.display = "";
+    };
     measure();
     const resized = new ResizeObserver(measure);
     resized.observe(element);
@@ -82,6 +94,6 @@ function useOverflow(tools: { readonly current: HTMLElement | null }, isPaused: 
       resized.disconnect();
       changed.disconnect();
     };
-  }, [tools, isPaused]);
+  }, [tools, moreTools, isPaused]);
   return overflows;
 }

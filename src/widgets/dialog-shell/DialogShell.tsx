@@ -102,6 +102,7 @@ export function DialogShell({
       ref={dialog}
       className={classNames("dialog", wide && "wide")}
       data-reading={isReading || undefined}
+      data-outlives-drawing={outlivesDrawing || undefined}
       aria-modal="true"
       tabIndex={-1}
       aria-labelledby={titleId}

@@ -27,6 +27,7 @@ export interface PopupProps {
 }
 
 const FIRST_CONTROL = ":is(input, select, textarea, button, [tabindex]):not(:disabled, [tabindex='-1'])";
+const CHOSEN_ROW = "[role='menuitemradio'][aria-checked='true']:not(:disabled)";
 const MENU_ROW = "[role^='menuitem']:not(:disabled), [role='option'][aria-selected='true']";
 
 /**
@@ -110,5 +111,6 @@ function moveTo(popup: HTMLElement, anchor: Box, place: PlaceRule): void {
 
 function focusFirst(popup: HTMLElement, role: string): void {
   const first = popup.querySelector<HTMLElement>(role === "dialog" ? FIRST_CONTROL : MENU_ROW);
-  (first ?? popup).focus({ preventScroll: true });
+  const chosen = first?.role === "menuitemradio" ? popup.querySelector<HTMLElement>(CHOSEN_ROW) : null;
+  (chosen ?? first ?? popup).focus({ preventScroll: true });
 }

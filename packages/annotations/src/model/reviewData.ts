@@ -23,7 +23,7 @@ export const MARKUP_LIMITS = {
 export const PRECISION_CHOICES: readonly number[] = [0, 1, 2, 3, 4, 5, 8, 16, 32, 64, 0.1, 0.01, 0.001, 0.0001];
 
 const DEFAULT_PRECISION = 2;
-const DEFAULT_LAYER = "Markups";
+export const DEFAULT_LAYER = "Markups";
 
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these are the characters to take out.
 const CONTROL_CHARACTERS = /[\u0000-\u001f\u007f]/g;
@@ -143,6 +143,12 @@ export function lastOfEach(decisions: readonly ReviewDecision[]): ReviewDecision
 /** All that people decided about a markup, the oldest first. */
 export function decisionsIn(data: MarkupData): ReviewDecision[] {
   return readStatusHistory(data[MARKUP_DATA_KEYS.history]).map(decisionOf);
+}
+
+/** Whether a markup has its date from somebody's decision about it. */
+export function isDatedByDecision({ data, modifiedAt }: Annotation): boolean {
+  const decided = decisionsIn(data).at(-1)?.date;
+  return typeof decided === "number" && Math.abs(decided - (modifiedAt ?? 0)) < 1000; // files know whole seconds
 }
 
 /** The data of a markup with all that its file tells of decisions about it, the oldest first. */

@@ -5,8 +5,8 @@ import { fileURLToPath } from "node:url";
 import { askedOfQpdf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
 import type { Annotation } from "../model/markupRecord";
-import { updateAnnotation } from "../model/operations/createAndUpdate";
-import { decisionsIn, withDecisions } from "../model/reviewData";
+import { type MarkupPatch, updateAnnotation } from "../model/operations/createAndUpdate";
+import { decisionsIn, readReviewStatus, withDecision, withDecisions } from "../model/reviewData";
 import { readXfdfTree } from "../xfdf/documents";
 import { readPdfAnnotations } from "./reading/readPdfAnnotations";
 import { pdfWithMarkups } from "./writing/pdfWithMarkups";
@@ -54,6 +54,29 @@ test.each(["mupdf", "pypdf", "annotpdf"])(
     expect(before.filter((line) => !isSame(line)).map((line) => line.split(" | ")[0])).toEqual([markups[0].id]);
     expect(after).toHaveLength(before.length);
     expect(after.filter((line) => !before.includes(line))).toEqual([expect.stringContaining("| Otto | Seen |")]);
+  },
+);
+
+test.each(["mupdf", "pypdf", "annotpdf"])(
+  "a decision leaves a markup in a file by %s as old as it was",
+  async (name) => {
+    const bytes = fileOf(name);
+    const [first, ...others] = await markupsIn(bytes);
+    const time = Date.UTC(2030, 0);
+    const decided = withDecision(first.data, { status: "cancelled", author: "Zoe", date: time });
+    const saved = async (patch: MarkupPatch) => {
+      const markups = [updateAnnotation(first, { ...patch, data: decided, modifiedAt: time }), ...others];
+      const file = await pdfWithMarkups(bytes, markups, {
+        fonts: null,
+        untouched: (markup) => others.includes(markup),
+        status: ({ data }) => readReviewStatus(data["review.status"]),
+      });
+      const before = toldThere(bytes);
+      return toldThere(file).filter((line) => !before.includes(line));
+    };
+    const decision = expect.stringContaining("| Zoe | Cancelled set |");
+    expect(await saved({})).toEqual([decision]);
+    expect(await saved({ opacity: 0.5 })).toEqual([expect.stringContaining("D:20300101"), decision]);
   },
 );
 

@@ -4,7 +4,7 @@ import { refValue } from "../objects/syntax/pdfValue";
 import { TestFile } from "../objects/testFiles";
 import { blobByteReader, bytesAsBlob, readByteRange } from "./byte-ranges/blobs";
 import { RangedPdfReader } from "./ranged-reader/rangedPdfReader";
-import { withReachablePages } from "./reachablePages";
+import { listsPageTwice, withReachablePages } from "./reachablePages";
 
 const PAGE = "<< /Type /Page /Parent 2 0 R /Annots [] >>";
 
@@ -19,7 +19,7 @@ async function reach(kids: string, count: number) {
   const reader = (await RangedPdfReader.open(blobByteReader(source)))!;
   const end = { fileSize: source.size, root: refValue(1), size: 7, trailer: reader.trailer!, lastSection };
   const reached = (await withReachablePages(source, reader, { ...end, usesStreams: false }))!;
-  return { source, reached, bytes: await readByteRange(reached, 0, reached.size) };
+  return { source, reader, reached, bytes: await readByteRange(reached, 0, reached.size) };
 }
 
 test("gives each page a branch of its own, and leaves the pages as they are", async () => {
@@ -38,4 +38,10 @@ test("gives each page a branch of its own, and leaves the pages as they are", as
 test("leaves a tree with branches alone", async () => {
   const { source, reached } = await reach("[3 0 R 6 0 R]", 3);
   expect(reached).toBe(source);
+});
+
+test("tells when several sheets are one page", async () => {
+  const trees = ["[3 0 R 4 0 R 5 0 R]", "[3 0 R 4 0 R 3 0 R]"];
+  const told = await Promise.all(trees.map(async (kids) => listsPageTwice((await reach(kids, 3)).reader)));
+  expect(told).toEqual([false, true]);
 });

@@ -59,6 +59,15 @@ export async function tellsTooManyPages(reader: RangedPdfReader): Promise<boolea
   return typeof count === "number" && count > MAX_PAGES;
 }
 
+/** Whether several sheets are one page of the file. Of a tree with branches only the trunk is looked at. */
+export async function listsPageTwice(reader: RangedPdfReader): Promise<boolean> {
+  const catalog = await readReferredValue(reader, reader.trailer?.entries.get("Root"));
+  const tree = isDictValue(catalog) ? await readReferredValue(reader, catalog.entries.get("Pages")) : undefined;
+  const kids = isDictValue(tree) ? await readReferredValue(reader, tree.entries.get("Kids")) : undefined;
+  const numbers = Array.isArray(kids) ? kids.filter(isRefValue).map(({ num }) => num) : [];
+  return new Set(numbers).size < numbers.length;
+}
+
 /** What a value refers to, or the value itself. */
 async function readReferredValue(reader: RangedPdfReader, value: PdfValue | undefined): Promise<PdfValue | undefined> {
   if (!isRefValue(value)) return value;

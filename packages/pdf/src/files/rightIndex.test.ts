@@ -94,9 +94,10 @@ test.each([
 });
 
 test.each([
-  ["says to hold more", "/N 2 /First 4", "5 0 << /Subtype /Link >>"],
-  ["lists its objects in another order", "/N 2 /First 8", "5 2 6 0 7 << /Subtype /Link >>"],
-])("an object stream that %s than is true can be read in more ways than one", async (_, entries, data) => {
+  ["says to hold more than is true", "/N 2 /First 4", "5 0 << /Subtype /Link >>"],
+  ["lists its objects in another order than is true", "/N 2 /First 8", "5 2 6 0 7 << /Subtype /Link >>"],
+  ["holds a former object that breaks off", "/N 2 /First 9", "5 0 6 21 << /Subtype /Link >> (x"],
+])("an object stream that %s can be read in more ways than one", async (_, entries, data) => {
   const file = new TestFile().object(1, CATALOG).object(2, PAGES).object(3, PAGE);
   file.stream(4, `/Type /ObjStm ${entries}`, data);
   const start = file.text.length;

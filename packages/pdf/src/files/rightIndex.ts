@@ -134,6 +134,7 @@ async function areAllClear(objects: PdfObjects, most: number, pause: () => Promi
     if (value === undefined || withRightGenerations(objects, value) !== value) return false;
     if (!packed.has(num) && !objects.isClear(num)) return false;
   }
+  objects.readFormerMembers();
   return true;
 }
 

@@ -5,7 +5,7 @@ import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { TooManyPagesError } from "@quorvel/pdf/files/pageLimit";
 import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader/rangedPdfReader";
 import { MARKUP_FILE_LIMITS } from "@quorvel/pdf/files/ranged-reader/rangedReaderLimits";
-import { tellsTooManyPages, withReachablePages } from "@quorvel/pdf/files/reachablePages";
+import { listsPageTwice, tellsTooManyPages, withReachablePages } from "@quorvel/pdf/files/reachablePages";
 
 /** What the viewer reads of a file that needn't be held; null for one that can't be read, or added to, without that. */
 export async function readableByParts(file: BlobLike): Promise<BlobLike | null> {
@@ -23,6 +23,12 @@ export async function isReadByParts(file: BlobLike): Promise<boolean> {
 /** Whether a file holds a signature. One whose form doesn't tell is looked through. */
 export function isSignedShownFile(file: BlobLike): Promise<boolean> {
   return scanFile(file, looksSigned, async () => (await rangedReader(file))?.signedByForm() ?? null);
+}
+
+/** Whether what is drawn on one sheet would stand on others, too. Only a file that is held can be mended. */
+export async function hasSharedPages(file: BlobLike): Promise<boolean> {
+  const reader = await rangedReader(file);
+  return reader !== null && listsPageTwice(reader);
 }
 
 async function rangedReader(file: BlobLike): Promise<RangedPdfReader | null> {

@@ -56,6 +56,17 @@ test.each(["plain", "locked"])(
   },
 );
 
+test("two sheets that are one page in the file can be drawn on by themselves", async () => {
+  const objects = {
+    1: "<< /Type /Catalog /Pages 2 0 R >>",
+    2: "<< /Type /Pages /Count 2 /Kids [3 0 R 3 0 R] >>",
+    3: "<< /Type /Page /Parent 2 0 R >>",
+  };
+  const { bytes, disk } = await readableBytes(plainFile(objects, "/Root 1 0 R"), "plan.pdf");
+  expect(PdfObjects.open(bytes).dict(refValue(2))?.entries.get("Kids")).toEqual([refValue(3), refValue(4)]);
+  expect(disk).toBeNull();
+});
+
 test.each([
   ["", "plan.pdf could not be opened: the file is empty."],
   ["%PDF-1.7", "plan.pdf could not be opened. Check the file is a PDF that opens elsewhere, then try again."],

@@ -13,7 +13,7 @@ import { fileIdentityKeys, rememberPassword, trailerIdBytes } from "../protected
 import { leaveFor } from "./arriving";
 import { awaitFirstPaint } from "./awaitFirstPaint";
 import { assertWanted, bringToFront } from "./bringToFront";
-import { isReadByParts, isSignedShownFile } from "./fileByParts";
+import { hasSharedPages, isReadByParts, isSignedShownFile } from "./fileByParts";
 import { canBeHeld, wholeBytes } from "./fileBytes";
 import { sheetRecords } from "./sheets";
 import { openShownFile, type ShownFile } from "./shownFile";
@@ -122,7 +122,8 @@ export function previewOperations(adapter: Adapter): PreviewOperations {
 /** Signatures are judged from the whole file, where that can be held. */
 async function staysOnDisk(file: BlobLike): Promise<boolean> {
   try {
-    return (await isReadByParts(file)) && !(canBeHeld(file) && (await isSignedShownFile(file)));
+    if (!(await isReadByParts(file))) return false;
+    return !canBeHeld(file) || !((await hasSharedPages(file)) || (await isSignedShownFile(file)));
   } catch {
     return false; // reading it whole tells why
   }

@@ -44,10 +44,16 @@ const MOST_TEXT = 0.8;
 
 /** The turn by which a sheet is upright, also when it is shown on its side; null where its text reads several ways. */
 function readingTurn(lines: PageText["lines"]): number | null {
-  const letters = [0, 0, 0, 0];
-  for (const { start, end, angle } of lines) letters[nearestQuarter(angle) / 90]! += end - start;
+  const letters = lettersByTurn(lines);
   const most = Math.max(...letters);
   return most > MOST_TEXT * letters.reduce((sum, count) => sum + count) ? 90 * letters.indexOf(most) : null;
+}
+
+/** How many letters of a page run in each of the four ways, counter-clockwise from those that run along it. */
+export function lettersByTurn(lines: PageText["lines"]): readonly number[] {
+  const letters = [0, 0, 0, 0];
+  for (const { start, end, angle } of lines) letters[nearestQuarter(angle) / 90]! += end - start;
+  return letters;
 }
 
 export function titleBlockInText({ text, lines }: PageText, { cropBox, ...shown }: PageGeometry): SheetRead {

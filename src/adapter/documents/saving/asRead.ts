@@ -9,6 +9,14 @@ interface AsRead {
   readonly markups: ReadonlyMap<string, Annotation>;
   /** What stood beside the markups; null once there was something else. */
   beside: string | null;
+  readonly inFile: FileElements;
+}
+
+/** What stands beside the markups of a file. */
+export interface FileElements {
+  readonly elements: readonly XmlElement[];
+  /** The pages by which they count. */
+  readonly pageIds: Drawing["pageIds"];
 }
 
 const filesRead = new WeakMap<Drawing, AsRead>();
@@ -20,18 +28,31 @@ export function wasRead(drawing: Drawing): boolean {
   return filesRead.has(drawing);
 }
 
-/** To be told when the markups of a drawing's own file were read, and those of pages that were put in. */
-export function noteAsRead(drawing: Drawing, markups: readonly Annotation[], beside: readonly XmlElement[]): void {
+/**
+ * To be told when the markups of a drawing's own file were read, and those of pages that were put in. Beside them the
+ * drawing may have other elements by then than the file.
+ */
+export function noteAsRead(
+  drawing: Drawing,
+  markups: readonly Annotation[],
+  beside: readonly XmlElement[],
+  elements: readonly XmlElement[] = [],
+): void {
   const former = filesRead.get(drawing);
   const read = markups.map((markup) => [markup.id, markup] as const);
   if (former) {
-    filesRead.set(drawing, { markups: new Map([...former.markups, ...read]), beside: null });
+    filesRead.set(drawing, { ...former, markups: new Map([...former.markups, ...read]), beside: null });
     return;
   }
   filesRead.set(drawing, {
     markups: new Map(read),
     beside: drawing.changes === 0 ? textOf([...beside, ...unannotated(markups)]) : null,
+    inFile: { elements, pageIds: drawing.pageIds },
   });
+}
+
+export function elementsAsRead(drawing: Drawing): FileElements | undefined {
+  return filesRead.get(drawing)?.inFile;
 }
 
 /** The markup as the drawing's file brought it along; undefined for all others. */

@@ -1,9 +1,8 @@
 import { labelPrecisionOf } from "@app/model/measuring/measurementLabels";
 import { sameFields } from "@app/model/measuring/quantity-units/measureTools";
 import type { MeasureChoice } from "@app/model/saved-tools/savedTool";
-import type { MarkupLayer } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
-import { showRemark, showToast } from "@app/state/app-store/toasts";
+import { showToast } from "@app/state/app-store/toasts";
 import type { FoundLook } from "@app/state/drawing/drawing";
 import type { ExchangeOperations } from "@app/state/engine-access/operations/exchange";
 import { measureAsDrawing, unitsOf } from "@app/state/labelUnits";
@@ -24,7 +23,8 @@ import type { OpenDrawing } from "../../engine/openDrawing";
 import { publishInPieces } from "../rows/publishing";
 import { addElements, layersIn } from "./drawingElements";
 import { preparedMarkups, slicePause } from "./incomingMarkups";
-import { layersOf, switchLayers } from "./layerStates";
+import { onHiddenLayers } from "./joinedLayers";
+import { switchLayers } from "./layerStates";
 import { addMissingLayers } from "./markupLayerNames";
 import { appearancesOf } from "./ownLooks";
 
@@ -117,19 +117,22 @@ function takeMarkups(adapter: Adapter, open: OpenDrawing, { markups, looks, cont
     if (look) drawing.looks.set(id, look);
   }
   const drawn = store.all();
+  // With new pages only their markups are news: the rest of the file still tells of the pages as they were.
+  const areOfNewPages = wasRead(drawing);
+  const layers = areOfNewPages ? null : layersIn(open, contents?.other ?? []);
+  const joined = layers ? null : onHiddenLayers(added, read.hiddenByLayer, { layers: adapter.state.layers, drawn });
+  const taken = joined?.markups ?? added;
   open.importHold = true;
   try {
     const hold = { origin: "import", source: "import", keepDates: true } as const;
     store.transaction(() => {
       if (drawn.length > 0) store.clear();
-      store.put([...added, ...drawn]);
+      store.put([...taken, ...drawn]);
     }, hold);
   } finally {
     open.importHold = false;
   }
   drawing.ownMarkups = "read";
-  // With new pages only their markups are news: the rest of the file still tells of the pages as they were.
-  const areOfNewPages = wasRead(drawing);
   const warnings = areOfNewPages ? [] : addElements(open, contents?.other ?? []);
   if (!areOfNewPages && !drawing.labelUnits) {
     const units = sharedUnits(added);
@@ -138,14 +141,11 @@ function takeMarkups(adapter: Adapter, open: OpenDrawing, { markups, looks, cont
   }
   if (warnings.length > 0) showToast(warnings.join(" "), "error");
   if (drawing.changes > 0) adapter.scaleWaiting();
-  // Files that were joined to others, and pages of theirs, tell of layers by their markups alone.
-  const layers = (areOfNewPages ? null : layersIn(open, contents?.other ?? [])) ?? hiddenLayersOf(adapter, added, read);
-  if (areOfNewPages) tellOfHiding(adapter, drawn, layers);
-  switchLayers(adapter, layers, { replace: false });
-  noteAsRead(drawing, added, adapter.otherElements(open));
+  switchLayers(adapter, layers ?? joined?.hidden ?? [], { replace: false });
+  noteAsRead(drawing, added, adapter.otherElements(open), contents?.other);
   const scaled = [...open.pageScales.keys()].map((page) => page - 1);
   noteMeasured(drawing, [...scaled, ...(open.mk?.takeoff.viewports.all() ?? []).map(({ page }) => page)]);
-  addMissingLayers(adapter, added);
+  addMissingLayers(adapter, taken);
   adapter.attachOwnLooks(open, areOfNewPages ? appearancesOf(drawing.looks) : read.appearances);
   if (read.optional.size > 0) {
     const apply = open.oc.then((config) => adapter.state.doc === open && adapter.applyLayerHidden(open, config));
@@ -154,27 +154,6 @@ function takeMarkups(adapter: Adapter, open: OpenDrawing, { markups, looks, cont
   const { canUndo = false, canRedo = false } = open.mk?.history.state ?? {};
   appStore.set({ history: { canUndo, canRedo } });
   adapter.state.viewer?.markup.invalidate();
-}
-
-function hiddenLayersOf(
-  { state }: Adapter,
-  markups: readonly Annotation[],
-  { hiddenByLayer }: PdfAnnotations,
-): MarkupLayer[] {
-  // Answers are hidden with what they answer, whatever layer they name.
-  const isAnswer = ({ inReplyTo, replyType }: Annotation) => inReplyTo !== null && replyType !== "group";
-  const hidden = layersOf(markups.filter((markup) => hiddenByLayer.has(markup.id) && !isAnswer(markup)));
-  const isLocked = (name: string) => state.layers.some((layer) => layer.name === name && layer.locked);
-  return Array.from(hidden, (name) => ({ name, visible: false, locked: isLocked(name) }));
-}
-
-/** What was hidden doesn't come to light with its page: rather the markups here that are on the same layer go out of sight. */
-function tellOfHiding({ state }: Adapter, drawn: readonly Annotation[], hidden: readonly MarkupLayer[]): void {
-  const used = layersOf(drawn);
-  const isShown = ({ name }: MarkupLayer) =>
-    used.has(name) && state.layers.find((layer) => layer.name === name)?.visible !== false;
-  const names = hidden.filter(isShown).map(({ name }) => name);
-  if (names.length > 0) showRemark(`Hidden now, as on the new pages: markup layer ${names.join(", ")}.`);
 }
 
 /** Former versions kept the units that people chose with the measurements alone. Null unless all of them have the same. */

@@ -197,11 +197,16 @@ function belongingsOf({ markup: { id }, thread }: Listed): Belongings {
   const [answers, members] = [thread.filter(isCommentReply), thread.filter((markup) => !isCommentReply(markup))];
   const reactions = answers.filter((answer) => isReaction(answer) && answer.inReplyTo === id);
   return {
-    replies: inTheirOrder(answers.filter((answer) => !isReaction(answer)).map(replyOf)),
+    replies: inTheirOrder(answers.filter((answer) => !isReaction(answer) && !isMark(answer)).map(replyOf)),
     reactions: reactions.slice(0, MAX_REACTIONS).map(reactionOf),
     members,
     headsReplacement: members.some((member) => member.inReplyTo === id && isStruckForReplacement(member)),
   };
+}
+
+/** In other programs people tick comments off for themselves, which says nothing to anybody. */
+function isMark(answer: Annotation): boolean {
+  return answer.type === "text" && answer.stateModel === "Marked" && answer.state !== null;
 }
 
 /** As they were written: what people wrote apart from each other arrives at each of them in another order. */

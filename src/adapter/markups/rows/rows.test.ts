@@ -96,6 +96,22 @@ test("answers to answers, and to members of a group, are told with the first mar
   expect([told(), store.get("third")?.inReplyTo]).toEqual([["second", "third"], "second"]);
 });
 
+test("what is written on a single marker, or on the area in a group, is told with the group", () => {
+  const inGroup = { inReplyTo: "first", replyType: "group" } as const;
+  const marker = (id: string, fields: Partial<Annotation>) => note(id, "Count", { toolName: "count", ...fields });
+  const area = polygon("area", { ...inGroup, measure: measure("area"), contents: "4 sq m" });
+  const { row } = testDrawing(
+    marker("first", {}),
+    marker("plain", inGroup),
+    marker("broken", { ...inGroup, contents: "Broken" }),
+    { ...area, data: { "quorvel.comment": "Tiles" } },
+  );
+  expect(row("first")?.props?.members?.map(({ contents }) => contents)).toEqual([
+    "Broken",
+    expect.stringMatching(/sq mm\nTiles$/),
+  ]);
+});
+
 test("replies stand in the order in which they were written, in whichever they arrived", () => {
   const head = square("a");
   const reply = (id: string, createdAt: number) =>

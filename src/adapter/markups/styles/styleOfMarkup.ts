@@ -4,6 +4,7 @@ import { canBeCloudy, isCloudy } from "@quorvel/annotations/geometry/bounds/boxK
 import { countStyleOf, isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import { hatchSettingsOf, normaliseHatchAngle } from "@quorvel/annotations/model/data-records/hatchSettings";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { labelAndComment } from "@quorvel/annotations/model/operations/labelAndComment";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { isTransparent, toHexColour } from "@quorvel/core/geometry/colour";
 import type { Colour, PageGeometry } from "@quorvel/core/geometry/geometry";
@@ -134,13 +135,15 @@ function cloudProps(markup: Annotation, cloud: Annotation | null, sheet: StoredS
 }
 
 function memberProps(markup: Annotation, group: readonly Annotation[]): MarkupStyleProps {
+  // A marker of a count stands for itself only once somebody has written something about it.
   const isListed = (member: Annotation) =>
-    !isCountMarker(member) && !(markup.type === "caret" && isStruckForReplacement(member));
+    !(isCountMarker(member) && !labelAndComment(member).trim()) &&
+    !(markup.type === "caret" && isStruckForReplacement(member));
   const members = group.filter(isListed).map((member) => ({
     id: member.id,
     kind: kindOfType(member),
     subject: member.subject ?? "",
-    contents: member.contents,
+    contents: labelAndComment(member),
   }));
   return members.length > 0 ? { members } : {};
 }

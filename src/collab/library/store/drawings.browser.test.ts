@@ -4,7 +4,7 @@ import { saveState } from "@app/drawings/save-state/saveState";
 import { discardDraft, installSaveWatch } from "@app/drawings/save-state/saveWatch";
 import { activate, close, installTabs } from "@app/drawings/tabs/drawingTabs";
 import type { Project } from "@app/model/hub/project";
-import type { AppState } from "@app/state/app-store/appState";
+import type { AppState, ToastChoice } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { isUnsaved, noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
@@ -232,6 +232,18 @@ test("a file that has a new version gets no copy of the old one from whoever has
   expect([await names(), isUnsaved(drawing)]).toEqual([["plan.pdf"], false]);
   drawing.store.add(square("mine"));
   expect(await saveToLibrary()).toMatch("Saved to My documents as plan (2).pdf.");
+});
+
+test("pages that another window has changed are offered before anything is drawn on the old ones", async () => {
+  const item = await add("a");
+  const before = await open(item);
+  await library().replaceFile(item.id, new Uint8Array([...plan, 10]));
+  await followOthersMarkups(before);
+  const { toast } = appStore.get();
+  expect(toast?.text).toMatch("plan.pdf was changed elsewhere");
+  (toast!.action as ToastChoice).run();
+  await vi.waitFor(() => expect(viewerStore.get().tabs.tabs.map(({ drawing }) => drawing)).not.toContain(before));
+  expect([viewerStore.get().tabs.tabs.length, frontDrawing()?.bytes?.length]).toEqual([1, plan.length + 1]);
 });
 
 test("a markup that the person changes while others' come in stays theirs, and neither version is lost", async () => {

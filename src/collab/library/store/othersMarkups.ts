@@ -2,11 +2,13 @@ import { markupAsRead } from "@app/adapter/documents/saving/asRead";
 import { SCALES, VIEWPORTS } from "@app/adapter/markups/exchange/drawingElements";
 import { isSameBeside, movedBeside } from "@app/drawings/drafts/pageWays";
 import { besideOf, putBeside } from "@app/drawings/save-state/layingOver";
+import { close } from "@app/drawings/tabs/drawingTabs";
 import { showToast } from "@app/state/app-store/toasts";
 import { isUnsaved } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
+import { showToastOf } from "@app/state/drawing/drawingToast";
 import { frontDrawing } from "@app/state/drawing/front";
-import { engineFor, engineInFront } from "@app/state/engine-access/adapterAccess";
+import { engineFor, engineInFront, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { differingMarkups } from "@quorvel/annotations/xfdf/differingMarkups";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
@@ -16,6 +18,7 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import { followPerson, putBack } from "./keptMarkups";
 import { libraryFileOf, recordLibraryFile } from "./libraryFiles";
 import { library } from "./opened";
+import { openFromLibrary } from "./openingDrawings";
 import { newestBefore } from "./savesBefore";
 
 /** What others did to the markups of a file since both sides had the same. */
@@ -53,7 +56,31 @@ export function takeOthersMarkups(drawing: Drawing): Promise<boolean> {
 export async function followOthersMarkups(drawing: Drawing | null): Promise<void> {
   if (!drawing || !libraryFileOf(drawing)) return;
   await engineFor(drawing).settleBackgroundWork("reading");
-  if (frontDrawing() === drawing && !isUnsaved(drawing)) await takeOthersMarkups(drawing);
+  if (frontDrawing() !== drawing || isUnsaved(drawing)) return;
+  if (!(await takeOthersMarkups(drawing))) await offerNewPages(drawing);
+}
+
+/** What the file of a drawing became, as people were told last. */
+const offered = new WeakMap<Drawing, string>();
+
+/** What is drawn over pages that are others by now can only become a copy: people hear of them before that. */
+async function offerNewPages(drawing: Drawing): Promise<void> {
+  const file = libraryFileOf(drawing);
+  const item =
+    file &&
+    (await library()
+      .newest(file.id)
+      .catch(() => null)); // the save itself tells what is wrong
+  if (!file || !item?.replaced || libraryFileOf(drawing) !== file) return;
+  if ([file.replaced, offered.get(drawing)].includes(item.replaced)) return;
+  offered.set(drawing, item.replaced);
+  const showNew = async () => {
+    await openFromLibrary(item);
+    if (!isUnsaved(drawing)) await close(drawing.id);
+  };
+  const text = `${drawing.name} was changed elsewhere, and is shown here as it was. What you draw on it now goes into a copy.`;
+  const run = () => void showNew().catch((error) => reportEngineFailure("Opening the drawing", error));
+  showToastOf(drawing, text, "info", { label: "Show the new one", run, lasts: true }); // this window may be behind another
 }
 
 async function takeOver(drawing: Drawing): Promise<boolean> {

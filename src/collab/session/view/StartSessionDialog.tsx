@@ -15,7 +15,7 @@ import { messageOf } from "@quorvel/core/messageOf";
 import { useEffect, useRef, useState } from "react";
 import { HubDialog } from "../../hub/shared/HubDialog";
 import type { LibraryItem } from "../../library/store/libraryItems";
-import { checkItemName, formatJoinCode, sameName, splitEmailList } from "../../namesAndJoinCodes";
+import { checkItemName, formatJoinCode, splitEmailList } from "../../namesAndJoinCodes";
 import { joinSession, sessionServer } from "./joinSession";
 import {
   drawingInFront,
@@ -24,6 +24,7 @@ import {
   recentOfLibrary,
   type SessionDrawing,
   startSession,
+  withAdded,
 } from "./startingSession";
 
 const LONGEST_NAME = 200;
@@ -49,12 +50,7 @@ export function StartSessionDialog({ arg }: { readonly arg: readonly SessionDraw
   const starting = useRef(new AbortController());
   useEffect(() => () => starting.current.abort(), []);
 
-  const add = (added: readonly SessionDrawing[]) =>
-    setDrawings((before) => {
-      const list = [...before];
-      for (const one of added) if (!list.some(({ name: taken }) => sameName(taken, one.name))) list.push(one);
-      return list;
-    });
+  const add = (added: readonly SessionDrawing[]) => setDrawings((before) => withAdded(before, added));
   const tell = (failure: unknown) => setError(messageOf(failure));
   const start = async () => {
     starting.current = new AbortController();

@@ -1,8 +1,16 @@
 import { expect, test } from "vitest";
-import { drawingOfFile } from "./startingSession";
+import { drawingOfFile, withAdded } from "./startingSession";
 
 test("a session gets PDF drawings only, whatever a file is called", async () => {
   const read = (text: string) => drawingOfFile(new File([text], "plan.pdf")).read();
   await expect(read("hello")).rejects.toThrow("plan.pdf could not be read as a PDF.");
   expect(await read("%PDF-1.7\n")).toHaveLength(9);
+});
+
+test("drawings of one name from two folders both come into a session, and each only once", () => {
+  const [east, west] = ["east", "west wing"].map((text) =>
+    drawingOfFile(new File([text], "plan.pdf", { lastModified: 0 })),
+  );
+  const names = withAdded(withAdded([], [east!]), [west!, east!]).map(({ name }) => name);
+  expect(names).toEqual(["plan.pdf", "plan (2).pdf"]);
 });

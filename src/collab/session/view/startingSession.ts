@@ -8,6 +8,7 @@ import type { LibraryItem } from "../../library/store/libraryItems";
 import { markedUpFile } from "../../library/store/markedUpFile";
 import { library } from "../../library/store/opened";
 import { openLibrary } from "../../library/store/openLibrary";
+import { uniqueItemName } from "../../namesAndJoinCodes";
 import { FirstOffers } from "../client/fileMarkups";
 import type { NewSession, SessionServerApi } from "../protocol/SessionServerApi";
 import type { SessionRow } from "../protocol/sessionRecords";
@@ -15,6 +16,8 @@ import type { SessionRow } from "../protocol/sessionRecords";
 /** A drawing that a session is to be started with. */
 export interface SessionDrawing {
   readonly name: string;
+  /** What it was taken from: two drawings may have one name. */
+  readonly source: unknown;
   /** What people don't see of it; empty when that is nothing. */
   readonly note?: string;
   readonly read: () => Promise<Uint8Array>;
@@ -28,11 +31,11 @@ export function drawingOfFile(file: File): SessionDrawing {
     if (!isPdfContent(bytes)) throw new Error(`${file.name} could not be read as a PDF.`);
     return bytes;
   };
-  return { name: file.name, read };
+  return { name: file.name, source: [file.name, file.size, file.lastModified].join("/"), read };
 }
 
 export function drawingOfLibrary(item: LibraryItem): SessionDrawing {
-  return { name: item.name, read: () => markedUpFile(item, { leavesOutHidden: true }) };
+  return { name: item.name, source: item.id, read: () => markedUpFile(item, { leavesOutHidden: true }) };
 }
 
 /** The drawing as it is now, without its hidden markups. Fails with a sentence when it must not be shared. */
@@ -47,7 +50,21 @@ export async function drawingInFront(): Promise<SessionDrawing> {
   // Writing which layers show would break the signatures.
   const isSigned = await openDocumentIsSigned();
   const { bytes, left } = await copyOfOpenPdf({ keepsLayers: isSigned, drawing });
-  return { name, note: notInCopyText(left, isSigned ? 0 : undefined), read: async () => bytes };
+  return { name, source: drawing.id, note: notInCopyText(left, isSigned ? 0 : undefined), read: async () => bytes };
+}
+
+/** Each drawing once. Those of one name, as from two folders, get a number. */
+export function withAdded(
+  drawings: readonly SessionDrawing[],
+  added: readonly SessionDrawing[],
+): readonly SessionDrawing[] {
+  const all = [...drawings];
+  for (const one of added) {
+    if (all.some(({ source }) => source === one.source)) continue;
+    const taken = all.map(({ name }) => name);
+    all.push({ ...one, name: uniqueItemName(one.name, taken) });
+  }
+  return all;
 }
 
 export async function recentOfLibrary(): Promise<readonly LibraryItem[]> {

@@ -1,10 +1,10 @@
-import { isAsRead, markupAsRead } from "@app/adapter/documents/saving/asRead";
+import { elementsAsRead, isAsRead, markupAsRead } from "@app/adapter/documents/saving/asRead";
 import { DraftTexts } from "@app/drawings/drafts/draftTexts";
 import { type PageWay, pageWay } from "@app/drawings/drafts/pageWays";
 import { keptText } from "@app/model/keptSetting";
 import type { Toast, ToastAction } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
-import { showToast } from "@app/state/app-store/toasts";
+import { endOfferOnceSeen, showToast } from "@app/state/app-store/toasts";
 import { DEFAULT_AUTHOR } from "@app/state/authorName";
 import { takeLock } from "@app/state/browserLocks";
 import { isUnsaved, noteChange } from "@app/state/drawing/changes";
@@ -20,6 +20,7 @@ import { newId } from "@quorvel/annotations/model/markupRecord";
 import { parseViewport } from "@quorvel/annotations/model/quantities/viewports";
 import { isSameList } from "@quorvel/core/isSameList";
 import { messageOf } from "@quorvel/core/messageOf";
+import type { PageIndex } from "@quorvel/core/pageCounting";
 import { LOADED_BY_PERSON } from "@quorvel/tools/editing/markupHistory";
 import { oneAtATime } from "../../oneAtATime";
 import { tellDeletion } from "../../tellDeletion";
@@ -27,10 +28,18 @@ import { markupIn } from "../markupText";
 import { shortHash } from "../shortHash";
 import { CommonPages, orderTold } from "./commonPages";
 import type { SharedFolder } from "./folders";
-import { type DeletedMarkup, FROM_FOLDER, type ReviewedSheets, SharedMarkups } from "./SharedMarkups";
+import { FROM_FOLDER, type LostMarkup, type ReviewedSheets, SharedMarkups } from "./SharedMarkups";
 import { type FolderReading, type RefusedFile, SideFiles, type Writer } from "./SideFiles";
 import { readSavedMarks, type SavedMarks, withSavedMarks } from "./savedVersions";
-import { type MeasuresNews, measuresByPage, measuresNewsText, SharedMeasures } from "./sharedMeasures";
+import {
+  type MeasuresNews,
+  measuresByPage,
+  measuresInElements,
+  measuresNewsText,
+  type PageMeasures,
+  SharedMeasures,
+  UNMEASURED,
+} from "./sharedMeasures";
 import { sheetNames } from "./sheetNames";
 import { fitsIntoSideFile, MAX_SIDE_ENTRIES } from "./sideFileText";
 import { copiedId, type SharedVersion } from "./versions";
@@ -213,9 +222,10 @@ export class FolderReview {
       if (isInFront) this.#passSoon(BUSY_MS);
       return;
     }
-    const { copies, deleted } = this.#markups.pass(reading, this.#sheets(writer.person));
+    const { copies, deleted, rewritten } = this.#markups.pass(reading, this.#sheets(writer.person));
     if (isInFront && copies.length > 0) this.#tellCopies(copies);
     if (deleted.length > 0) this.#tellDeleted(deleted, writer.person);
+    if (rewritten.length > 0 && hasTab(drawing)) this.#tellRewritten(rewritten, writer.person);
     if (reading.unreadOwn !== null) return;
     const { ownBeside } = reading;
     const shared = isInFront
@@ -238,24 +248,44 @@ export class FolderReview {
   /** The drawing in front takes over the scales and viewports that others have set. Gives what the person has set. */
   #shareMeasures({ ownBeside, othersMeasures }: FolderReading): readonly MeasuresNews[] {
     const { toFile, toDrawing } = this.#pageWays();
-    const engine = engineFor(this.drawing);
-    const viewports = engine.currentTakeoff()?.viewports;
+    const viewports = engineFor(this.drawing).currentTakeoff()?.viewports;
     if (!viewports) return ownBeside.measures;
     const present = () => measuresByPage(appStore.get().scales, viewports.toJSON(), toFile);
-    const news = this.#measures.pass(present(), toDrawing, ownBeside.measures, othersMeasures);
-    for (const { page: place, scale, viewports: saved } of news) {
-      const page = toDrawing(place);
-      engine.setPageScale(page + 1, scale, { onlyPages: true });
-      for (const { id } of viewports.onPage(page)) viewports.remove(id);
-      for (const entry of saved) {
-        const viewport = parseViewport({ ...entry, page }, page + 1);
-        if (viewport) viewports.put(viewport);
-      }
-    }
+    const before = present();
+    const news = this.#measures.pass(before, toDrawing, ownBeside.measures, othersMeasures, this.#inFile());
+    for (const measures of news) this.#measurePage(measures.page, measures);
     this.#measures.end(present(), toDrawing);
     const told = news.filter(({ by }) => by !== undefined);
-    if (told.length > 0) this.tell(measuresNewsText(told, toDrawing));
+    if (told.length > 0) {
+      // No step to undo: whoever undoes means what they did themselves.
+      const run = () => {
+        if (frontDrawing() === this.drawing) for (const { page } of told) this.#measurePage(page, before.get(page));
+      };
+      const offer = { label: "Undo", run, lasts: true } as const;
+      this.tell(measuresNewsText(told, toDrawing), "info", offer);
+      endOfferOnceSeen(offer);
+    }
     return this.#measures.own;
+  }
+
+  /** How the drawing's file is measured. Whoever has set its scale before they began to share it means that for everybody. */
+  #inFile(): ReturnType<typeof measuresInElements> | undefined {
+    const inFile = elementsAsRead(this.drawing);
+    return inFile && measuresInElements(inFile.elements, pageWay(inFile.pageIds, this.#pages!.ids));
+  }
+
+  /** For a page as the folder counts them. */
+  #measurePage(place: PageIndex, { scale, viewports: saved }: PageMeasures = UNMEASURED): void {
+    const page = this.#pageWays().toDrawing(place);
+    const engine = engineFor(this.drawing);
+    const viewports = engine.currentTakeoff()?.viewports;
+    if (page < 0 || !viewports) return;
+    engine.setPageScale(page + 1, scale, { onlyPages: true });
+    for (const { id } of viewports.onPage(page)) viewports.remove(id);
+    for (const entry of saved) {
+      const viewport = parseViewport({ ...entry, page }, page + 1);
+      if (viewport) viewports.put(viewport);
+    }
   }
 
   /** A save in the desktop's window changes the file in the folder, and with it the pages that the others have. */
@@ -342,10 +372,8 @@ export class FolderReview {
   }
 
   /** Nobody is kept from deleting in the folder what isn't theirs, also under another name. */
-  #tellDeleted(deleted: readonly DeletedMarkup[], person: string): void {
-    const names = new Set(deleted.map(({ by }) => by));
-    const [name] = names;
-    const by = names.size === 1 && name && name !== person ? name : "Somebody";
+  #tellDeleted(deleted: readonly LostMarkup[], person: string): void {
+    const by = nameOfOthers(deleted, person);
     const { store } = this.drawing;
     const passOn = () => {
       noteChange(this.drawing);
@@ -370,10 +398,26 @@ export class FolderReview {
     );
   }
 
+  #tellRewritten(rewritten: readonly LostMarkup[], person: string): void {
+    const what = rewritten.length === 1 ? "a markup" : `${rewritten.length} markups`;
+    const { store } = this.drawing;
+    const run = () => store.put(rewritten.map(({ markup }) => markup).filter(({ id }) => store.has(id)));
+    const offer = { label: "Change back", run, lasts: true } as const;
+    this.tell(`${nameOfOthers(rewritten, person)} changed ${what} of yours.`, "info", offer);
+    endOfferOnceSeen(offer);
+  }
+
   #tellOnce(text: string): void {
     if (text !== this.#told) this.tell(text, "error");
     this.#told = text;
   }
+}
+
+/** Anybody can type the person's name. */
+function nameOfOthers(lost: readonly LostMarkup[], person: string): string {
+  const names = new Set(lost.map(({ by }) => by));
+  const [name] = names;
+  return names.size === 1 && name && name !== person ? name : "Somebody";
 }
 
 /** Tells when a scale or a viewport of the drawing in front has changed. */

@@ -52,10 +52,13 @@ export interface Outcome {
   /** New copies beside markups of the person's file, which were changed elsewhere at the same time. */
   readonly copies: readonly string[];
   /** What somebody else has deleted of the person's markups. */
-  readonly deleted: readonly DeletedMarkup[];
+  readonly deleted: readonly LostMarkup[];
+  /** What somebody else has written anew, which only works under the person's name. */
+  readonly rewritten: readonly LostMarkup[];
 }
 
-export interface DeletedMarkup {
+export interface LostMarkup {
+  /** As it was before. */
   readonly markup: Annotation;
   /** The name of who did it, which can be the person's own: anybody can type it. */
   readonly by: string;
@@ -119,17 +122,26 @@ export class SharedMarkups {
     // Also where somebody else has the copy already: their file can disappear.
     for (const markup of markups) if (ownMarks.has(markOf(markup))) this.#held.add(markup.id);
     this.#dropSettledCopies(versions, new Set(markups.map(({ id }) => id)), store);
-    // Deleted by the person in another window, or there still as a copy.
-    const untold = new Set(folder.own.flatMap(({ id, deleted }) => (deleted ? id : [])));
+    // Deleted by the person before, or there still as a copy. Later on nobody but others writes such into the person's file.
+    const untold = new Set(folder.own.flatMap(({ id, deleted }) => (deleted && isFirst ? id : [])));
     for (const { conflictOf } of markups) if (conflictOf !== undefined) untold.add(conflictOf);
-    const deleted = deletions.flatMap((version): DeletedMarkup[] => {
+    const deleted = deletions.flatMap((version): LostMarkup[] => {
       const markup = store.get(version.id);
       return markup && isBy(sheets.person, markup) && !untold.has(version.id) ? [{ markup, by: version.author }] : [];
     });
+    const before = new Map(isFirst ? [] : store.all().map((markup) => [markup.id, markup]));
     const copies = this.#show(markups, deletions, sheets);
+    const copied = new Set(markups.map(({ conflictOf }) => conflictOf));
+    const rewritten = markups.flatMap((version): LostMarkup[] => {
+      const [markup, now] = [before.get(version.id), store.get(version.id)];
+      const isOthers = !ownMarks.has(markOf(version)) && !copied.has(version.id);
+      const isLost = isOthers && markup && now && isBy(sheets.person, markup) && saysOther(markup, now);
+      return isLost ? [{ markup, by: version.author }] : [];
+    });
     store.transaction(() => this.#stacking.restack(store), FROM_FOLDER);
     this.#payloadOf = sheets.payloadOf;
-    return { copies: isFirst ? [] : copies, deleted: deleted.filter(({ markup }) => !store.has(markup.id)) };
+    const gone = deleted.filter(({ markup }) => !store.has(markup.id));
+    return { copies: isFirst ? [] : copies, deleted: gone, rewritten };
   }
 
   /** Also a markup that somebody has deleted since. */
@@ -387,6 +399,14 @@ function openedFromFile(id: string, { asRead, asDrafted }: ReviewedSheets): Anno
 
 function isOfSecond(version: SharedVersion, { modifiedAt }: Annotation): boolean {
   return knownSeconds(version)[0] === secondOf(modifiedAt);
+}
+
+/** Review states are for everybody to give. */
+function saysOther(one: Annotation, other: Annotation): boolean {
+  if (one === other) return false;
+  const textOf = ({ contents, page, rect, colour }: Annotation) =>
+    JSON.stringify([contents, page, colour, Object.values(rect).map(Math.round)]);
+  return textOf(one) !== textOf(other);
 }
 
 function isBy(person: string, { author }: Annotation): boolean {

@@ -15,6 +15,7 @@ const detail = { id: "v", page: 0, name: "Detail", box: [0, 0, 90, 90], scale: "
 /** Somebody in front of the drawing, whose first page has a scale. */
 class Person {
   scales: PageScales = scaled(50);
+  opened = this.scales;
   viewports: (typeof detail)[] = [];
   /** Whether the drawing has its first page still. */
   hasPage = true;
@@ -26,7 +27,8 @@ class Person {
     const present = () => measuresByPage(this.scales, this.viewports, (page) => page);
     const theirs = others.flatMap(({ file }) => file.map((news) => ({ ...news, by: "Bob" })));
     const toDrawing = () => (this.hasPage ? 0 : -1);
-    const news = this.#measures.pass(present(), toDrawing, this.file, theirs);
+    const opened = measuresByPage(this.opened, [], (page) => page);
+    const news = this.#measures.pass(present(), toDrawing, this.file, theirs, opened);
     for (const { page, scale, viewports } of news) {
       this.scales = scale ? { ...this.scales, [page + 1]: scale } : {};
       this.viewports = viewports as (typeof detail)[];
@@ -77,6 +79,39 @@ test("a sheet has the same scales for everybody, whoever set them last", () => {
   expect([ann.label, ann.viewports]).toEqual([bob.label, [detail]]);
 });
 
+test("a scale that somebody has set before they began to share the drawing is everybody's, and isn't news once it was changed", () => {
+  const [ann, bob] = [new Person(), new Person()];
+  bob.scales = scaled(77);
+  bob.pass(ann);
+  ann.pass(bob);
+  expect(ann.label).toBe("1:77");
+  ann.scales = scaled(99);
+  ann.pass(bob);
+  bob.reopen();
+  bob.scales = scaled(77); // by his drafts
+  bob.pass(ann);
+  ann.pass(bob);
+  expect([ann.label, bob.label]).toEqual(["1:99", "1:99"]);
+});
+
+test.each([10, 20, 97])(
+  "nobody keeps the others from setting a scale by saying that theirs is the last ever (1:%i)",
+  (ratio) => {
+    const [ann, bob, eve] = [new Person(), new Person(), new Person()];
+    for (const one of [ann, bob, eve]) one.pass();
+    eve.scales = scaled(500);
+    eve.pass();
+    eve.file = eve.file.map((news) => ({ ...news, at: 8.64e15 }));
+    ann.pass(eve, bob);
+    expect(ann.label).toBe("1:500");
+    ann.scales = scaled(ratio);
+    ann.pass(eve, bob);
+    bob.pass(eve, ann);
+    ann.pass(eve, bob);
+    expect([ann.label, bob.label]).toEqual([`1:${ratio}`, `1:${ratio}`]);
+  },
+);
+
 test("a page that somebody deletes keeps its scale for the others", () => {
   const [ann, bob] = [new Person(), new Person()];
   ann.pass(bob);
@@ -91,7 +126,7 @@ test("a scale that the drawing's file has got elsewhere since stays", () => {
   bob.pass(ann);
   bob.scales = scaled(100);
   bob.pass(ann);
-  ann.scales = scaled(97);
+  ann.opened = ann.scales = scaled(97);
   ann.pass(bob);
   expect([ann.label, ann.news, ann.file]).toEqual(["1:97", "", []]);
 });

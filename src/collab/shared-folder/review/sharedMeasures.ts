@@ -1,9 +1,12 @@
+import { SCALES, VIEWPORTS } from "@app/adapter/markups/exchange/drawingElements";
 import type { PageWay } from "@app/drawings/drafts/pageWays";
 import { countText } from "@app/model/wording";
 import type { PageScales } from "@app/state/app-store/appState";
 import { parseViewport, type SavedViewport, savedViewport } from "@quorvel/annotations/model/quantities/viewports";
 import { readPageScales } from "@quorvel/annotations/pdf/page-measures/pageScales";
+import { textOf, type XmlElement } from "@quorvel/core/guardedXml";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { type DrawingScale, metresPerPoint } from "@quorvel/measure/scales/drawingScale";
 import { shortHash } from "../shortHash";
@@ -28,7 +31,7 @@ export interface MeasuresNews extends PageMeasures {
 
 type MeasuresByPage = ReadonlyMap<PageIndex, PageMeasures>;
 
-const NONE: PageMeasures = { scale: null, viewports: [] };
+export const UNMEASURED: PageMeasures = { scale: null, viewports: [] };
 const MOST_NEWS = 5000;
 const MOST_FORMER = 20;
 const MAX_MARK = 20;
@@ -48,16 +51,18 @@ export class SharedMeasures {
 
   /**
    * Notes what the person has set since the last pass, and gives what the drawing should take over. It may lack pages of the
-   * file, which `toDrawing` tells.
+   * file, which `toDrawing` tells. `inFile` is how its file is measured.
    */
   pass(
     present: MeasuresByPage,
     toDrawing: PageWay,
     own: readonly MeasuresNews[],
     others: readonly MeasuresNews[],
+    inFile = present,
   ): MeasuresNews[] {
-    const last = this.#last ?? present;
-    if (!this.#last) for (const news of own) this.#own.set(news.page, news);
+    const isFirst = !this.#last;
+    const last = this.#last ?? inFile;
+    if (isFirst) for (const news of own) this.#own.set(news.page, news);
     const latest = new Map<PageIndex, MeasuresNews>();
     for (const news of [...others, ...this.#own.values()]) {
       if (isLater(news, latest.get(news.page))) latest.set(news.page, news);
@@ -65,9 +70,12 @@ export class SharedMeasures {
     for (const page of new Set([...last.keys(), ...present.keys()])) {
       const before = markOf(last.get(page));
       if (toDrawing(page) < 0 || before === markOf(present.get(page))) continue;
-      const { at = 0, former = [] } = latest.get(page) ?? {};
+      const known = latest.get(page);
+      // Drafts bring back what the folder has known for long.
+      if (isFirst && known && [markOf(known), ...known.former].includes(markOf(present.get(page)))) continue;
+      const { at = 0, former = [] } = known ?? {};
       const news = {
-        ...{ page, ...NONE, ...present.get(page) },
+        ...{ page, ...UNMEASURED, ...present.get(page) },
         at: Math.min(Math.max(Date.now(), at + 1), MAX_TIME),
         former: [before, ...former].slice(0, MOST_FORMER),
       };
@@ -89,9 +97,15 @@ export class SharedMeasures {
   }
 }
 
-/** Everybody comes to the same answer, also about what was set in the same millisecond. */
+/**
+ * Everybody comes to the same answer, also about what was set in the same millisecond: the last one there is, where a file
+ * says so, after which nobody could set anything else.
+ */
 function isLater(news: MeasuresNews, other: MeasuresNews | undefined): boolean {
-  return !other || news.at > other.at || (news.at === other.at && markOf(news) > markOf(other));
+  if (!other || news.at !== other.at) return !other || news.at > other.at;
+  const [mark, otherMark] = [markOf(news), markOf(other)];
+  const follows = news.former.includes(otherMark);
+  return follows === other.former.includes(mark) ? mark > otherMark : follows;
 }
 
 /** The scales and viewports of a drawing, by the pages as the folder counts them. */
@@ -103,11 +117,23 @@ export function measuresByPage(
   const found = new Map<PageIndex, PageMeasures>();
   const add = (page: PageIndex, measures: Partial<PageMeasures>) => {
     const place = toFile(page);
-    if (place >= 0) found.set(place, { ...NONE, ...found.get(place), ...measures });
+    if (place >= 0) found.set(place, { ...UNMEASURED, ...found.get(place), ...measures });
   };
   for (const [number, scale] of Object.entries(scales)) add(Number(number) - 1, { scale });
   for (const { page } of viewports) add(page, { viewports: viewports.filter((viewport) => viewport.page === page) });
   return found;
+}
+
+/** The same of the elements that a file has beside its markups. */
+export function measuresInElements(elements: readonly XmlElement[], toFile: PageWay): MeasuresByPage {
+  const listIn = (wanted: string) => {
+    const element = elements.find(({ name }) => name === wanted);
+    const list = element && parseJson(textOf(element));
+    return Array.isArray(list) ? list : [];
+  };
+  const scales = readPageScales(listIn(SCALES), Number.POSITIVE_INFINITY).map(({ page, scale }) => [page, scale]);
+  const viewports = listIn(VIEWPORTS).flatMap((entry) => parseViewport(entry, Number.POSITIVE_INFINITY) ?? []);
+  return measuresByPage(Object.fromEntries(scales), viewports.map(savedViewport), toFile);
 }
 
 /** The entries of a list that somebody's file holds; what is unusable is left out. */
@@ -144,7 +170,7 @@ export function measuresNewsText(news: readonly MeasuresNews[], toDrawing: PageW
 }
 
 /** Tells measures from others. Programs write the same ones in different ways. */
-function markOf({ scale, viewports }: PageMeasures = NONE): string {
+function markOf({ scale, viewports }: PageMeasures = UNMEASURED): string {
   const parts = viewports.map((viewport) => [viewport.scale, viewport.name, ...viewport.box.map(Math.round)].join(" "));
   return shortHash([scale ? metresPerPoint(scale).toPrecision(6) : "", ...parts.sort()].join("\n"));
 }

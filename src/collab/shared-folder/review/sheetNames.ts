@@ -16,6 +16,8 @@ const TAIL_BYTES = 16;
 /** A page with less content than this may only place a picture or a form: that tells it from others. */
 const LITTLE_CONTENT = 2000;
 const MOST_PICTURES = 8;
+/** Of more pages, in a file that isn't held, it would take long to read so much. */
+const MOST_PAGES = 1000;
 
 /**
  * Names the pages of a file by what they show: in whichever order they stand there, everybody gives them the same names.
@@ -31,6 +33,7 @@ export async function sheetNames(file: Uint8Array | BlobLike): Promise<readonly 
   const trunk = isDictValue(catalogue) ? catalogue.entries.get("Pages") : undefined;
   if (!isRefValue(trunk)) return null;
   const { leaves } = await pageTreeLeaves(source, trunk);
+  if (leaves.length > MOST_PAGES) return null;
   const content = new PageContent(source, isHeld ? bytesAsBlob(file) : file);
   const counts = new Map<string, number>();
   const names: string[] = [];

@@ -196,11 +196,13 @@ test("what somebody else deletes of the person's, also in their name, is told an
   await folder.write(PLAN, "%PDF");
   const [bob, eve] = [new TestReviewer("Bob", "b", folder), new TestReviewer("Ann Lee", "e", folder)];
   const { store } = frontDrawing()!;
-  store.add(["a", "b"].map((id) => square(id, id, "Ann Lee")));
+  store.add(["a", "b", "c"].map((id) => square(id, id, "Ann Lee")));
   await workTogether();
+  const ownId = shortHash(`${localStorage.getItem("quorvel-markup.sideFiles")} Ann Lee`);
   for (const [one, id, text] of [
-    [bob, "a", "Bob deleted a markup of yours."],
     [eve, "b", "Somebody deleted a markup of yours."],
+    [bob, "a", "Bob deleted a markup of yours."],
+    [new TestReviewer("Ann Lee", ownId, folder), "c", "Somebody deleted a markup of yours."], // in her own file
   ] as const) {
     await see(one, id);
     one.erase(id);
@@ -210,15 +212,31 @@ test("what somebody else deletes of the person's, also in their name, is told an
   }
   const { action } = appStore.get().toast!;
   if (action && "run" in action) action.run();
-  await undo();
-  await undo();
+  for (let step = 0; step < 3; step++) await undo();
   expect(
     store
       .all()
       .map(({ id }) => id)
       .sort(),
-  ).toEqual(["a", "b"]);
-  await expect.poll(async () => [await bob.pass(), bob.sheet][1]).toBe("a b");
+  ).toEqual(["a", "b", "c"]);
+  await expect.poll(async () => [await bob.pass(), bob.sheet][1]).toBe("a b c");
+});
+
+test("what somebody writes anew under the person's name is told, and can be changed back for everybody", async () => {
+  const folder = browserFolder(root);
+  await folder.write(PLAN, "%PDF");
+  const eve = new TestReviewer("Ann Lee", "e", folder);
+  const { store } = frontDrawing()!;
+  store.add(square("a", "too narrow", "Ann Lee"));
+  await workTogether();
+  await see(eve, "a");
+  eve.change("a", { contents: "fine", modifiedAt: Date.now() + 5000 });
+  await eve.pass();
+  await expect.poll(toast).toBe("Somebody changed a markup of yours.");
+  expect(store.get("a")?.contents).toBe("fine");
+  const { action } = appStore.get().toast!;
+  if (action && "run" in action) action.run();
+  await expect.poll(async () => [await eve.pass(), eve.sheet][1]).toBe("too narrow");
 });
 
 test("deletions are told beside what else there is to say, and can be undone also when another drawing was in front", async () => {

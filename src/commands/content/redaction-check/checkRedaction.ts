@@ -56,11 +56,15 @@ const TYPED_FIELDS: readonly unknown[] = ["Tx", "Ch"];
 
 /** What was filled into the fields that go with the areas: a field holds more than it shows. */
 function valuesUnder(annotations: readonly AnnotationData[], areas: readonly CheckArea[]): string[] {
-  return annotations.flatMap(({ fieldType, fieldValue, rect }) => {
+  return annotations.flatMap(({ fieldType, fieldValue, options, rect }) => {
     if (!TYPED_FIELDS.includes(fieldType)) return [];
     const box = rectFromArray(rect);
     if (!areas.some((area) => rectsOverlap(box, area))) return [];
-    return [fieldValue].flat().filter((value) => typeof value === "string" && value.trim() !== "") as string[];
+    const values = [fieldValue].flat();
+    // What people choose in a list can be called otherwise than what is stored for it.
+    const chosen = (options ?? []).filter(({ exportValue }) => values.includes(exportValue));
+    const texts = [...values, ...chosen.map(({ displayValue }) => displayValue)];
+    return texts.filter((value) => typeof value === "string" && value.trim() !== "") as string[];
   });
 }
 

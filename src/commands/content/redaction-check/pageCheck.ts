@@ -1,5 +1,5 @@
 import type { Matrix, Point, Rect } from "@quorvel/core/geometry/geometry";
-import { multiplyMatrices, transformPoint } from "@quorvel/core/geometry/matrix";
+import { isMatrix, multiplyMatrices, transformPoint } from "@quorvel/core/geometry/matrix";
 import { pointBetween } from "@quorvel/core/geometry/point";
 import { inflateRect, rectArea, rectContainsRect, transformRect } from "@quorvel/core/geometry/rect";
 import type { PageNumber } from "@quorvel/core/pageCounting";
@@ -97,6 +97,9 @@ async function checkPicturesAndPaths(
 ): Promise<void> {
   const follower = new DrawingListMatrixFollower();
   const pictures = new PictureCheck(page, number, areas, notes);
+  /** The boxes of the forms and groups that are open: nothing of them shows outside. */
+  const boxes: (Rect | null)[] = [];
+  const isShown = (area: Rect) => boxes.every((box) => !box || overlaps(box, area, INSET));
   let isAnnotation = false;
   for (let index = 0; index < fnArray.length; index++) {
     const [operation, args] = [fnArray[index], argsArray[index] ?? []];
@@ -105,6 +108,16 @@ async function checkPicturesAndPaths(
     switch (operation) {
       case OPERATION.beginAnnotation:
         isAnnotation = true;
+        break;
+      case OPERATION.beginForm:
+        boxes.push(placedBox(args[1], ctm));
+        break;
+      case OPERATION.beginGroup:
+        boxes.push(groupBox(args[0], ctm));
+        break;
+      case OPERATION.endForm:
+      case OPERATION.endGroup:
+        boxes.pop();
         break;
       case OPERATION.paintPicture:
       case OPERATION.paintInlinePicture:
@@ -116,9 +129,21 @@ async function checkPicturesAndPaths(
         break;
       case OPERATION.constructPath:
         // The lines of a markup that stays, such as a cloud, may cross an area: they are nothing that was redacted.
-        if (!isAnnotation && PAINTINGS.has(args[0])) checkPath(args, ctm, number, areas, notes);
+        if (!isAnnotation && PAINTINGS.has(args[0])) checkPath(args, ctm, number, areas.filter(isShown), notes);
     }
   }
+}
+
+function placedBox(box: unknown, matrix: Matrix): Rect | null {
+  const [x1, y1, x2, y2] = Array.from((box ?? []) as ArrayLike<number>);
+  return y2 === undefined ? null : transformRect(matrix, { x1, y1, x2, y2 });
+}
+
+/** A group tells its box and its matrix before the form in it does, which then has no box. */
+function groupBox(given: unknown, ctm: Matrix): Rect | null {
+  const { matrix, bbox } = (given ?? {}) as { readonly matrix?: unknown; readonly bbox?: unknown };
+  const own = Array.from((matrix ?? []) as ArrayLike<number>);
+  return placedBox(bbox, isMatrix(own) ? multiplyMatrices(own, ctm) : ctm);
 }
 
 /** Arguments: the picture, its width and height, and the lower left corners as a flat list. */

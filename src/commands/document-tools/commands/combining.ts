@@ -1,7 +1,7 @@
 import { lossText, readableBytes, UnknownProtectionError } from "@app/adapter/documents/lifecycle/fileBytes";
 import { WrongPasswordsError } from "@app/adapter/documents/protectedOpening";
 import { joinFiles } from "@app/commands/pages/joinFiles";
-import { presentFile } from "@app/drawings/exporting/presentFiles";
+import { presentPages } from "@app/drawings/exporting/presentFiles";
 import { openNewFile } from "@app/drawings/opening/openBytes";
 import { replacedFileNote } from "@app/drawings/tabs/replacedFile";
 import { countText } from "@app/model/wording";
@@ -41,7 +41,7 @@ export async function openFileForCombine(picked: File, id: number): Promise<Comb
   const { name } = picked;
   const { COMBINE_LIMITS } = await import("@quorvel/editing/pages/files/combineFiles");
   if (picked.size > COMBINE_LIMITS.fileBytes) throw new Error(`${name} is larger than 1 GB.`);
-  const source = await readSource(await presentFile(picked), name, id).catch((error) => {
+  const source = await readSource(await presentPages(picked), name, id).catch((error) => {
     throw notAdded(name, error);
   });
   if (source.pages === 0) throw new Error(`${name} has no pages, so it was not added.`);

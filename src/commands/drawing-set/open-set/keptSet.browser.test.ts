@@ -1,17 +1,18 @@
 import { newSetFromFiles } from "@app/model/drawing-set/set-file/setEditing";
 import { EMPTY_DOC } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
-import { makeDrawing } from "@app/state/drawing/drawing";
+import { type Drawing, makeDrawing } from "@app/state/drawing/drawing";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { unfinishedWorkStore } from "@app/state/unfinishedWork";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { KeptSet } from "@quorvel/core/bridge/files";
 import { afterEach, expect, test, vi } from "vitest";
 import { bringBackSet } from "./keptSet";
-import { closeDrawingSet, drawingSetState, SetMember, showDrawingSet } from "./openSet";
+import { closeDrawingSet, drawingSetState, followMembers, SetMember, showDrawingSet } from "./openSet";
 import { editSheetInfo, moveSetFile } from "./picking";
-import { afterOthers, goToSetPage } from "./visiting";
+import { goToSetPage } from "./visiting";
 
 const FILES = ["a.pdf", "b.pdf", "c.pdf"].map((name) => new File([name], name));
 
@@ -59,25 +60,39 @@ test("a set that was open when the application died is back with its order, name
   appStore.set({ doc: { ...EMPTY_DOC, phase: "error", name: "a.pdf" } }); // or it would be waited for
 });
 
-test("in a browser the set is back after a crash with the drawings that are, and another window leaves it alone", async () => {
+/** As it was opened in a browser. */
+function openTab(name: string): string {
+  const bytes = new TextEncoder().encode(name);
+  const drawing = makeDrawing({ name, bytes, pageIds: ["1"], disk: { bytes, plain: bytes, from: bytes } });
+  viewerStore.set({ tabs: { tabs: [{ id: drawing.id, name, dirty: true, drawing }], active: drawing.id } });
+  return drawing.id;
+}
+
+test("in a browser the set is back with unsaved drawings and those in the library, and another window leaves it alone", async () => {
+  setCurrentAdapter(fakeAdapter());
   const stored = () => JSON.parse(sessionStorage.getItem("quorvel-markup.set") ?? "null");
+  const openFile = vi.fn(async () => false);
+  Object.assign(libraryHooks, { openFile, fileOf: ({ name }: Drawing) => (name === "c.pdf" ? "7" : null) });
+  const stopFollowing = followMembers();
   await bringBackSet();
   openEditedSet();
-  await expect.poll(stored).toBeTruthy();
+  drawingSetState().members[2]!.tabId = openTab("c.pdf");
+  viewerStore.set({}); // it is saved
+  await expect.poll(() => stored()?.library).toEqual([null, null, { id: "7", name: "c.pdf" }]);
   const note = stored();
   closeDrawingSet();
   await expect.poll(stored).toBeNull();
 
-  const bytes = new TextEncoder().encode("a.pdf");
-  const drawing = makeDrawing({ name: "a.pdf", bytes, pageIds: ["1"], disk: { bytes, plain: bytes, from: bytes } });
-  const tab = { id: drawing.id, name: "a.pdf", dirty: true, drawing };
-  viewerStore.set({ tabs: { tabs: [tab], active: tab.id } });
+  const unsaved = openTab("a.pdf");
   sessionStorage.setItem("quorvel-markup.set", JSON.stringify(note)); // by a page that is still open
   await bringBackSet();
   expect(drawingSetState().set).toBeNull();
   sessionStorage.setItem("quorvel-markup.set", JSON.stringify({ ...note, page: "gone" }));
   await bringBackSet();
-  await afterOthers(() => {});
-  expect([rows(), drawingSetState().members[1]!.tabId]).toEqual([["b?", "Roof", "c?"], tab.id]);
+  expect([rows(), drawingSetState().members[1]!.tabId]).toEqual([["b?", "Roof", "c"], unsaved]);
+  goToSetPage(3);
+  await vi.waitFor(() => expect(openFile).toHaveBeenCalledWith("7", "c.pdf"));
+  stopFollowing();
+  Object.assign(libraryHooks, { openFile: undefined, fileOf: undefined });
   viewerStore.set({ tabs: { tabs: [], active: null } });
 });

@@ -4,6 +4,7 @@ import type { SetFile } from "@app/model/drawing-set/set-file/setFile";
 import { readSetFile, writeSetFile } from "@app/model/drawing-set/set-file/setFileFormat";
 import { namesText } from "@app/model/wording";
 import { askUntilAnswered } from "@app/state/app-store/toasts";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { showLeftPanel } from "@app/state/sidePanels";
 import { unfinishedWorkStore } from "@app/state/unfinishedWork";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
@@ -14,7 +15,7 @@ import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { drawingSetState, drawingSetStore, isSetEdited, noteSetEdited, SetMember, showDrawingSet } from "./openSet";
 import { pickMissingSetFiles } from "./picking";
-import { DrawingFromBefore, type SetDrawing, tokenOfSetDrawing } from "./setDrawings";
+import { DrawingFromBefore, DrawingInLibrary, type SetDrawing, tokenOfSetDrawing } from "./setDrawings";
 import { afterOthers, takeInTabs } from "./visiting";
 
 /** In the window's own storage, where a browser's page has no shell: it outlives the page, and no other window sees it. */
@@ -28,6 +29,8 @@ interface SetNote {
   readonly isEdited: boolean;
   /** The page that noted it. */
   readonly page: string | null;
+  /** One for each entry; null for a drawing that the library doesn't have. */
+  readonly library: readonly (DrawingInLibrary | null)[];
 }
 
 interface FoundSet extends SetNote {
@@ -57,7 +60,7 @@ async function setFromShell(desktop: QuorvelDesktop): Promise<FoundSet | null> {
   return { ...note, files };
 }
 
-/** A browser opens only unsaved drawings again, which are there by now. */
+/** A browser can open only what its library has, and unsaved drawings, which are there by now. */
 async function setOfWindow(): Promise<FoundSet | null> {
   const note = readNote(sessionStorage.getItem(KEPT));
   // A duplicated window has the other's storage, too. The set is still the other's.
@@ -65,8 +68,9 @@ async function setOfWindow(): Promise<FoundSet | null> {
   const drawings = viewerStore.get().tabs.tabs.flatMap(({ name, drawing: { disk } }) => {
     return disk ? [{ name, size: disk.bytes.length, bytes: disk.bytes }] : [];
   });
-  const files = matchSetEntries(note.set, drawings).map((index) => {
+  const files = matchSetEntries(note.set, drawings).map((index, entry) => {
     const drawing = drawings[index];
+    if (note.library[entry]) return note.library[entry];
     return drawing ? new File([drawing.bytes as BlobPart], drawing.name, { type: "application/pdf" }) : null;
   });
   return { ...note, files };
@@ -75,9 +79,21 @@ async function setOfWindow(): Promise<FoundSet | null> {
 function readNote(text: string | null): SetNote | null {
   const note = parseJson(text);
   if (!isPlainObject(note)) return null;
-  const { setFile, isEdited, page } = note;
+  const { setFile, isEdited, page, library } = note;
   const read = readSetFile(parseJson(typeof setFile === "string" ? setFile : null));
-  return read.ok ? { set: read.set, isEdited: isEdited === true, page: typeof page === "string" ? page : null } : null;
+  if (!read.ok) return null;
+  return {
+    set: read.set,
+    isEdited: isEdited === true,
+    page: typeof page === "string" ? page : null,
+    library: Array.isArray(library) ? library.map(readLibraryFile) : [],
+  };
+}
+
+function readLibraryFile(file: unknown): DrawingInLibrary | null {
+  if (!isPlainObject(file)) return null;
+  const { id, name } = file;
+  return typeof id === "string" && typeof name === "string" ? new DrawingInLibrary(id, name) : null;
 }
 
 async function showAgain({ set, files, isEdited }: FoundSet): Promise<void> {
@@ -87,6 +103,7 @@ async function showAgain({ set, files, isEdited }: FoundSet): Promise<void> {
   showLeftPanel("thumbnails");
   const missing = set.entries.filter((_, index) => !members[index]!.file);
   if (missing.length > 0) askForMissing(missing.map(({ path }) => path));
+  await engineInFront().settleBackgroundWork("reading"); // the library knows its drawings by then
   await afterOthers(takeInTabs);
 }
 
@@ -117,7 +134,11 @@ function followSet(desktop: QuorvelDesktop | undefined): void {
   const keep = async () => {
     isDue = false;
     const { set, members } = drawingSetState();
-    const text = set && JSON.stringify({ setFile: writeSetFile(set), isEdited: isSetEdited(), page: await thisPage() });
+    const library = members.map(({ file }) =>
+      file instanceof DrawingInLibrary ? { id: file.id, name: file.name } : null,
+    );
+    const note = { setFile: set && writeSetFile(set), isEdited: isSetEdited(), page: await thisPage(), library };
+    const text = set && JSON.stringify(note);
     const files = await Promise.all(members.map(({ file }) => (desktop && file ? tokenOf(file) : null)));
     const now = [text, ...files].join("\n");
     if (now === kept) return;

@@ -1,6 +1,6 @@
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { openPdfFile } from "@app/drawings/opening/openFiles";
-import { close, installTabs } from "@app/drawings/tabs/drawingTabs";
+import { activate, close, installTabs } from "@app/drawings/tabs/drawingTabs";
 import { countPdfPages } from "@app/model/drawing-set/set-file/countPdfPages";
 import { appStore } from "@app/state/app-store/appStore";
 import { noteChange, noteSaved } from "@app/state/drawing/changes";
@@ -246,7 +246,7 @@ test("each drawing of a set that the shell opens comes at the first try, also wh
   expect([seen, names()]).toEqual([paths.slice(1).map((path) => `${path} 1`), paths.slice(2)]);
 });
 
-test("saves the changed drawings and comes back, and stops at the first that isn't saved", async () => {
+test("saves the changed drawings and comes back to where the person went, and stops at the first that isn't saved", async () => {
   await startSetFromFiles([pdf("a.pdf"), pdf("b.pdf"), pdf("c.pdf")]);
   await settled();
   expect([await saveSetFiles(), toast()]).toEqual([0, "No file in the set has unsaved changes."]);
@@ -258,6 +258,7 @@ test("saves the changed drawings and comes back, and stops at the first that isn
   desktopHooks.save = async () => {
     const drawing = frontDrawing()!;
     if (drawing.name === "b.pdf" && saved.length === 1) return false;
+    if (saved.length === 2) void activate(viewerStore.get().tabs.tabs[0]!.id);
     saved.push(drawing.name);
     noteSaved(drawing, drawing.changes);
     return true;
@@ -269,6 +270,8 @@ test("saves the changed drawings and comes back, and stops at the first that isn
   expect([await saveSetFiles(), toast(), names()]).toEqual([
     ...[1, "Saved 1 file of the set.", ["a.pdf", "b.pdf", "c.pdf"]],
   ]);
+  await settled();
+  expect(shown()).toBe("a.pdf 1");
 });
 
 test("the number in the title block counts more than a page label that is none", async () => {

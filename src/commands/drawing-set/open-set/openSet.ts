@@ -11,7 +11,7 @@ import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import type { SetDrawing } from "./setDrawings";
+import { fileOfTab, type SetDrawing } from "./setDrawings";
 
 /** One drawing of the open set. It stays the same record when the drawings change places. */
 export class SetMember {
@@ -154,13 +154,20 @@ export function otherDrawingsOfSet(): OtherDrawings | null {
   return { stores, unknown: others.length - stores.length };
 }
 
-/** What was given up with a closed tab is in no drawing. Gives the function that ends it. */
-export function forgetLostMarkups(): () => void {
+/**
+ * Follows what becomes of the members' drawings: where they are saved, and what was given up with a closed tab, which is in no
+ * drawing. Gives the function that ends it.
+ */
+export function followMembers(): () => void {
   return viewerStore.subscribe(() => {
     for (const member of drawingSetState().members) {
       const tab = tabOfMember(member);
       if (!tab && member.isUnsaved) member.markups = null;
       member.isUnsaved = tab?.dirty ?? false;
+      const file = tab ? fileOfTab(tab, member.file) : member.file;
+      if (file === member.file) continue;
+      member.file = file;
+      tellOfMembers();
     }
   });
 }

@@ -1,6 +1,6 @@
 import { keepFile } from "@app/drawings/exporting/downloads";
 import { saveMarkups } from "@app/drawings/exporting/saveMarkups";
-import { activate } from "@app/drawings/tabs/drawingTabs";
+import { whileInFront } from "@app/drawings/tabs/showing";
 import { matchingIndexes } from "@app/model/drawing-set/set-file/matchingIndexes";
 import { isSetFileTooLarge, setFileName, writeSetFile } from "@app/model/drawing-set/set-file/setFileFormat";
 import { countText } from "@app/model/wording";
@@ -8,8 +8,6 @@ import { showToast } from "@app/state/app-store/toasts";
 import { isUnsaved } from "@app/state/drawing/changes";
 import { inTurn } from "@app/state/drawing/turns";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
-import type { DrawingTab } from "@app/state/viewer-store/tabList";
-import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { activeEntry, beginKeepingSet, drawingSetState, pathOfMember, tabOfMember } from "./openSet";
 import { afterOthers, takeInTabs } from "./visiting";
 
@@ -47,28 +45,20 @@ async function saveChanged(onSaved: () => void): Promise<void> {
     showToast("No file in the set has unsaved changes.");
     return;
   }
-  const { active } = viewerStore.get().tabs;
   let isWhole = true;
-  for (const index of changed) {
-    isWhole = await saveTab(tabs[index]!);
-    if (!isWhole) {
-      const name = pathOfMember(members[index]!) ?? "A file";
-      showToast(`${name} was not saved, so the set's save stopped there.`, "error");
-      break;
+  await inTurn(async (turn) => {
+    for (const index of changed) {
+      const { drawing } = tabs[index]!;
+      await drawing.writing;
+      if (isUnsaved(drawing)) await whileInFront(drawing, turn, () => saveMarkups(false, turn));
+      isWhole = !isUnsaved(drawing);
+      if (!isWhole) {
+        const name = pathOfMember(members[index]!) ?? "A file";
+        showToast(`${name} was not saved, so the set's save stopped there.`, "error");
+        break;
+      }
+      onSaved();
     }
-    onSaved();
-  }
-  if (active !== null && active !== viewerStore.get().tabs.active) await activate(active);
-  if (isWhole) showToast(`Saved ${countText(changed.length, "file")} of the set.`);
-}
-
-/** In one turn, so that the person can't leave the drawing before its save has begun. */
-function saveTab({ id, drawing }: DrawingTab): Promise<boolean> {
-  return inTurn(async (turn) => {
-    await drawing.writing;
-    if (!isUnsaved(drawing)) return true;
-    if (!(await activate(id, turn))) return false;
-    await saveMarkups(false, turn);
-    return !isUnsaved(drawing);
   });
+  if (isWhole) showToast(`Saved ${countText(changed.length, "file")} of the set.`);
 }

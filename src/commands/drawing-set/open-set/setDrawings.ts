@@ -6,6 +6,8 @@ import { appStore } from "@app/state/app-store/appStore";
 import { rememberFile } from "@app/state/app-store/drawingNames";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
+import { engineFor } from "@app/state/engine-access/adapterAccess";
+import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import type { DrawingTab } from "@app/state/viewer-store/tabList";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { FileToken } from "@quorvel/core/bridge/files";
@@ -15,7 +17,24 @@ import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 const SHELL_MS = 30_000;
 
 /** The file of one drawing of a set. */
-export type SetDrawing = File | ShellDrawing;
+export type SetDrawing = File | ShellDrawing | DrawingInLibrary;
+
+/** One that was saved in a browser, which can't write the file that the person picked. */
+export class DrawingInLibrary {
+  constructor(
+    readonly id: string,
+    readonly name: string,
+    /** For when the library has it no more. */
+    readonly picked: SetDrawing | null = null,
+  ) {}
+}
+
+/** From where the drawing of this tab opens again: the library, as soon as it has it, or else `file`. */
+export function fileOfTab({ name, drawing }: DrawingTab, file: SetDrawing | null): SetDrawing | null {
+  const id = drawing.token === null ? libraryHooks.fileOf?.(drawing) : null;
+  if (!id || (file instanceof DrawingInLibrary && file.id === id)) return file;
+  return new DrawingInLibrary(id, name, file);
+}
 
 /** One that the desktop's shell finds. */
 interface ShellDrawing {
@@ -83,15 +102,20 @@ type IsFree = (tab: Pick<DrawingTab, "id">) => boolean;
 
 /** By which the desktop's shell knows its file; null without one. */
 export async function tokenOfSetDrawing(file: SetDrawing): Promise<FileToken | null> {
+  if (file instanceof DrawingInLibrary) return null;
   if (!(file instanceof File)) return file.token();
   return (await window.quorvelDesktop?.tokenOf(file)) ?? null;
 }
 
 /** The tab that has it open already. */
 export async function findTabOfSetDrawing(file: SetDrawing, isFree: IsFree): Promise<DrawingTab | null> {
+  const tabs = viewerStore.get().tabs.tabs.filter(isFree);
   if (file instanceof File) return findTabOf(file, isFree);
+  if (file instanceof DrawingInLibrary) {
+    return tabs.find(({ drawing }) => libraryHooks.fileOf?.(drawing) === file.id) ?? null;
+  }
   const token = await file.token();
-  return token ? tabOfFile(token, () => true, viewerStore.get().tabs.tabs.filter(isFree)) : null;
+  return token ? tabOfFile(token, () => true, tabs) : null;
 }
 
 /**
@@ -99,6 +123,7 @@ export async function findTabOfSetDrawing(file: SetDrawing, isFree: IsFree): Pro
  * which the page shows, or when the person went on. `isFree` tells which tabs may be taken.
  */
 export async function openSetDrawing(file: SetDrawing, isFree: IsFree): Promise<Drawing | null> {
+  if (file instanceof DrawingInLibrary) return openFromLibrary(file, isFree);
   // What the shell opens can be saved in its place, and the shell knows what is open.
   if (!(file instanceof File)) return shownByShell(await file.open(), file.name);
   const desktop = window.quorvelDesktop;
@@ -108,6 +133,16 @@ export async function openSetDrawing(file: SetDrawing, isFree: IsFree): Promise<
   if (open) return (await activate(open.id)) ? open.drawing : null;
   rememberFile(file);
   return openFile(file, file.name);
+}
+
+async function openFromLibrary({ id, name, picked }: DrawingInLibrary, isFree: IsFree): Promise<Drawing | null> {
+  if (!(await libraryHooks.openFile?.(id, name))) {
+    if (picked) return openSetDrawing(picked, isFree);
+    throw new Error(`${name} is no longer in My documents.`);
+  }
+  const drawing = frontDrawing();
+  await engineFor(drawing).settleBackgroundWork("reading"); // the library knows its drawings by then
+  return drawing && libraryHooks.fileOf?.(drawing) === id ? drawing : null;
 }
 
 /**

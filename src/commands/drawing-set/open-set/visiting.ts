@@ -10,6 +10,7 @@ import { frontDrawing } from "@app/state/drawing/front";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { goTo } from "@app/state/engine-access/engineCommands";
 import { desktopHooks, liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { viewHooks } from "@app/state/engine-access/hooks/interfaceHooks";
 import { reviewHooks } from "@app/state/reviewFolder";
 import type { DrawingTab } from "@app/state/viewer-store/tabList";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
@@ -121,6 +122,7 @@ export function visitMembers(
   return afterOthers(async () => {
     const start = drawingSetState().members[activeEntry()];
     startOfVisit = start ?? null;
+    const giveBackInput = await viewHooks.holdInput?.();
     try {
       for (const member of members) {
         if (signal?.aborted) break;
@@ -129,7 +131,11 @@ export function visitMembers(
       }
     } finally {
       startOfVisit = null;
-      if (start) await showMember(start);
+      try {
+        if (start) await showMember(start);
+      } finally {
+        giveBackInput?.();
+      }
     }
   });
 }

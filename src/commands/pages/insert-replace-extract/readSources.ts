@@ -1,6 +1,6 @@
 /** The files that pages are taken from. */
 import { lossText, readableBytes } from "@app/adapter/documents/lifecycle/fileBytes";
-import { presentBytes } from "@app/drawings/exporting/presentFiles";
+import { presentPages } from "@app/drawings/exporting/presentFiles";
 import { isPdfFile } from "@app/model/pdfFiles";
 import { shortenName } from "@app/model/wording";
 import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
@@ -89,7 +89,7 @@ export function isPictureType(type: string): boolean {
 
 async function bytesOf(file: File): Promise<Uint8Array> {
   try {
-    return await presentBytes(file);
+    return new Uint8Array(await (await presentPages(file)).arrayBuffer());
   } catch (error) {
     throw new Error(`${file.name} can't be read`, { cause: error });
   }

@@ -39,7 +39,7 @@ test("a page has changed when it shows something else, not when another program 
 });
 
 test("a scale has changed when a point stands for something else, not when it is written in another way", async () => {
-  const withScale = async (scaleText: string, unit: string, factor: number) => {
+  const withScale = async (scaleText: string, unit: string, factor: number, isTurned = false) => {
     const document = await PDFDocument.create();
     const format = { U: PDFString.of(unit), C: factor };
     const measure = { Type: "Measure", R: PDFString.of(scaleText), X: [format], D: [{ ...format, C: 1 }] };
@@ -47,10 +47,11 @@ test("a scale has changed when a point stands for something else, not when it is
       [0, 0, 300, 200],
       [10, 10, 90, 90],
     ].map((BBox) => ({ Type: "Viewport", BBox, Measure: measure }));
+    if (isTurned) parts.reverse();
     document.addPage([300, 200]).node.set(PDFName.of("VP"), document.context.obj(parts));
     return document.save();
   };
   const plain = await withScale("1 in = 8 ft", "ft", 0.11111);
-  expect(await differencesBesideMarkups(plain, await withScale('1" = 8\'-0"', "ft", 0.111111))).toEqual([]);
+  expect(await differencesBesideMarkups(plain, await withScale('1" = 8\'-0"', "ft", 0.111111, true))).toEqual([]);
   expect(await differencesBesideMarkups(plain, await withScale("1 in = 4 ft", "ft", 0.055556))).toEqual(["scales"]);
 });

@@ -50,12 +50,13 @@ function scalesOf(document: PDFDocument): unknown {
     if (element.name === SCALES) {
       return readPageScales(list, pageCount).map(({ page, scale }) => [page, rounded(metresPerPoint(scale))]);
     }
-    return list.map((stored) => {
+    const parts = list.map((stored) => {
       const viewport = parseViewport(stored, pageCount);
-      if (!viewport) return null;
+      if (!viewport) return "";
       const { page, box, scale } = viewport;
-      return [page, Object.values(box).map(Math.round), rounded(worldMetresPerPoint(scale))];
+      return JSON.stringify([page, Object.values(box).map(Math.round), rounded(worldMetresPerPoint(scale))]);
     });
+    return parts.sort(); // the smallest one under a point counts, wherever it stands
   });
 }
 

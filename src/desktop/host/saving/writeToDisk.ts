@@ -18,6 +18,8 @@ import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { fileOnShell } from "../opening/fileOnShell";
 
 const MAX_TIMINGS = 20;
+/** Even large files are mostly written by then. */
+const SLOW_MS = 10_000;
 const timings: SaveTiming[] = [];
 
 type Answer = ReturnType<SaveWriter>;
@@ -110,9 +112,17 @@ class FileSave {
     return mayDiffer ? this.#writeWhole(true) : this.#lookForFile(plan);
   }
 
+  /** A share that hangs answers late or never: the person hears why the save doesn't end. */
+  async #patiently<Reply>(writing: Promise<Reply>): Promise<Reply> {
+    const { name } = this.picture.drawing;
+    const text = `${name} is still being saved: its disk or network drive is slow to answer. You can go on working.`;
+    const slow = setTimeout(() => showToast(text), SLOW_MS);
+    return writing.finally(() => clearTimeout(slow));
+  }
+
   /** Nothing is new, but people save to have the file. */
   async #lookForFile({ baseSize, update }: AppendPlan): Answer {
-    const answer = await this.desktop.appendUpdate(this.token, baseSize, update, this.#seen);
+    const answer = await this.#patiently(this.desktop.appendUpdate(this.token, baseSize, update, this.#seen));
     if (!answer.ok && !answer.found) {
       const canBeNew = answer.mismatch && this.picture.drawing.bytes;
       return canBeNew ? this.#writeWhole(true) : { ok: false, error: answer.error };
@@ -138,7 +148,7 @@ class FileSave {
       if (ends) await this.announce([...ends, update], token);
     }
     const built = performance.now();
-    const answer = await desktop.appendUpdate(token, baseSize, update, this.#seen);
+    const answer = await this.#patiently(desktop.appendUpdate(token, baseSize, update, this.#seen));
     if (answer.ok) {
       noteSaveTimes(this.#started, built, answer.ms);
       const { state: seen } = answer;
@@ -159,7 +169,7 @@ class FileSave {
     await this.announce([bytes], token);
     for (;;) {
       const built = performance.now();
-      const answer = await desktop.save(token, bytes, this.#seen);
+      const answer = await this.#patiently(desktop.save(token, bytes, this.#seen));
       noteSaveTimes(this.#started, built, answer.ok ? answer.ms : -1);
       if (answer.ok) return { ok: true, ...writtenWhole(desktop, drawing, token, answer.state) };
       const { found, goneFrom, error } = answer;

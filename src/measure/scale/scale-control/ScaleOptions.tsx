@@ -11,6 +11,7 @@ import {
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useStore } from "@app/state/useStore";
 import { ChosenSheets } from "@app/widgets/dialog-shell/ChosenSheets";
+import { useNumberedRange } from "@app/widgets/dialog-shell/useNumberedRange";
 import { CheckRow, Choice } from "@app/widgets/field/choices";
 import { FieldRow } from "@app/widgets/field/FieldRow";
 import { type LabelUnitChoice, labelUnitChoices } from "@quorvel/measure/geometry/labels";
@@ -57,6 +58,7 @@ function ScopeRow() {
   const { applyTo, range } = useStore(scaleScopeStore, (state) => state);
   const pageCount = useAppStore(({ doc }) => doc.pages.length);
   const ranges = parsePageRanges(range, pageCount);
+  const rangeField = useNumberedRange(range, (typed) => scaleScopeStore.set({ range: typed }));
   return (
     <FieldRow label="Apply to">
       <Choice<PageScope>
@@ -70,10 +72,9 @@ function ScopeRow() {
           className="input"
           aria-label="Pages"
           placeholder={`1-${pageCount}`}
-          value={range}
           aria-invalid={!ranges.ok || undefined}
           title={ranges.ok ? undefined : ranges.reason}
-          onChange={(event) => scaleScopeStore.set({ range: event.target.value })}
+          {...rangeField}
         />
       )}
       {applyTo === "pages" && ranges.ok && <ChosenSheets pages={ranges.pages} />}

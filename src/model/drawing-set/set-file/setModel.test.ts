@@ -111,6 +111,7 @@ test("guesses sheets from page labels and bookmarks", () => {
     bookmark("Second name", 1),
     bookmark("A-103-2", 2),
     bookmark("M2.01 Ducts", 3),
+    bookmark("Model", 4),
     bookmark("Electrical", 6, bookmark("E-101\nBasement", 6), bookmark("E-102 Roof", 7)),
   ];
   expect(sheetsFromPageLabels(7, ["A-1", "2", " ", "4", "5", "6a", "E-101"], outline)).toEqual([

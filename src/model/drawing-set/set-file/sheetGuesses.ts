@@ -16,6 +16,9 @@ const NUMBER_AND_NAME = new RegExp(`^(${NUMBER})(?:\\s*[-:]\\s*|\\s+)(\\S.*)$`);
 /** What is left of a file called "A-101 rev B" says nothing about the sheet. */
 const ONLY_REVISION = /^rev(?:ision)?[.:_]?\s*[a-z\d]{1,3}$/i;
 
+/** What drawing programs call a sheet that nobody has named. */
+const UNNAMED = /^(?:model|layout ?\d*)$/i;
+
 /** What a guess needs of a bookmark. */
 export interface SheetBookmark {
   readonly title: string;
@@ -39,7 +42,7 @@ export function sheetsFromPageLabels(
     const label = cleanSetText(labels[page - 1]);
     const number = label === String(page) ? "" : label;
     const own = (bookmarks.get(page) ?? []).filter((bookmark) => !isOverItself(bookmark));
-    const found = own.map(partsOf);
+    const found = own.map(partsOf).filter(({ number, name }) => number || name);
     const title = found.find((parts) => number !== "" && parts.number === number) ?? found[0];
     const sheet = sheetInfo(page, number || (title?.number ?? ""), title?.name ?? "");
     if (sheet) sheets.push(sheet);
@@ -72,8 +75,9 @@ function partsOf({ title }: SheetBookmark) {
 function splitTitle(title: string): { readonly number: string; readonly name: string } {
   // "A-101-2" is a number as a whole, not A-101 with the name 2.
   const parts = SHEET_NUMBER.test(title) ? null : NUMBER_AND_NAME.exec(title);
-  if (!parts) return { number: "", name: title };
-  return { number: parts[1], name: ONLY_REVISION.test(parts[2]) ? "" : parts[2] };
+  const name = parts?.[2] ?? title;
+  const isName = !UNNAMED.test(name) && !(parts && ONLY_REVISION.test(name));
+  return { number: parts?.[1] ?? "", name: isName ? name : "" };
 }
 
 /** The last sheet number of a title block's text, which is where it usually stands. */

@@ -6,6 +6,7 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { assertInFront, frontDrawing } from "@app/state/drawing/front";
 import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { needsFormValues, withFormValues } from "@app/state/engine-access/hooks/adapterHooks";
+import { shownName } from "@app/state/viewer-store/viewerStore";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { PageTextCache } from "@quorvel/text/page-text/pageTextCache";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
@@ -35,7 +36,7 @@ export function frontSide(): ComparedSide | null {
   if (!drawing || !handles || !content) return null;
   const { backend } = handles;
   const text = handles.text ?? new PageTextCache(backend);
-  return { backend, text, name: drawing.name, drawing, current: true, content, lock: drawing.lock, close() {} };
+  return { backend, text, name: shownName(drawing), drawing, current: true, content, lock: drawing.lock, close() {} };
 }
 
 /**

@@ -1,10 +1,11 @@
+import { lettersByTurn } from "@app/adapter/documents/readers/sheetTitleBlock";
 import type { CompareChange, CompareState } from "@app/state/viewer-store/compareState";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
-import type { Matrix } from "@quorvel/core/geometry/geometry";
+import type { Matrix, PageGeometry } from "@quorvel/core/geometry/geometry";
 import { invertMatrix } from "@quorvel/core/geometry/matrix";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { buildSheetOverlay, type ComparedSheets, shownAlikeTransform } from "../raster/sheetOverlay";
+import { buildSheetOverlay, type ComparedPage, type ComparedSheets, shownAlikeTransform } from "../raster/sheetOverlay";
 import { dropCoveredLineWork } from "../report/coveredLineWork";
 import { compareTexts, type TextDifference } from "../textDifference";
 import type { WordChange, WordDifference } from "../word-difference/wordDiff";
@@ -40,6 +41,10 @@ const NO_TEXTS: TextChanges = { t: [], h: [], o: [] };
 export function changeCompare(patch: Partial<CompareState>): void {
   const { compare } = viewerStore.get();
   if (compare) viewerStore.set({ compare: { ...compare, ...patch } });
+}
+
+function withGeometry(document: ComparedPage["document"], geometry: PageGeometry): ComparedPage["document"] {
+  return { geometry: () => geometry, render: (...request) => document.render(...request) };
 }
 
 /** Two drawings that are being compared: what is known of their sheets, and the work that finds out more. */
@@ -142,12 +147,10 @@ export class Comparison {
       const page = pair?.[side] ?? null;
       return page === null ? null : { document: sides[side].backend, page };
     };
-    const compared = await buildSheetOverlay(
-      sheet,
-      { before: pageOf("old"), after: pageOf("new"), lineUp },
-      align,
-      signal,
-    );
+    const [before, after] = [pageOf("old"), pageOf("new")];
+    const geometry = before && after && !lineUp ? await this.#oldGeometry(before.page, after.page) : null;
+    const original = before && geometry ? { ...before, document: withGeometry(before.document, geometry) } : before;
+    const compared = await buildSheetOverlay(sheet, { before: original, after, lineUp }, align, signal);
     signal.throwIfAborted();
     if (!compared) return null;
     this.#overlays.put(key, compared, this.state?.sheet ?? sheet);
@@ -221,8 +224,24 @@ export class Comparison {
   async #textsOf({ pair }: ListedSheet) {
     const { sides } = this.parts;
     const [before, after] = await Promise.all([sides.old.text.get(pair.old!), sides.new.text.get(pair.new!)]);
-    const [oldPage, newPage] = [sides.old.backend.geometry(pair.old!), sides.new.backend.geometry(pair.new!)];
-    return { before, after, toRevised: shownAlikeTransform(oldPage, newPage) };
+    const oldPage = await this.#oldGeometry(pair.old!, pair.new!);
+    return { before, after, toRevised: shownAlikeTransform(oldPage, sides.new.backend.geometry(pair.new!)) };
+  }
+
+  /**
+   * The original as it is compared. Some programs store sheets upside down and show them upright; where the texts of both
+   * pages run the same way, somebody has turned one of them by hand, and that doesn't count.
+   */
+  async #oldGeometry(oldPage: PageIndex, newPage: PageIndex): Promise<PageGeometry> {
+    const { old: before, new: after } = this.parts.sides;
+    const [geometry, { rotation }] = [before.backend.geometry(oldPage), after.backend.geometry(newPage)];
+    if (Math.abs(geometry.rotation - rotation) !== 180) return geometry;
+    const texts = await Promise.all([before.text.get(oldPage), after.text.get(newPage)]);
+    const [way, newWay] = texts.map(({ lines }) => {
+      const letters = lettersByTurn(lines);
+      return letters.indexOf(Math.max(...letters));
+    });
+    return way === newWay ? { ...geometry, rotation } : geometry;
   }
 
   async #compareTexts(sheet: ListedSheet, signal: AbortSignal): Promise<TextDifference> {

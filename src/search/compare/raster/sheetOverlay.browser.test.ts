@@ -2,6 +2,8 @@ import type { PageRotation } from "@quorvel/core/geometry/geometry";
 import { transformPoint } from "@quorvel/core/geometry/matrix";
 import { makePageGeometry, viewToPage } from "@quorvel/core/geometry/page";
 import { expect, test } from "vitest";
+import type { ComparedSide } from "../comparison/comparedSide";
+import { Comparison } from "../comparison/comparison";
 import { buildSheetOverlay, type ComparedPage, lineUpTransform } from "./sheetOverlay";
 
 /** A page of 600 by 400 units with black boxes, each in units from the top left as the page is shown. */
@@ -20,6 +22,7 @@ function pageWith(
         const canvas = Object.assign(document.createElement("canvas"), size);
         const context = canvas.getContext("2d")!;
         context.scale(request.zoom, request.zoom);
+        if (Math.abs(request.rotation - rotation) === 180) context.transform(-1, 0, 0, -1, 600, 400);
         for (const box of boxes) context.fillRect(...box);
         return { request, ...size, pixels: canvas, partial: false };
       },
@@ -93,4 +96,19 @@ test("of a sheet that lies on its side in the revision, only what changed is tol
   const { overlay, regions } = (await buildSheetOverlay(1, { before, after, lineUp: null }, true))!;
   expect([regions.length, overlay.isApart]).toEqual([1, false]);
   expect(viewToPage(overlay.view, regions[0]!)).toEqual({ x: 400, y: 100 });
+});
+
+test("a sheet that somebody turned upside down has not changed, nor has one that a program stores so", async () => {
+  const side = (rotation: PageRotation, angle: number, x: number, y: number) => {
+    const text = { get: async () => ({ lines: [{ start: 0, end: 9, angle }] }) };
+    return { name: "plan.pdf", backend: pageWith(rotation, [x, y, 100, 50]).document, text } as unknown as ComparedSide;
+  };
+  const changesOn = async (revised: ComparedSide) => {
+    const sides = { old: side(0, 0, 100, 100), new: revised };
+    const comparison = new Comparison({ sides, pairs: [{ old: 0, new: 0 }], names: null, markedOnly: false });
+    return (await comparison.compareSheet(1))?.regions.length;
+  };
+  expect(await changesOn(side(180, 0, 400, 250))).toBe(0);
+  expect(await changesOn(side(180, 180, 100, 100))).toBe(0);
+  expect(await changesOn(side(180, 180, 400, 250))).toBe(2);
 });

@@ -51,12 +51,12 @@ function StartDialog() {
 
 function ChooseDialog({ onChoose }: { readonly onChoose: (issue: ChosenIssue) => void }) {
   const { tabs, active } = useViewerStore((state) => state.tabs);
-  const name = useAppStore(({ doc }) => doc.name);
   const [progress, setProgress] = useState<{ readonly done: number; readonly total: number } | null>(null);
   const [failure, setFailure] = useState<string | null>(null);
   const reading = useRef(new AbortController());
   useEffect(() => () => reading.current.abort(), []);
   const names = tabDisplayNames(tabs);
+  const name = names.get(active ?? "") ?? "";
   const isBusy = progress !== null;
 
   const choose = async (
@@ -124,7 +124,7 @@ function ChooseDialog({ onChoose }: { readonly onChoose: (issue: ChosenIssue) =>
               <Button
                 disabled={isBusy}
                 label={`Compare with ${names.get(id)}`}
-                onClick={() => void choose(drawing.name, () => presentContent(drawing), drawing)}
+                onClick={() => void choose(names.get(id)!, () => presentContent(drawing), drawing)}
               >
                 Compare
               </Button>

@@ -7,6 +7,7 @@ import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
 import { CardHead } from "@app/widgets/Card";
 import { ChosenSheets } from "@app/widgets/dialog-shell/ChosenSheets";
+import { useNumberedRange } from "@app/widgets/dialog-shell/useNumberedRange";
 import { CheckRow, Choice } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
 import { FieldRow } from "@app/widgets/field/FieldRow";
@@ -58,6 +59,7 @@ function SearchFields() {
   const page = useAppStore((state) => state.page);
   const pageCount = useAppStore(({ doc }) => doc.pages.length);
   const percent = Math.round(settings.threshold * 100);
+  const rangeField = useNumberedRange(settings.range, (range) => changeSettings({ range }));
   return (
     <>
       <button
@@ -78,13 +80,7 @@ function SearchFields() {
       </FieldRow>
       {settings.scope === "pages" && (
         <FieldRow label="Page range">
-          <input
-            className="input"
-            aria-label="Page range"
-            placeholder="2-5"
-            value={settings.range}
-            onChange={(event) => changeSettings({ range: event.target.value })}
-          />
+          <input className="input" aria-label="Page range" placeholder="2-5" {...rangeField} />
           <ChosenSheets pages={pagesToSearch(settings, page, pageCount)} />
         </FieldRow>
       )}

@@ -45,6 +45,8 @@ export const libraryHooks: {
   fromLibrary?: () => boolean;
   /** The id of a drawing's file there; null for one from elsewhere. */
   fileOf?: (drawing: Drawing) => string | null;
+  /** Opens a file of it, with its drafts; false when that failed. Its drawing may have another name. */
+  openFile?: (id: string, name: string) => Promise<boolean>;
   /** Whether `layMarkups` will have some to put there. */
   keepsMarkups?: (drawing: Drawing) => boolean;
   /** The scales that it will put there with them; null where that isn't known. */

@@ -22,4 +22,11 @@ export const viewHooks: {
   /** Opens the file that a link names. */
   followRemoteTarget?: (fileName: string, pageIndex?: PageIndex) => void;
   startArticleReading?: (article: Article) => void;
+  /**
+   * For work that has another drawing in front for a moment: what the person does meanwhile is done to theirs when the answer
+   * is called.
+   */
+  holdInput?: () => Promise<() => void>;
+  /** While work still has the drawing in front that the person has left for another. The answer is called when that is there. */
+  holdForNext?: () => Promise<() => void>;
 } = {};

@@ -1,5 +1,6 @@
 import { useSheetLabels } from "@app/state/panel-stores/hooks";
 import { chosenSheetsText } from "@app/widgets/dialog-shell/chosenSheetsText";
+import { useNumberedRange } from "@app/widgets/dialog-shell/useNumberedRange";
 import { Segments } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
 import { Progress } from "@app/widgets/notices";
@@ -27,11 +28,10 @@ export function PagesField({ range, onChange }: PagesFieldProps) {
       <input
         className="input"
         aria-label="Pages to save"
-        value={range}
         placeholder={`All (1-${count})`}
         spellCheck={false}
         autoComplete="off"
-        onChange={({ target }) => onChange(target.value)}
+        {...useNumberedRange(range, onChange)}
       />
     </Field>
   );

@@ -8,7 +8,7 @@ import { useStore } from "@app/state/useStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { type PlaceRule, Popup } from "@app/widgets/popup/Popup";
 import { type KeyboardEvent, useEffect, useEffectEvent, useId, useRef, useState } from "react";
-import { attempt } from "../attempt";
+import { attemptThenPassKeys } from "../attempt";
 import type { AppMenu } from "../menu-bar/menuEntry";
 import { type CommandSearchRow, groupSearchRows, MAX_RECENT_COMMANDS, rowKey } from "./searchRows";
 import { useSearchRows } from "./useSearchRows";
@@ -60,10 +60,7 @@ export function CommandSearchDialog({ menus }: CommandSearchProps) {
     const passOnKeys = holdKeys();
     close();
     // The dialog has gone by then, so that one which opens now can take the focus. A press that follows finds the new tool.
-    queueMicrotask(() => {
-      attempt(row.label, row.run);
-      passOnKeys();
-    });
+    queueMicrotask(() => attemptThenPassKeys(row.label, row.run, passOnKeys));
   };
   const { takeActive, isAwaited } = useTakeActive(query, rows[active], isComplete, pick);
   const onKeyDown = (event: KeyboardEvent) => {

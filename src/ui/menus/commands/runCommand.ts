@@ -1,6 +1,7 @@
 import { chooseTool } from "@app/commands/tool-choice/chooseTool";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
+import { inSeenDrawing } from "@app/state/drawing/front";
 import { formCommandHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { menuHooks } from "@app/state/engine-access/hooks/interfaceHooks";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
@@ -17,6 +18,10 @@ export function isUnderComparison(id: string): boolean {
 
 /** Runs a command from wherever it was picked: a menu, a key, a button. Unknown ones do nothing. */
 export function runCommand(id: string): void {
+  inSeenDrawing(() => runNow(id));
+}
+
+function runNow(id: string): void {
   if (isUnderComparison(id)) {
     showToast(`${COMPARISON_OPEN}.`);
     return;

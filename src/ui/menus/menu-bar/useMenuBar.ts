@@ -1,3 +1,4 @@
+import { holdKeys } from "@app/state/typeAhead";
 import { useEscape } from "@app/widgets/popup/escape";
 import { keepFromDrawing } from "@app/widgets/popup/useDismiss";
 import { isModalOpen } from "@app/widgets/view-aids/dialogFocus";
@@ -9,7 +10,7 @@ import {
   useRef,
   useState,
 } from "react";
-import { attempt } from "../attempt";
+import { attemptThenPassKeys } from "../attempt";
 import {
   CLOSED,
   type MenuBarState,
@@ -55,8 +56,10 @@ export function useMenuBar(menus: readonly AppMenu[], bar: RefObject<HTMLElement
     else if (step) leave();
     if (step?.kind !== "run") return;
     const { label, run } = step.entry;
+    if (!run) return;
+    const passKeys = holdKeys(); // the browser lets keys go before the timer
     // The focus is back by then, so that a dialog which opens can take it.
-    if (run) setTimeout(() => attempt(parseAccelerator(label).text.replace(/\.\.\.$/, ""), run));
+    setTimeout(() => attemptThenPassKeys(parseAccelerator(label).text.replace(/\.\.\.$/, ""), run, passKeys));
   };
 
   useEscape(isActive, () => onStep(pressKey(state, menus, "Escape")));

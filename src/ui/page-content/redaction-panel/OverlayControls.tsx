@@ -7,17 +7,17 @@ import { TypedField } from "@app/widgets/field/TypedField";
 import { Popup } from "@app/widgets/popup/Popup";
 import { useRef, useState } from "react";
 import { AlignmentButtons } from "../AlignmentButtons";
-import { cleanRedactionCode, loadRedactionCodes, REDACTION_CODE_LIMITS, saveRedactionCodes } from "./codes";
+import { cleanRedactionCode, REDACTION_CODE_LIMITS, saveRedactionCodes, useRedactionCodes } from "./codes";
 
 /** Puts one of the person's codes on new marks, and keeps the list of codes. */
 export function RedactionCodesButton() {
   const button = useRef<HTMLButtonElement>(null);
   const [isOpen, setOpen] = useState(false);
-  const [codes, setCodes] = useState(loadRedactionCodes);
+  const codes = useRedactionCodes();
   const [draft, setDraft] = useState("");
   const add = () => {
     const code = cleanRedactionCode(draft);
-    if (code) setCodes(saveRedactionCodes([...codes, code]));
+    if (code) saveRedactionCodes([...codes, code]);
     setDraft("");
   };
   const use = (text: string) => {
@@ -48,7 +48,7 @@ export function RedactionCodesButton() {
                   label={`Remove code ${code}`}
                   help="Remove code"
                   small
-                  onClick={() => setCodes(saveRedactionCodes(codes.filter((other) => other !== code)))}
+                  onClick={() => saveRedactionCodes(codes.filter((other) => other !== code))}
                 />
               </li>
             ))}

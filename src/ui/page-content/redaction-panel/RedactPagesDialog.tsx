@@ -3,7 +3,9 @@ import { pageEditStore } from "@app/commands/content/redaction-marks/pageEditSto
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { Button } from "@app/widgets/button/Button";
+import { ChosenSheets } from "@app/widgets/dialog-shell/ChosenSheets";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { useNumberedRange } from "@app/widgets/dialog-shell/useNumberedRange";
 import { RadioRow } from "@app/widgets/field/choices";
 import { Notice } from "@app/widgets/notices";
 import type { PageChoice } from "@app/widgets/view-aids/pageChoices";
@@ -52,15 +54,15 @@ export function RedactPagesDialog() {
             className="input"
             aria-label="Page list"
             placeholder="1-3, 5"
-            value={typed}
             onFocus={() => setChoice("pages")}
-            onChange={(event) => setTyped(event.target.value)}
+            {...useNumberedRange(typed, setTyped)}
           />
         </div>
         <RadioRow {...radio("odd")} label="Odd pages" />
         <RadioRow {...radio("even")} label="Even pages" />
       </fieldset>
       {"message" in chosen && !isUntouched && <Notice tone="error" text={chosen.message} />}
+      <ChosenSheets pages={pages} />
       <ChosenPagePreviews pages={pages} onDrawn={() => setIsDrawn(true)} />
     </DialogShell>
   );

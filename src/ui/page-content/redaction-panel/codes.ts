@@ -1,4 +1,6 @@
 import { keptSetting } from "@app/model/keptSetting";
+import { Store } from "@app/state/store";
+import { useStore } from "@app/state/useStore";
 
 /** Short labels that are printed on redacted places, as people keep them for themselves. */
 
@@ -26,11 +28,18 @@ const kept = keptSetting("quorvel.redactionCodes", (stored) =>
   stored ? cleanRedactionCodes(stored) : DEFAULT_REDACTION_CODES,
 );
 
+const store = new Store<{ readonly codes: readonly string[] }>({ codes: kept.get() });
+
+kept.onSetElsewhere((codes) => store.set({ codes }));
+
 export const loadRedactionCodes = kept.get;
 
-/** Gives the list as it was stored. */
-export function saveRedactionCodes(codes: readonly string[]): readonly string[] {
+export function useRedactionCodes(): readonly string[] {
+  return useStore(store, ({ codes }) => codes);
+}
+
+export function saveRedactionCodes(codes: readonly string[]): void {
   const cleaned = cleanRedactionCodes(codes);
+  store.set({ codes: cleaned });
   kept.set(cleaned);
-  return cleaned;
 }

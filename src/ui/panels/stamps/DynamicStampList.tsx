@@ -2,6 +2,7 @@ import "./stamps.css";
 import { downloadBlob } from "@app/drawings/exporting/downloads";
 import { builtInStamps, DYNAMIC_STAMP_PREFIX, unsignedSealStamp } from "@app/model/stamps/builtInStamps";
 import {
+  areCustomStampsKept,
   customStamps,
   deleteCustomStamp,
   mergeCustomStamps,
@@ -18,6 +19,8 @@ import { Button } from "@app/widgets/button/Button";
 import { FileButton } from "@app/widgets/button/FileButton";
 import { useState, useSyncExternalStore } from "react";
 import { DynamicStampEditor } from "./DynamicStampEditor";
+
+const UNKEPT = "there until you close this window: the browser has no room to keep it.";
 
 interface DynamicStampListProps {
   /** What the stamp tool places now. */
@@ -88,6 +91,7 @@ export function DynamicStampList({ chosen, onPick }: DynamicStampListProps) {
           onSaved={(stamp) => {
             setEdited(null);
             pick(stamp);
+            if (!areCustomStampsKept()) showToast(`The stamp is ${UNKEPT}`, "error");
           }}
         />
       )}
@@ -113,7 +117,9 @@ async function importStamps([file]: readonly File[]): Promise<void> {
     const taken = mergeCustomStamps(read.stamps);
     // Those that a full list had no room for are left out as well.
     const leftOut = read.skipped + read.stamps.length - taken;
-    showToast(`${countText(taken, "stamp")} added${leftOut > 0 ? `, ${leftOut} left out` : ""}.`);
+    const added = `${countText(taken, "stamp")} added${leftOut > 0 ? `, ${leftOut} left out` : ""}.`;
+    if (taken === 0 || areCustomStampsKept()) showToast(added);
+    else showToast(`${added} They are ${UNKEPT}`, "error");
   } catch (error) {
     reportEngineFailure("Importing the stamps", error);
   }

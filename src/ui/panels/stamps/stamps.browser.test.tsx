@@ -4,7 +4,7 @@ import type { DynamicStamp } from "@app/model/stamps/dynamicStamp";
 import { appStore } from "@app/state/app-store/appStore";
 import { useState } from "react";
 import { createRoot, type Root } from "react-dom/client";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { DynamicStampList } from "./DynamicStampList";
 
@@ -74,6 +74,18 @@ test("a full list keeps the dialog open", async () => {
   await userEvent.click(button("Save stamp"));
   expect(appStore.get().toast?.text).toBe("The stamp list is full (100).");
   expect(field("Stamp name").element()).toHaveValue("One more");
+});
+
+test("a stamp that the browser has no room for is told", async () => {
+  const storing = vi.spyOn(Storage.prototype, "setItem").mockImplementation(() => {
+    throw new DOMException("full", "QuotaExceededError");
+  });
+  onTestFinished(() => storing.mockRestore());
+  await userEvent.click(button("New stamp"));
+  await userEvent.fill(field("Stamp name"), "Site visit");
+  await userEvent.click(button("Save stamp"));
+  expect(customStamps()).toHaveLength(1);
+  expect(appStore.get().toast).toMatchObject({ kind: "error", text: expect.stringContaining("no room") });
 });
 
 test("a stamp file is taken in, and what was left out is told", async () => {

@@ -34,6 +34,10 @@ import { profileStore, switchProfile, useLayoutModified, useProfiles } from "./p
 import { currentLayout } from "./screenLayout";
 
 const WHOLE_BOOK = "quorvel-profiles.json";
+const UNKEPT: SettingsMessage = {
+  text: "This holds until you close the window: the browser has no room to keep it.",
+  isError: true,
+};
 
 /** Arrangements of the window: saved, used, kept up to date, and exchanged as files. */
 export function ProfilesPanel() {
@@ -44,15 +48,16 @@ export function ProfilesPanel() {
 
   /** Keeps what a change made of the book, or tells why it made nothing. */
   const keep = ({ book, error }: BookChange, done?: string): boolean => {
-    if (error === undefined) profileStore.keep(book);
-    setMessage(error === undefined ? (done ? { text: done } : null) : { text: error, isError: true });
+    if (error !== undefined) setMessage({ text: error, isError: true });
+    else if (!profileStore.keep(book)) setMessage(UNKEPT);
+    else setMessage(done ? { text: done } : null);
     return error === undefined;
   };
   const merge = (file: ProfilesInFile, mode: "replace" | "keep") => {
     const result = mergeProfiles(profileStore.get(), file.entries, mode);
-    profileStore.keep(result.book);
+    const isKept = profileStore.keep(result.book);
     setClash(null);
-    setMessage(importMessage(result, file.skipped));
+    setMessage(isKept ? importMessage(result, file.skipped) : UNKEPT);
   };
   const load = (text: string) => {
     const file = readProfilesFile(text);

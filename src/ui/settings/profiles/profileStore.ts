@@ -22,10 +22,10 @@ import { applyLayout, shownLayout } from "./screenLayout";
 const kept = keptText("quorvel-markup.profiles", readStoredBook, storedBookText);
 
 class ProfileStore extends Store<ProfileBook> {
-  /** For changes by the person: they are stored. */
-  keep(book: ProfileBook): void {
+  /** For changes by the person: they are stored. False when the browser has no room for them. */
+  keep(book: ProfileBook): boolean {
     this.replace(book);
-    kept.set(book);
+    return kept.set(book);
   }
 }
 

@@ -13,6 +13,7 @@ import { setPresentation } from "../view-modes/presentation";
 import { setReadMode } from "../view-modes/readMode";
 import { visiblePageArea } from "../view-modes/shownPlace";
 import { followDrawings } from "./followDrawing";
+import { followHands, holdForNext, holdInput } from "./heldInput";
 import { routeViewPointer, selectWordAt } from "./viewInput";
 
 /** Gives the pointer its meaning over the sheet. The answer ends that. */
@@ -23,10 +24,11 @@ export function installViewInput(): () => void {
     contextMenu: openPageMenu,
     key: isKeyOfView,
   });
-  Object.assign(viewHooks, { visiblePageArea, followRemoteTarget, startArticleReading });
+  Object.assign(viewHooks, { visiblePageArea, followRemoteTarget, startArticleReading, holdInput, holdForNext });
   applyFieldHighlight();
   wakePageBar();
   const offs = [
+    followHands(),
     appStore.subscribe(notePlace),
     appStore.subscribe(endModesWithoutDrawing),
     followDrawings(),
@@ -37,7 +39,13 @@ export function installViewInput(): () => void {
     for (const off of offs) off();
     stopAutoScroll();
     for (const hook of ["pointer", "doubleClick", "contextMenu", "key"] as const) delete viewInputHooks[hook];
-    for (const hook of ["visiblePageArea", "followRemoteTarget", "startArticleReading"] as const)
+    for (const hook of [
+      "visiblePageArea",
+      "followRemoteTarget",
+      "startArticleReading",
+      "holdInput",
+      "holdForNext",
+    ] as const)
       delete viewHooks[hook];
   };
 }

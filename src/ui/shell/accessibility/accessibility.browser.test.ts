@@ -149,6 +149,25 @@ test("who works in a panel stays there when what had the focus goes", async () =
   await vi.waitFor(() => expect(focused()).toBe("Card"));
 });
 
+test("a panel's control that is switched off for its own work has the focus again afterwards", async () => {
+  const panel = document.createElement("aside");
+  panel.className = "panel";
+  panel.innerHTML = "<h2 tabindex='-1'>Layers</h2><button aria-label='Move up'>Move up</button>";
+  host.append(panel);
+  const button = panel.querySelector("button")!;
+  button.focus();
+  await userEvent.keyboard("{Enter}");
+  button.disabled = true;
+  await vi.waitFor(() => expect(focused()).toBe("Layers"));
+  button.disabled = false;
+  await vi.waitFor(() => expect(focused()).toBe("Move up"));
+  await userEvent.keyboard("{Enter}");
+  button.disabled = true;
+  await vi.waitFor(() => expect(focused()).toBe("Layers"));
+  button.replaceWith(Object.assign(document.createElement("button"), { ariaLabel: "Move up", textContent: "Again" }));
+  await vi.waitFor(() => expect(focused()).toBe("Again"));
+});
+
 test("a drawing that is opened by a key gets the focus once it is there", async () => {
   const { doc } = appStore.get();
   const offer = document.createElement("button");

@@ -1,5 +1,6 @@
 import { isTextEntryTarget } from "@app/model/shortcuts/shortcutKeys";
 import { appStore } from "@app/state/app-store/appStore";
+import { accessibleFieldLabel } from "@app/widgets/view-aids/dialogFocus";
 import { drawingPlace } from "@app/widgets/view-aids/drawingPlace";
 import { oncePerFrame } from "@app/widgets/view-aids/frameUpdates";
 import { controlNear, type ListRow, rowOf } from "@app/widgets/view-aids/rowFocus";
@@ -9,6 +10,8 @@ const PRESS_ENDS = ["pointerup", "pointercancel"] as const;
 
 /** The person goes on in the same one while it is there. */
 const REGIONS = ".panel, .stage";
+/** Its name, or the chosen one of its tabs. */
+const PANEL_HEAD = "h2[tabindex], [role='tab'][aria-selected='true']";
 const HOME_BUTTON = ".appbar .home";
 
 /** What had the focus. Where it stood can't be told any more once it has gone. */
@@ -18,10 +21,19 @@ interface FocusedPlace {
   readonly row: ListRow | null;
 }
 
+/** A control that was switched off while it had the focus, if only for a moment. The panel's head stands in for it. */
+interface SwitchedOff {
+  readonly control: HTMLElement;
+  readonly label: string;
+  readonly panel: Element;
+  readonly head: HTMLElement;
+}
+
 /**
  * When what has the focus goes or hides, the focus goes to its row in the same panel, to what had it before there, or to
  * that panel's head. Else it goes to what had it before, or to the drawing. Texts never get it this way, as the next key
- * may be meant for a tool. After a press on what takes no focus the drawing has it. The page bears `data-by-key` while the
+ * may be meant for a tool. After a press on what takes no focus the drawing has it. A control of a panel that is switched
+ * off for its own work has the focus again afterwards, and the panel's head meanwhile. The page bears `data-by-key` while the
  * focus has come by a key and nobody has pressed the pointer since. Gives the function that ends it.
  */
 export function installFocusKeeper(): () => void {
@@ -31,10 +43,18 @@ export function installFocusKeeper(): () => void {
   let isTabbing = false;
   /** By the home area. */
   let isDrawingHidden = false;
+  let switchedOff: SwitchedOff | null = null;
   const updates = oncePerFrame(() => {
     if (isPressed) return; // who presses may be about to select text
     const last = recent.at(-1)?.element;
     const { activeElement } = document;
+    if (switchedOff) {
+      const { control, head } = switchedOff;
+      const isWaiting = isShown(head) && [document.body, head, control].includes(activeElement as HTMLElement);
+      const back = isWaiting ? usableAgain(switchedOff) : null;
+      if (back || !isWaiting) switchedOff = null;
+      if (isWaiting) return (back ?? head).focus({ preventScroll: true });
+    }
     const drawing = shownDrawing();
     const isBack = drawing !== null && isDrawingHidden;
     isDrawingHidden = drawing === null;
@@ -76,7 +96,7 @@ export function installFocusKeeper(): () => void {
       (isInStage ? shownDrawing() : null) ??
       (inRow && canTake(inRow) ? inRow : null) ??
       others.findLast((element) => here?.contains(element)) ??
-      here?.querySelector<HTMLElement>("h2[tabindex]") ??
+      here?.querySelector<HTMLElement>(PANEL_HEAD) ??
       others.at(-1) ??
       (dialog ? dialog.querySelector("button") : mainPlace());
     next?.focus(options);
@@ -89,6 +109,7 @@ export function installFocusKeeper(): () => void {
   };
   const onKey = ({ key }: KeyboardEvent) => {
     isByKey = true;
+    switchedOff = null; // the person goes on from where the focus is
     isTabbing = key === "Tab";
   };
   const onPress = ({ isTrusted }: PointerEvent) => {
@@ -102,8 +123,16 @@ export function installFocusKeeper(): () => void {
     isPressed = false;
     updates.ask();
   };
-  const changes = new MutationObserver(updates.ask);
-  changes.observe(document.body, { childList: true, subtree: true });
+  const changes = new MutationObserver((records) => {
+    updates.ask();
+    const control = recent.at(-1)?.element;
+    if (!isByKey || !control) return;
+    if (!records.some(({ type, target }) => type === "attributes" && target.contains(control))) return;
+    const panel = control.closest(".panel");
+    const head = panel?.querySelector<HTMLElement>(PANEL_HEAD);
+    if (panel && head) switchedOff = { control, label: accessibleFieldLabel(control), panel, head };
+  });
+  changes.observe(document.body, { childList: true, subtree: true, attributeFilter: ["disabled"] });
   document.addEventListener("focusin", onFocus);
   document.addEventListener("focusout", updates.ask);
   window.addEventListener("keydown", onKey, true);
@@ -128,6 +157,13 @@ function mainPlace(): HTMLElement | null {
 function shownDrawing(): HTMLElement | null {
   const input = drawingPlace()?.input;
   return input && isShown(input) ? input : null;
+}
+
+/** The control, or the one of its name that the work has put in its place. */
+function usableAgain({ control, label, panel }: SwitchedOff): HTMLElement | null {
+  const isSame = (other: HTMLElement) => accessibleFieldLabel(other) === label;
+  const now = isShown(control) ? control : [...panel.querySelectorAll<HTMLElement>(control.localName)].find(isSame);
+  return now && !now.matches(":disabled") ? now : null;
 }
 
 function isShown(element: Element): boolean {

@@ -3,8 +3,7 @@ import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { ownPageLabel } from "@app/state/app-store/pageLabels";
 import { onOtherDrawing } from "@app/state/drawing/front";
-import { tabDisplayNames } from "@app/state/viewer-store/tabList";
-import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { shownName } from "@app/state/viewer-store/viewerStore";
 import { announceLive, openLiveRegion } from "@app/widgets/view-aids/announceLive";
 import { MESSAGE_KEY } from "./skipLink";
 
@@ -14,9 +13,8 @@ const PAGE_REST_MS = 250;
 /** Speaks which drawing and which page has come, toasts, and how far reading scanned pages is. Gives the function that ends it. */
 export function installLiveRegion(): () => void {
   const closeRegion = openLiveRegion();
-  const offDrawing = onOtherDrawing(({ id, name }) => {
-    const shownName = tabDisplayNames(viewerStore.get().tabs.tabs).get(id) ?? name; // a new drawing has no tab yet
-    announceLive(`${shownName}, ${countText(appStore.get().doc.pages.length, "page")}`);
+  const offDrawing = onOtherDrawing((drawing) => {
+    announceLive(`${shownName(drawing)}, ${countText(appStore.get().doc.pages.length, "page")}`);
   });
   let lastPage = appStore.get().page;
   let pageRest: ReturnType<typeof setTimeout> | undefined;

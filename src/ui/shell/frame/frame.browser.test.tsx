@@ -39,7 +39,12 @@ vi.mock("@app/widgets/late-views/later", async (importOriginal) => ({
 }));
 
 // The panels that would take what is typed never come.
-vi.mock("@app/state/typeAhead", () => ({ typeAhead() {}, typeAheadOn() {}, FIRST_IN_DIALOG: "dialog" }));
+vi.mock("@app/state/typeAhead", () => ({
+  typeAhead() {},
+  typeAheadOn() {},
+  holdKeys: () => () => {},
+  FIRST_IN_DIALOG: "dialog",
+}));
 
 function nameOf(argument: unknown): string {
   if (!Array.isArray(argument)) return String(argument);

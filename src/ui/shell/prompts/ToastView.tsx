@@ -58,7 +58,7 @@ function ToastLine({ toast, isOpen, hold, open, release }: ToastLineProps) {
     <div
       ref={line}
       popover="manual"
-      className={classNames("toast", isOnTop && "on-top")}
+      className={classNames("toast", isOnTop && "on-top", bar && place!.top < bar.y && "above-bar")}
       role={isError ? "alert" : "status"}
       // The page's live region speaks every message but the errors.
       aria-live={isError ? undefined : "off"}

@@ -88,6 +88,7 @@ export function startApp(): void {
   expectFirstDrawing(opening);
   void firstPictureShown().then(() => loadFontFaces()); // sixteen files, for which all others would have to wait
   void firstPictureShown().then(fetchEngineRest);
+  libraryHooks.openFile = openLeftFile;
   libraryHooks.coming = firstPictureShown().then(offerLibrary);
   void firstPictureShown().then(adoptSiteServer);
   void Promise.all([opening, firstPictureShown()])

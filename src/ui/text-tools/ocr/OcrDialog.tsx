@@ -1,11 +1,15 @@
 import "./ocr.css";
+import { ocrPageList } from "@app/commands/ocr/ocrPages";
 import { cancelOcr, OCR_LANGUAGES, runOcr } from "@app/commands/ocr/ocrRun";
 import { type OcrLayout, type OcrPageProgress, type OcrPages, ocrStore } from "@app/commands/ocr/ocrStore";
 import { countText } from "@app/model/wording";
+import { useSheetLabels } from "@app/state/panel-stores/hooks";
 import { useStore } from "@app/state/useStore";
 import { SignedCheck, useSignedChangeGuard } from "@app/ui/document-tools/stamps/signedChangeGuard";
 import { Button } from "@app/widgets/button/Button";
+import { chosenSheetsText } from "@app/widgets/dialog-shell/chosenSheetsText";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { useNumberedRange } from "@app/widgets/dialog-shell/useNumberedRange";
 import { CheckRow, Choice } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
@@ -73,9 +77,26 @@ export function OcrDialog() {
   );
 }
 
+function RangeField({ disabled }: { readonly disabled: boolean }) {
+  const spec = useStore(ocrStore, (state) => state.spec);
+  const labels = useSheetLabels();
+  const chosen = ocrPageList("pages", { page: 1, pageCount: labels.length, typed: spec });
+  return (
+    <Field label="Range" hint={"pages" in chosen ? chosenSheetsText(chosen.pages, labels) : undefined}>
+      <input
+        className="input"
+        placeholder="1-3, 5"
+        disabled={disabled}
+        spellCheck={false}
+        autoComplete="off"
+        {...useNumberedRange(spec, (typed) => ocrStore.set({ spec: typed, error: null }))}
+      />
+    </Field>
+  );
+}
+
 function Settings({ disabled }: { readonly disabled: boolean }) {
   const choice = useStore(ocrStore, (state) => state.choice);
-  const spec = useStore(ocrStore, (state) => state.spec);
   const area = useStore(ocrStore, (state) => state.area);
   const review = useStore(ocrStore, (state) => state.review);
   const lang = useStore(ocrStore, (state) => state.lang);
@@ -92,19 +113,7 @@ function Settings({ disabled }: { readonly disabled: boolean }) {
             onChange={(value) => ocrStore.set({ choice: value, error: null })}
           />
         </Field>
-        {choice === "pages" && (
-          <Field label="Range">
-            <input
-              className="input"
-              value={spec}
-              placeholder="1-3, 5"
-              disabled={disabled}
-              spellCheck={false}
-              autoComplete="off"
-              onChange={({ target }) => ocrStore.set({ spec: target.value, error: null })}
-            />
-          </Field>
-        )}
+        {choice === "pages" && <RangeField disabled={disabled} />}
         {choice === "area" && (
           <div className="field">
             <span>Area</span>

@@ -19,12 +19,14 @@ import {
   rectCorners,
   rectFromPoints,
   rectHeight,
+  rectsOverlap,
   rectWidth,
 } from "@quorvel/core/geometry/rect";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { USUAL_FIELD_SIZE } from "@quorvel/forms/fields/fieldFonts";
 import { startOcrEngine } from "@quorvel/text/ocr/engine/ocrEngine";
+import { ocrMinConfidence } from "@quorvel/text/ocr/engine/pageKind";
 import { drawPageForOcr, ocrReadPage } from "@quorvel/text/ocr/engine/readPage";
 import { prepareScanForOcr, releaseCanvases } from "@quorvel/text/ocr/engine/scanPreparation";
 import { openPlainDocument } from "@quorvel/viewer/document/opening/plainDocument";
@@ -180,14 +182,20 @@ function inOneLine(word: TableWord): TableWord {
   return { ...word, ...rectAbout(rectCentre(word), rectWidth(word), Math.min(rectHeight(word), USUAL_FIELD_SIZE)) };
 }
 
-/** As the tool that reads whole pages does. */
+/**
+ * As the tool that reads whole pages does. It takes a ruled table for a drawing, where it passes over a digit that stands
+ * alone, so the box is read as text, too.
+ */
 async function readScan(page: RendererPage, area: Rect, signal: AbortSignal): Promise<TableWord[]> {
   const engine = await startOcrEngine("eng");
   const end = () => void engine.end();
   signal.addEventListener("abort", end);
   try {
     signal.throwIfAborted();
-    return wordsOfScan(await ocrReadPage(page, engine, { area }));
+    const words = wordsOfScan(await ocrReadPage(page, engine, { area }));
+    const asText = await ocrReadPage(page, engine, { area, layout: "document" });
+    const sure = wordsOfScan(asText.filter(({ conf }) => conf >= ocrMinConfidence("drawing")));
+    return [...words, ...sure.filter((word) => !words.some((known) => rectsOverlap(known, word)))];
   } finally {
     signal.removeEventListener("abort", end);
     await engine.end();

@@ -42,7 +42,12 @@ export function withLabelAlone(markup: Annotation): Annotation {
 export function withTextElsewhere(markup: Annotation, text: string, formerLabel = markup.contents): Annotation {
   const [words, ...labels] = [text, formerLabel, markup.contents].map((value) => normaliseLineBreaks(value).trim());
   const label = labels.find((known) => known && beginsWithLabel(words, known));
-  const comment = label ? words.slice(label.length).trim() : textParts(words).comment;
+  const comment = label
+    ? words
+        .slice(label.length)
+        .replace(/^[,;:]/, "")
+        .trim()
+    : textParts(words).comment;
   return comment ? withComment(markup, comment) : markup;
 }
 

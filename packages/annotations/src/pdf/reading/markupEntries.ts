@@ -168,6 +168,11 @@ export class ReplyTargets {
     return this.#placesOnPages.get(page)?.get(parent) ?? this.#places.get(parent) ?? null;
   }
 
+  /** The first of the group that a markup belongs to; null for every other one. */
+  headOf(member: MarkupEntry): MarkupEntry | null {
+    return nameEntry(member.annotation, "RT") === "Group" ? this.parentOf(member) : null;
+  }
+
   /** The markup whose review state a note tells; null for every other annotation. */
   reviewedBy(note: MarkupEntry): MarkupEntry | null {
     const subject = this.#subjectOf(note);

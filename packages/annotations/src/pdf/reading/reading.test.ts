@@ -206,6 +206,19 @@ test("review notes tell the status of what they answer, through the notes before
   expect(markups.find(({ id }) => id === "why")?.inReplyTo).toBe("a"); // who answers a decision answers the markup
 });
 
+test("a decision about a member of a group is one about the group, unless it was made here", async () => {
+  const decidedWith = async (id: string) => {
+    const { decisions } = await read(
+      `/Subtype /FreeText /NM (text) ${RECT}`,
+      `/Subtype /Square /NM (cloud) /IRT 10 0 R /RT /Group ${RECT}`,
+      `/Subtype /Text /NM (${id}) /IRT 11 0 R /State (Accepted) ${RECT}`,
+    );
+    return [...decisions.keys()].sort();
+  };
+  expect(await decidedWith("x")).toEqual(["cloud", "text"]);
+  expect(await decidedWith("cloud-review-state")).toEqual(["cloud"]);
+});
+
 test("own markups come back as they were written, on the page where they are", async () => {
   const own = '(<square page="7" name="a" rect="1,2,3,4" odd="x"/>)';
   const look = `/AP << /N 4 0 R >> ${RECT}`;

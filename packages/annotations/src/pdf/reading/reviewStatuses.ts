@@ -1,6 +1,7 @@
 import { REVIEW_STATUS_NAMES, REVIEW_STATUSES } from "../../model/markupRecord";
 import { byDecisionDate, type ReviewDecision } from "../../model/reviewData";
 import { readPdfDate } from "../../xfdf/reader/dates";
+import { reviewNoteId } from "../writing/reviewNote";
 import { textIn, textOrNameIn } from "./entryValues";
 import type { MarkupEntry, ReplyTargets } from "./markupEntries";
 
@@ -18,7 +19,11 @@ export function decisionsAbout(entries: readonly MarkupEntry[], replies: ReplyTa
   for (const entry of entries) {
     const reviewed = replies.reviewedBy(entry);
     const decision = reviewed && decisionIn(entry);
-    if (decision) decisions.set(reviewed.id, [...(decisions.get(reviewed.id) ?? []), decision]);
+    if (!decision) continue;
+    // To people a group is one comment. What was decided here about a member was decided before there was a group.
+    const head = entry.givenId.startsWith(reviewNoteId(reviewed)) ? null : replies.headOf(reviewed);
+    for (const { id } of head ? [reviewed, head] : [reviewed])
+      decisions.set(id, [...(decisions.get(id) ?? []), decision]);
   }
   for (const about of decisions.values()) about.sort(byDecisionDate);
   return decisions;

@@ -10,14 +10,16 @@ import {
   PDFString,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { WRITTEN_KEY } from "../ownKeys";
-import { numberEntry } from "../page-measures/readEntries";
-import { fixedNumbersIn } from "./entryValues";
+import { isString, numberEntry, stringText } from "../page-measures/readEntries";
+import { fixedNumbersIn, numbersIn, textIn } from "./entryValues";
 
 /** What other programs read of a markup, and change. */
 export const TELLING_KEYS: ReadonlySet<PDFName> = pdfNames(
   "Subtype Rect F Contents RC T Subj C IC CA BS BE Border IT Name Sy L LE LL LLE LLO Cap CP CO Vertices InkList QuadPoints " +
     "RD Rotate Measure CL DA DS Q TrnCustomData",
 );
+
+const BORDER = PDFName.of("Border");
 
 export function pdfNames(names: string): ReadonlySet<PDFName> {
   return new Set(names.split(" ").map((name) => PDFName.of(name)));
@@ -28,6 +30,33 @@ export interface WrittenState {
   readonly flags: number;
   /** Nobody has changed the annotation since. */
   readonly isCurrent: boolean;
+}
+
+/** These are never said without need. */
+const NEVER_IMPLIED = ["IC", "BE", "Rotate"];
+
+/** Whether people find nothing changed from one annotation to the other, which may say more of what went without saying. */
+export function tellsTheSame(before: PDFDict, now: PDFDict): boolean {
+  if (["Contents", "T", "Subj"].some((key) => (textIn(before, key) ?? "") !== (textIn(now, key) ?? ""))) return false;
+  if ((numberEntry(before, "CA") ?? 1) !== (numberEntry(now, "CA") ?? 1)) return false;
+  if (NEVER_IMPLIED.map((key) => PDFName.of(key)).some((key) => now.has(key) && !before.has(key))) return false;
+  const isSame = (key: PDFName) => isStillSaid(before.lookup(key), now.lookup(key));
+  const isSameBorder = () => borderWidth(before) === borderWidth(now);
+  return Array.from(TELLING_KEYS).every((key) => isSame(key) || (key === BORDER && isSameBorder()));
+}
+
+function isStillSaid(before: PDFObject | undefined, now: PDFObject | undefined): boolean {
+  if (!before) return true;
+  if (!now) return false;
+  if (isString(before)) return stringText(before) === stringText(now);
+  if (!(before instanceof PDFDict && now instanceof PDFDict)) return comparableText(before) === comparableText(now);
+  return before.keys().every((key) => isStillSaid(before.lookup(key), now.lookup(key)));
+}
+
+/** Older programs tell it in another entry. */
+function borderWidth(annotation: PDFDict): number | null | undefined {
+  const style = annotation.lookup(PDFName.of("BS"));
+  return style instanceof PDFDict ? numberEntry(style, "W") : numbersIn(annotation, "Border")[2];
 }
 
 /** To be called once the annotation is whole. */

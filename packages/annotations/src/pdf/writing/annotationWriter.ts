@@ -2,7 +2,7 @@ import { toPdfMeasure } from "@quorvel/measure/scales/pdfMeasure";
 import { UNREAD_KEY } from "@quorvel/pdf/library/damagedObjects";
 import { PDFArray, PDFDict, type PDFDocument, PDFName, type PDFObject, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { type Annotation, FLAG_NAMES, type StampMarkup } from "../../model/markupRecord";
-import { decisionOn, decisionsIn, lastOfEach, type ReviewDecision } from "../../model/reviewData";
+import { decisionOn, decisionsIn, isDatedByDecision, lastOfEach, type ReviewDecision } from "../../model/reviewData";
 import { writeXfdfElement } from "../../xfdf/elements/writeElement";
 import { readPdfDate } from "../../xfdf/reader/dates";
 import { OWN_APPEARANCE_KEY, OWN_XFDF_KEY } from "../ownKeys";
@@ -10,7 +10,7 @@ import { measureDictionary } from "../page-measures/rectilinear";
 import { textIn } from "../reading/entryValues";
 import { HIDING_FLAGS } from "../reading/keptAppearance";
 import { isStandIn, pageAnnotations } from "../reading/markupEntries";
-import { noteWrittenState } from "../reading/writtenState";
+import { noteWrittenState, tellsTheSame } from "../reading/writtenState";
 import { dateValue, type Entries, rectNumbers, textValue } from "../writtenEntries";
 import type { AppearanceWriter, DrawnMarkup } from "./appearanceWriter";
 import type { FormerAnnotations } from "./formerAnnotations";
@@ -196,10 +196,11 @@ export class AnnotationWriter {
     const settled = this.former.settled(markup.id);
     if (settled) return settled;
     const drawn = this.looks.of(markup);
-    const former = this.former.get(markup.id) as PDFDict;
-    if (!drawn && !this.looks.kept(markup)) return this.#changed(former, this.#contextEntries(markup));
-    const annotation = drawn ? this.#dictionary(await this.#entries(markup, drawn)) : this.#updated(former, markup);
+    const former = this.former.get(markup.id);
+    if (!drawn && !this.looks.kept(markup)) return this.#changed(former!, this.#contextEntries(markup));
+    const annotation = drawn ? this.#dictionary(await this.#entries(markup, drawn)) : this.#updated(former!, markup);
     if (drawn) for (const [key, value] of this.former.unknownEntries(markup)) annotation.set(key, value);
+    if (former && isDatedByDecision(markup) && tellsTheSame(former, annotation)) keepDate(former, annotation);
     noteWrittenState(annotation);
     return annotation;
   }
@@ -314,6 +315,14 @@ export class AnnotationWriter {
       return undefined; // the markup's own XFDF still tells its measure
     }
   }
+}
+
+/** A decision stands in a note of its own: to others the markup that it is about is as old as before. */
+function keepDate(before: PDFDict, annotation: PDFDict): void {
+  const key = PDFName.of("M");
+  const date = before.get(key);
+  if (date) annotation.set(key, date);
+  else annotation.delete(key);
 }
 
 /**

@@ -6,7 +6,7 @@ import { dateValue, type Entries, rectNumbers } from "../writtenEntries";
 /** Hidden, printing, and of the same size and direction whatever the view. */
 const NOTE_FLAGS = 30;
 
-export function reviewNoteId({ id }: Annotation): string {
+export function reviewNoteId({ id }: Pick<Annotation, "id">): string {
   return `${id}-review-state`;
 }
 

@@ -7,6 +7,7 @@ import { contentBytes, contentText } from "../../pages/content/streams/streamTok
 import { isSignedFile, loadPdf } from "../../pages/frame/loadAndSavePdf";
 import { lookupEntry } from "../../pages/frame/resolvedValues";
 import { pageInfoOf } from "../../pages/sequence/pageGeometry";
+import { readLabelRanges, writeLabelRanges } from "../../pages/sequence/pageLabels";
 import { testPage, testPdf, testStream } from "../../pages/testPdfs";
 import { parseContentStream } from "../stream/operations/parseContentStream";
 import { serializeContent } from "../stream/operations/serializeContent";
@@ -44,6 +45,15 @@ test("crops within the page, and snips a part onto a page of its size", async ()
         : [],
     );
   expect(forms).toEqual(["0 0 50 50 re\nf\n"]);
+});
+
+test("a page made of a part moves the labels of the pages behind it", async () => {
+  const document = await pageWith("0 0 50 50 re f");
+  document.addPage();
+  const named = (start: number, prefix: string) => ({ start, prefix, style: "none" as const, first: 1 });
+  writeLabelRanges(document, [named(0, "A-101"), named(1, "A-201")]);
+  await snipToNewPage(document, 0, rectFromCoords(20, 30, 120, 80));
+  expect(readLabelRanges(document)).toEqual([named(0, "A-101"), named(2, "A-201")]);
 });
 
 test("names stay as long as a form without resources of its own draws them", async () => {

@@ -1,6 +1,6 @@
 /** Text in the faces that every reader has, written with one byte a character. */
 import { FACE_KEY } from "@quorvel/annotations/pdf/ownKeys";
-import type { Colour, Rect } from "@quorvel/core/geometry/geometry";
+import type { Colour, Point, Rect } from "@quorvel/core/geometry/geometry";
 import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { standardMetrics } from "../../pages/content/font-metrics/glyphNames";
@@ -17,6 +17,14 @@ export interface TextBlockOptions {
   readonly repeat?: boolean;
   /** Whether the lines stand in the middle of the box's height. */
   readonly vertical?: boolean;
+  /** Writes the lines in place of the face, which lacks some of their letters. */
+  readonly writer?: LineWriter;
+}
+
+export interface LineWriter {
+  width(line: string): number;
+  /** Content that shows a line from the start of its baseline. */
+  shown(line: string, place: Point): string;
 }
 
 export interface EncodedText {
@@ -108,7 +116,10 @@ export function colourOperator({ r, g, b }: Colour, stroke = false): string {
 }
 
 export function wrapStandardFaceText(face: string, text: string, size: number, width: number): string[] {
-  const fits = (line: string) => standardFaceTextWidth(face, line, size) <= width;
+  return wrapText(text, (line) => standardFaceTextWidth(face, line, size) <= width);
+}
+
+function wrapText(text: string, fits: (line: string) => boolean): string[] {
   return text.split(/\r?\n/).flatMap((paragraph) => wrapParagraph(paragraph, fits));
 }
 
@@ -141,23 +152,26 @@ function brokenWord(word: string, fits: (line: string) => boolean): string[] {
 
 /** Content that writes a block of lines into a box. */
 export function textBlockOps(fontName: string, box: Rect, text: string, options: TextBlockOptions): string {
-  const { face, colour, align, repeat = false, vertical = false } = options;
+  const { face, colour, align, repeat = false, vertical = false, writer } = options;
   const [width, height, size] = [rectWidth(box), rectHeight(box), Math.max(1, options.size)];
   if (width <= 0 || height <= 0 || text === "") return "";
   const lineHeight = LINE_HEIGHT * size;
+  const widthOf = (line: string) => writer?.width(line) ?? standardFaceTextWidth(face, line, size);
   const lines = repeat
-    ? repeatedLines(text, width, Math.floor(height / lineHeight), (unit) => standardFaceTextWidth(face, unit, size))
-    : wrapStandardFaceText(face, text, size, width);
+    ? repeatedLines(text, width, Math.floor(height / lineHeight), widthOf)
+    : wrapText(text, (line) => widthOf(line) <= width);
   const top = vertical
     ? box.y1 + (height + lines.length * lineHeight) / 2 - CENTRED_BASELINE * size
     : box.y2 - FIRST_BASELINE * size;
   const written = lines.map((line, index) => {
-    const free = width - standardFaceTextWidth(face, line, size);
+    const free = width - widthOf(line);
     const indent = repeat || align === "left" ? 0 : align === "right" ? free : free / 2;
-    const place = [box.x1 + indent, top - index * lineHeight].map(formatPdfNumber).join(" ");
+    const [x, y] = [box.x1 + indent, top - index * lineHeight];
+    if (writer) return writer.shown(line, { x, y });
     const shown = formatPdfString(stringOperand(encodeForStandardFace(face, line).bytes, true));
-    return `1 0 0 1 ${place} Tm ${shown} Tj\n`;
+    return `1 0 0 1 ${[x, y].map(formatPdfNumber).join(" ")} Tm ${shown} Tj\n`;
   });
+  if (writer) return `q ${boxOperator(box)} W n\n${written.join("")}Q\n`;
   const start = `q ${boxOperator(box)} W n BT /${fontName} ${formatPdfNumber(size)} Tf ${colourOperator(colour)}\n`;
   return `${start}${written.join("")}ET Q\n`;
 }

@@ -81,6 +81,17 @@ export function parsePageRange(text: string, pageCount: number, labels: readonly
   return { pages: [...pages].sort((a, b) => a - b), invalid };
 }
 
+/** The same text with the numbers of those pages that it names by a label, for whoever reads only numbers. */
+export function numberedRange(text: string, labels: readonly string[]): string {
+  const words = new PageWords(labels.length, labels);
+  return text.replace(/[^,;]+/g, (typed) => {
+    const item = typed.trim();
+    const isNumbered = endsOf(item, words)?.every((end) => end === "" || DIGITS.test(end)) ?? true;
+    const span = isNumbered ? null : spanOf(item, words);
+    return span ? [...new Set(span)].map((page) => page + 1).join("-") : typed;
+  });
+}
+
 /** The items that are read as labels, and would name other pages as numbers. */
 export function ambiguousRangeItems(text: string, pageCount: number, labels: readonly string[]): string[] {
   const words = new PageWords(pageCount, labels);

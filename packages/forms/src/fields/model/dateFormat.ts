@@ -48,7 +48,8 @@ export class DatePattern {
   #read(text: string): Moment | null {
     const found = text.toLowerCase().match(/\d+|\p{L}+/gu) ?? [];
     const isDate = this.#parts.includes("day") || this.#parts.includes("month");
-    const wanted = isDate && found.length < this.#parts.length ? this.#parts.filter(isOfDate) : this.#parts;
+    const told = isDate && found.length < this.#parts.length ? this.#parts.filter(isOfDate) : this.#parts;
+    const wanted = /^\d{4}$/.test(found[0] ?? "") ? yearFirst(told) : told;
     if (found.length !== wanted.length || /[^\p{L}\d\s.,:/-]/u.test(text)) return null;
     const moment: Partial<Record<Part, number>> = {};
     for (const [index, part] of wanted.entries()) {
@@ -74,6 +75,12 @@ export class DatePattern {
       return String(numbers[token[0] as keyof typeof numbers]).padStart(token.length, "0");
     });
   }
+}
+
+/** "2027-03-31" is the same day to everybody. */
+function yearFirst(parts: readonly Part[]): readonly Part[] {
+  const others = parts.filter((part) => !isOfDate(part));
+  return parts.length - others.length === 3 ? ["year", "month", "day", ...others] : parts;
 }
 
 function isOfDate(part: Part): boolean {

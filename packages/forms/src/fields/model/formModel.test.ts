@@ -63,6 +63,7 @@ test.each([
   ['AFNumber_Format(2, 0, 0, 0, "", true);', "about ten", "about ten"],
   ['AFNumber_Format(2, 0, 0, 0, "", true); app.alert(1)', "5", "5"],
   ['AFDate_FormatEx("dd.mm.yyyy");', "1.2.27", "01.02.2027"],
+  ['AFDate_FormatEx("dd.mm.yyyy");', "2027-02-01", "01.02.2027"],
   ['AFDate_FormatEx("mmmm d, yyyy HH:MM")', "feb 3 2027", "February 3, 2027 00:00"],
   ["AFDate_Format(5)", "31/12/1999", "31-Dec-99"],
   ['AFTime_Format("h:MM tt")', "3:07 pm", "3:07 pm"],

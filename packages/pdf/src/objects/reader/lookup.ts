@@ -165,6 +165,17 @@ function memberOf(
   return new Parser(new Lexer(stream.data, stream.first + offset, stream.data.length, state.work)).value();
 }
 
+/** Reads what the object streams in use hold of former states, too: most programs do so whenever they need one of them. */
+export function readFormerMembers(state: ReaderState): void {
+  for (const stream of [...state.streams.values()]) {
+    for (const { num, offset } of stream?.members ?? []) {
+      const entry = state.xref.get(num);
+      if (entry?.kind === "stream" && state.streams.get(entry.stream) === stream) continue;
+      new Parser(new Lexer(stream!.data, stream!.first + offset, stream!.data.length, state.work)).value();
+    }
+  }
+}
+
 function objectStreamDict(state: ReaderState, num: number, lengthDepth: number): PdfDict | undefined {
   const entry = state.xref.get(num);
   if (entry?.kind !== "offset" || entry.offset <= 0) return undefined;

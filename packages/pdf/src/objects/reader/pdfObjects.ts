@@ -17,6 +17,7 @@ import {
   numberOf,
   objectStream,
   parseAt,
+  readFormerMembers,
   resolve,
   scannedHeaders,
   stringBytesOf,
@@ -222,6 +223,11 @@ export class PdfObjects {
         return false;
     }
     return true;
+  }
+
+  /** For `ambiguous`: what is packed with the newest objects counts as well. */
+  readFormerMembers(): void {
+    readFormerMembers(this.state);
   }
 
   /** Where an object stands in the file; null for one that isn't there, or is in an object stream. */

@@ -134,6 +134,7 @@ export class Lexer {
     this.pos = this.literalEnd(start);
     const stored = this.b.subarray(start, this.pos);
     if (this.pos < this.end) this.pos++;
+    else this.markAmbiguous(); // some give up what it stands in
     return { kind: "string", bytes: stored.includes(BACKSLASH) ? unescapeLiteral(stored) : stored.slice() };
   }
 

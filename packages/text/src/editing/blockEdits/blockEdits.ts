@@ -64,7 +64,8 @@ export function editTextBlock(document: PDFDocument, block: TextBlock, edit: Blo
   if (hasRightToLeftChars(block.text + (text ?? ""))) {
     const changed = changedRtlLine(document, block, edit);
     if (changed) {
-      const written = editRightToLeftLine(document, changed.line, edit, changed.text, style);
+      const write = changed.line.lines.length > 1 ? editRightToLeftLines : editRightToLeftLine;
+      const written = write(document, changed.line, edit, changed.text, editedStyle(changed.line, edit));
       return { ...written, bounds: changed.bounds };
     }
     if (block.lines.length > 1)
@@ -197,6 +198,15 @@ function editRightToLeftLines(
   return { bounds, substituted: false, face: null };
 }
 
+/** As a multiple of the size: a line with wider gaps is left ragged. */
+const MOST_GAP = 1.5;
+
+/** What is added to each blank of a line to fill the room that is left; 0 where that would tear it apart. */
+function gapsToFill(line: string, free: number, size: number): number {
+  const extra = free / Math.max(1, line.split(" ").length - 1);
+  return free > 0 && extra < MOST_GAP * size ? extra : 0;
+}
+
 function editRightToLeftLine(
   document: PDFDocument,
   block: TextBlock,
@@ -208,14 +218,16 @@ function editRightToLeftLine(
   if (!set) throw new Error(RIGHT_TO_LEFT_REFUSAL);
   const { use, direction, line } = set;
   const size = textSize(style);
-  const width = measureText(use, line.drawn, size);
+  const own = measureText(use, line.drawn, size);
   const isAligned = isAlignmentChosen(block, edit) || (edit.style?.align ?? block.style.align) !== block.style.align;
   const box = boxOf(block);
+  const extra = style.justify ? gapsToFill(line.drawn, box.width - own, size) : 0;
+  const width = extra > 0 ? box.width : own;
   const free = box.width - width;
   const shift = !isAligned || style.align === "right" ? free : style.align === "centre" ? free / 2 : 0;
   const start = transformPoint(textMatrix(box.place.origin, block.angle), { x: shift, y: 0 });
   const matrix = textMatrix(direction === "rtl" ? start : block.origin, block.angle);
-  const lines = [{ text: line.drawn, width, x: 0, drop: 0 }];
+  const lines = [{ text: line.drawn, width, x: 0, drop: 0, extra }];
   const bounds = laidOutBounds(lines, size, matrix);
   const storedAlign = isAligned && direction === "rtl" ? { storedAlign: style.align } : {};
   const look = takeLook(document, block, style);

@@ -59,8 +59,8 @@ export function rtlTexts(
   storedAlign?: TextStyle["align"],
 ): TextToWrite[] {
   const matrix = textMatrix(origin, angle);
-  return lines.map(({ drawn, pieces, x, drop, width }) => {
-    const line = { text: drawn, width, x, drop };
+  return lines.map(({ drawn, pieces, x, drop, width, extra }) => {
+    const line = { text: drawn, width, x, drop, extra };
     const bounds = laidOutBounds([line], size, matrix);
     return {
       style,

@@ -8,19 +8,19 @@ import { measureText } from "../textFaces/faceUse";
 import { textMatrix, textSize } from "../textWriter/layoutText";
 import { blockDirection, hasRightToLeftChars } from "./editDirection";
 import { withoutArabicForms } from "./logicalText";
-import { layoutRtlLine } from "./rtlLayout";
+import { layoutRightToLeft, layoutRtlLine } from "./rtlLayout";
 import { reversibleReorder } from "./visualLine";
 
 export interface ChangedRtlLine {
-  /** The line as a text of its own. */
+  /** The line as a text of its own, with those below it that move, too. */
   readonly line: TextBlock;
   readonly text: string;
   /** Of the whole text with the changed line. */
   readonly bounds: Rect;
 }
 
-/** What a line may be longer than the others, as a share of the size: nobody knows where exactly the column ends. */
-const EDGE_ROOM = 1.5;
+/** What a line may be longer than the others, as a share of the size. Only spread lines tell where exactly the column ends. */
+const EDGE_ROOM = { ragged: 1.5, spread: 0.1 };
 
 /**
  * The only line that an edit changes of several that run from right to left: the others stay as another program has set them.
@@ -38,27 +38,60 @@ export function changedRtlLine(document: PDFDocument, block: TextBlock, edit: Bl
     const after = read.slice(index + 1).map((line) => ` ${line}`);
     const [start, end] = [before.join(""), after.join("")];
     const isElsewhere = !text.startsWith(start) || !text.endsWith(end) || text.length <= start.length + end.length;
-    if (!isElsewhere) return withRoom(document, block, index, text.slice(start.length, text.length - end.length));
+    if (isElsewhere) continue;
+    const changed = text.slice(start.length, text.length - end.length);
+    return (
+      withRoom(document, block, index, changed) ??
+      overNextLines(document, block, index, [changed, ...read.slice(index + 1)])
+    );
   }
   return null;
 }
 
 function withRoom(document: PDFDocument, block: TextBlock, index: number, text: string): ChangedRtlLine | null {
-  const line = lineAlone(block, index);
+  const line = linesAlone(block, index, index + 1);
   const layout = line && text.trim() !== "" ? layoutRtlLine(document, line, text, block.style) : null;
   if (!line || !layout) return null;
   const size = textSize(block.style);
   const matrix = textMatrix(block.origin, block.angle);
   const box = transformRect(invertMatrix(matrix), block.bounds);
   const excess = Math.max(0, measureText(layout.use, layout.line.drawn, size) - rectWidth(box));
-  if (excess > EDGE_ROOM * size) return null;
-  return { line, text, bounds: transformRect(matrix, { ...box, x1: box.x1 - excess }) };
+  const { justify, ...ragged } = block.style;
+  if (excess > EDGE_ROOM[justify ? "spread" : "ragged"] * size) return null;
+  const isLast = index === block.lines.length - 1;
+  return {
+    line: isLast ? { ...line, style: ragged } : line,
+    text,
+    bounds: transformRect(matrix, { ...box, x1: box.x1 - excess }),
+  };
+}
+
+/** A ragged line that is too long now, with as many of the lines below as it takes until all are as many as before. */
+function overNextLines(
+  document: PDFDocument,
+  block: TextBlock,
+  index: number,
+  read: readonly string[],
+): ChangedRtlLine | null {
+  if (block.style.justify) return null;
+  for (let count = 2; count <= read.length; count++) {
+    const text = read.slice(0, count).join(" ");
+    const lines = linesAlone(block, index, index + count);
+    const layout = lines && layoutRightToLeft(document, lines, text, block.style);
+    if (!layout) return null;
+    if (layout.count > count) continue;
+    const matrix = textMatrix(block.origin, block.angle);
+    const [rows, column] = [lines, block].map(({ bounds }) => transformRect(invertMatrix(matrix), bounds));
+    const bounds = transformRect(matrix, { ...rows!, x1: column!.x1, x2: column!.x2 });
+    return { line: { ...lines, bounds }, text, bounds: block.bounds };
+  }
+  return null;
 }
 
 const lettersIn = (text: string) => text.replace(/\s+/g, "").length;
 
 /** Null where nobody can tell which texts a line is drawn with. */
-function lineAlone(block: TextBlock, index: number): TextBlock | null {
+function linesAlone(block: TextBlock, from: number, to: number): TextBlock | null {
   const others = [...block.runs];
   const runsOf = block.lines.map((line) => {
     let left = lettersIn(line);
@@ -68,11 +101,11 @@ function lineAlone(block: TextBlock, index: number): TextBlock | null {
     }
     return left === 0 ? others.splice(0, count) : null;
   });
-  const runs = runsOf[index];
-  const first = runs?.find((run) => !isOnlyMarks(run.text));
-  if (!runs || !first || runsOf.includes(null) || others.length > 0) return null;
+  const runs = runsOf.slice(from, to).flatMap((ofLine) => ofLine ?? []);
+  const first = runs.find((run) => !isOnlyMarks(run.text));
+  if (!first || runsOf.includes(null) || others.length > 0) return null;
   const bounds = rectUnionAll(runs.map((run) => run.bounds));
   const decorations = block.decorations.filter((decoration) => rectsOverlap(decoration, bounds));
-  const line = block.lines[index];
-  return { ...block, runs, lines: [line], text: line, bounds, origin: first.origin, decorations };
+  const lines = block.lines.slice(from, to);
+  return { ...block, runs, lines, text: lines.join(" "), bounds, origin: first.origin, decorations };
 }

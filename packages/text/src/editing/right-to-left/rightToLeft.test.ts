@@ -72,6 +72,39 @@ test("a changed word of a Hebrew text leaves its other lines where they are", as
   expect(edited.lines).toEqual([block.lines[0].replace("םולש", "אל"), block.lines[1]]);
 });
 
+test.each([
+  ["a word of the same line", "שלום", "לא"],
+  ["words that need another line", "שלום", "שלום רב לכל מי שבא"],
+])("spread Hebrew lines keep both edges: %s", async (_, find, replace) => {
+  const document = await testDrawing("");
+  setTestHebrewFace(document);
+  const text = Array(4).fill(LONG).join(" ");
+  const style = { size: 10, justify: true as const };
+  addRightToLeftText(document, 0, { origin: { x: 10, y: 90 }, width: 180, text, style });
+  const [block] = blocksOn(document);
+  editTextBlock(document, block, { text: text.replace(find, replace) });
+  const [edited] = blocksOn(document);
+  expect([logicalBlockText(edited), edited.style.justify]).toEqual([text.replace(find, replace), true]);
+  expect([edited.bounds.x1, edited.bounds.x2]).toEqual(
+    [block.bounds.x1, block.bounds.x2].map((x) => expect.closeTo(x, 0)),
+  );
+});
+
+test("a Hebrew line that grows too long moves no more of the lines below than it has to", async () => {
+  const document = await testDrawing("");
+  setTestHebrewFace(document);
+  const notes = ["שלום עולם ועוד מילה", "אבג", "דהו זחט"];
+  const request = { origin: { x: 10, y: 80 }, width: 100, text: notes.join("\n"), style: { size: 10 } };
+  addRightToLeftText(document, 0, request);
+  const [block] = blocksOn(document);
+  expect(block.lines).toHaveLength(3);
+  editTextBlock(document, block, { text: notes.join(" ").replace("עולם", "עולם ומלואו") });
+  const [edited] = blocksOn(document);
+  const read = edited.lines.map((line) => reversibleReorder(line, "rtl"));
+  expect(read).toEqual(["שלום עולם ומלואו", "ועוד מילה אבג", notes[2]]);
+  expect(edited.bounds.x2).toBeCloseTo(block.bounds.x2, 0);
+});
+
 test("Hebrew words within a Latin text run right to left", async () => {
   const document = await testDrawing("");
   setTestHebrewFace(document);

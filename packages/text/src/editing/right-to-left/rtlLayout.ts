@@ -21,6 +21,8 @@ export interface RtlLine extends VisualLine {
   readonly x: number;
   readonly drop: number;
   readonly width: number;
+  /** What is added to each blank of a spread line. */
+  readonly extra?: number;
 }
 
 export interface RtlLayout {
@@ -122,18 +124,27 @@ export function layoutRightToLeft(
   const width = Math.max(size, box.width);
   const drawnOf = (line: string) => visualPieces(shapedText(line), direction);
   const measure = (line: string) => measureText(use, drawnOf(line)?.drawn ?? "", size);
-  const wrapped = wrapParagraphs(text, { width, size, lineSpacing: style.lineSpacing, align: "left", measure });
+  const justify = style.justify === true && !keepAlignment;
+  const wrapped = wrapParagraphs(text, {
+    width,
+    size,
+    lineSpacing: style.lineSpacing,
+    align: "left",
+    justify,
+    measure,
+  });
   const flipsAlignment = direction === "rtl" && !keepAlignment && !hasRightToLeftChars(box.text);
-  const align = style.align === "left" && flipsAlignment ? "right" : style.align;
+  const isAtRight = (justify && direction === "rtl") || (style.align === "left" && flipsAlignment);
+  const align = isAtRight ? "right" : style.align;
   const lines: RtlLine[] = [];
-  for (const { text: line, drop } of wrapped) {
+  for (const { text: line, drop, extra, width: spread } of wrapped) {
     if (line.trim() === "") continue;
     const visual = drawnOf(line);
     if (!visual || visual.pieces.length === 0) return null;
     if (use.kind === "standard" && !standardCanShow(use.face, visual.drawn)) return null;
-    const own = measureText(use, visual.drawn, size);
+    const own = extra === undefined ? measureText(use, visual.drawn, size) : spread;
     const x = align === "left" ? 0 : align === "right" ? width - own : (width - own) / 2;
-    lines.push({ ...visual, x, drop, width: own });
+    lines.push({ ...visual, x, drop, width: own, ...(extra !== undefined && { extra }) });
   }
   if (lines.length === 0) return null;
   return { lines, direction, use, size, step: size * style.lineSpacing, count: wrapped.length };

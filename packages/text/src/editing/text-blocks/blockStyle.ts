@@ -69,11 +69,14 @@ function columnsAtEdge(lines: readonly TextBlockLine[], edge: Edge, other: Edge)
 }
 
 /** How much wider the blanks of a line are than the font's, as a share of the size; null for a line without any. */
-function spaceExcess({ runs }: TextBlockLine): number | null {
+function spaceExcess({ runs, size }: TextBlockLine): number | null {
   let [gaps, excess] = [0, 0];
-  for (const { run } of runs) {
+  for (const [index, { run, right }] of runs.entries()) {
     gaps += run.spaceGaps ?? 0;
     excess += (run.spaceExtra ?? 0) * (run.spaceGaps ?? 0);
+    // Some programs set each word in its place, with its blank.
+    const next = runs[index + 1];
+    if (next && (run.text.endsWith(" ") || next.run.text.startsWith(" "))) excess += (next.left - right) / size;
   }
   return gaps === 0 ? null : excess / gaps;
 }

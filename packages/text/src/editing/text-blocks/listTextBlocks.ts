@@ -13,6 +13,7 @@ import { pageByIndex, pageResources } from "@quorvel/editing/content/stream/page
 import { ResourceScope } from "@quorvel/editing/pages/content/font-metrics/resourceScope";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { isPartOfScan } from "../../scan/word-edits/scanPictures";
+import { blockDirection } from "../right-to-left/editDirection";
 import { fontsOfPages, parseFontName } from "../textFaces/documentFonts";
 import { linkOver, listUriLinks } from "../textWriter/uriLinks";
 import type { VerticalRecord } from "../vertical-text/verticalRecord";
@@ -118,6 +119,8 @@ function horizontalBlocks(texts: readonly TextObject[], facts: PageFacts): TextB
   });
 }
 
+const mirrored = (line: TextBlockLine) => ({ ...line, left: -line.inkRight, inkRight: -line.left });
+
 /** As a share of the size. */
 const FIRST_INDENT = 0.3;
 
@@ -141,7 +144,9 @@ function textBlock(
   const indent = first.left - left;
   const states = transparent.get(operationOf(main));
   const placed = (text: TextObject) => itemAt(items, "text", operationOf(text))!;
-  const isSpread = align === "left" && isJustified(lines);
+  // Lines that run from right to left end at the left edge.
+  const isReversed = blockDirection({ text: texts.join(" ") }) === "rtl";
+  const isSpread = isReversed ? isJustified(lines.map(mirrored)) : align === "left" && isJustified(lines);
   const stretch = stretchOf(placed(main), main.pageSize);
   const spacing = spacingOf(placed(main), isSpread ? [] : runs.map(placed));
   const outline = letterOutlineOf(placed(main), main.pageSize, inks);

@@ -96,8 +96,9 @@ function lineContent(text: TextToWrite, line: WrappedLine, fonts: PageFonts): st
   const { use, size, pieces } = text;
   if (pieces) {
     const shown = pieces.map((piece) => {
-      const before = measureText(use, line.text.slice(0, piece.start), size);
-      return `${placeContent(text, { x: line.x + before, y: -line.drop })} ${pieceContent(text, piece, fonts)}`;
+      const before = line.text.slice(0, piece.start);
+      const width = measureText(use, before, size) + (line.extra ?? 0) * blanksIn(before);
+      return `${placeContent(text, { x: line.x + width, y: -line.drop })} ${pieceContent(text, piece, fonts)}`;
     });
     return shown.join("\n");
   }
@@ -106,6 +107,8 @@ function lineContent(text: TextToWrite, line: WrappedLine, fonts: PageFonts): st
   const words = line.text.split(" ").map((word, index, { length }) => (index < length - 1 ? `${word} ` : word));
   return `${place} ${fonts.showSpread(use, words, size, line.extra)}`;
 }
+
+const blanksIn = (text: string) => text.split(" ").length - 1;
 
 const stretchOf = ({ look }: TextToWrite) => look?.stretch ?? { wide: 1, tall: 1 };
 

@@ -19,7 +19,7 @@ import {
   pageKindFromLines,
 } from "./pageKind";
 import { ocrPrepOptions, prepareScanForOcr, releaseCanvases, unrotateOcrPoint } from "./scanPreparation";
-import { isMoreThanOneSign, sureWords, turnSideways, turnUpright } from "./turnedScans";
+import { isMoreThanOneSign, sureWords, type TurnedPicture, turnUpright, wholeTurned } from "./turnedScans";
 
 const MOST_PIXELS = 40_000_000;
 const LONGEST_SIDE = 16_000;
@@ -73,23 +73,32 @@ export async function ocrReadPage(
     const words = ocrWordsFromBlocks(blocks, place, ocrMinConfidence(mode));
     const upright = await turnUpright(canvas, blocks, (picture) => read(picture, "drawing"));
     if (!upright && mode === "document") return words;
-    const turned = upright ?? turnSideways(canvas);
-    canvases.push(turned.canvas);
-    const other = await readAs(upright ? kind : mode, (mode) => read(turned.canvas, mode));
-    const others = ocrWordsFromBlocks(other.blocks, (pixel) => place(turned.back(pixel)), ocrMinConfidence(other.mode));
-    // A page of text runs one way, and a drawing both.
-    if (other.mode === "document") return others;
+    const readTurned = async ({ canvas, back }: TurnedPicture, kind: OcrPageKind) => {
+      canvases.push(canvas);
+      const { blocks, mode } = await readAs(kind, (mode) => read(canvas, mode));
+      const words = ocrWordsFromBlocks(blocks, (pixel) => place(back(pixel)), ocrMinConfidence(mode));
+      releaseCanvases([canvas]);
+      return { words, mode };
+    };
     const sure = words.filter(({ conf }) => conf >= ocrMinConfidence("drawing"));
-    return readBothWays(sure, others);
+    const level = upright ? await readTurned(upright, kind) : { words: sure, mode };
+    // A page of text runs one way. In a drawing it also runs up and down the sheet.
+    if (level.mode === "document") return level.words;
+    const ways = [level.words];
+    for (const side of [1, 3]) {
+      const quarters = ((upright?.quarters ?? 0) + side) % 4;
+      ways.push(quarters === 0 ? sure : (await readTurned(wholeTurned(canvas, quarters), "drawing")).words);
+    }
+    return readAllWays(ways);
   } finally {
     releaseCanvases(canvases);
   }
 }
 
 /** Single signs count in the direction in which most text runs. */
-function readBothWays(level: readonly OcrWord[], sideways: readonly OcrWord[]): OcrWord[] {
-  const [most, others] = sideways.length > level.length ? [sideways, level] : [level, sideways];
-  return surestWords([...most, ...others.filter(({ text }) => isMoreThanOneSign(text))]);
+function readAllWays(ways: readonly (readonly OcrWord[])[]): OcrWord[] {
+  const [most = [], ...others] = ways.toSorted((a, b) => b.length - a.length);
+  return surestWords([...most, ...others.flat().filter(({ text }) => isMoreThanOneSign(text))]);
 }
 
 interface Reading {

@@ -36,18 +36,21 @@ test("walls and sideways letters that pass for signs don't outnumber the words o
   expect(sureWords([...misread, ...found(8, 96)])).toBe(8);
 });
 
-test("a drawing is read level and sideways, and each place once", async () => {
+test("a drawing is read level, up and down, and each place once", async () => {
   const viewport = { width: 200, height: 100, transform: [1, 0, 0, -1, 0, 100] };
   const page = { getViewport: () => viewport, render: () => ({ promise: Promise.resolve() }) };
   const word = (text: string, confidence: number, x: number, y: number) => {
     return { text, confidence, bbox: { x0: x, y0: y, x1: x + 30, y1: y + 10 } };
   };
+  let sides = 0;
   const engine = {
     recognise: async ({ width }: OffscreenCanvas) => {
       const level = [word("Kitchen", 95, 10, 10), word("9", 90, 60, 10), word("TOL2", 75, 100, 40)];
       // 7.10 runs up the page at the place where the level reading saw something else; a line looks like a letter.
       const sideways = [word("7.10", 92, 40, 105), word("I", 92, 5, 5)];
-      return [{ paragraphs: [{ lines: [{ words: width === 200 ? level : sideways }] }] }];
+      const down = [word("Garden", 90, 20, 60)];
+      const words = width === 200 ? level : [sideways, down][sides++]!;
+      return [{ paragraphs: [{ lines: [{ words }] }] }];
     },
   };
   const words = await ocrReadPage(page as never, engine as unknown as OcrEngine, { layout: "drawing" });
@@ -55,5 +58,6 @@ test("a drawing is read level and sideways, and each place once", async () => {
     ["Kitchen", 1, 0],
     ["9", 1, 0],
     ["7.10", 0, 1],
+    ["Garden", 0, -1],
   ]);
 });

@@ -30,6 +30,8 @@ const PLAINLY_MORE = 1.5;
 
 export interface TurnedPicture {
   readonly canvas: OffscreenCanvas;
+  /** By which it was turned, clockwise. */
+  readonly quarters: number;
   /** From a pixel of it to the picture as it was. */
   readonly back: (pixel: Point) => Point;
 }
@@ -55,12 +57,7 @@ export async function turnUpright(
   return wholeTurned(canvas, counts.indexOf(most));
 }
 
-/** Text that runs up the picture is level in it. */
-export function turnSideways(canvas: OffscreenCanvas): TurnedPicture {
-  return wholeTurned(canvas, 1);
-}
-
-function wholeTurned(canvas: OffscreenCanvas, quarters: number): TurnedPicture {
+export function wholeTurned(canvas: OffscreenCanvas, quarters: number): TurnedPicture {
   return turnedPicture(canvas, quarters, { x: canvas.width / 2, y: canvas.height / 2 }, canvas);
 }
 
@@ -98,5 +95,5 @@ function turnedPicture(
     const from = rotatePoint({ x: x - middle.x, y: y - middle.y }, -angle);
     return { x: from.x + centre.x, y: from.y + centre.y };
   };
-  return { canvas: turned, back };
+  return { canvas: turned, quarters, back };
 }

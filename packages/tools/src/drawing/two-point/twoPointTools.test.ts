@@ -242,8 +242,7 @@ describe("tools that store nothing", () => {
     const theirs = wall("theirs", { points: [at(0, 150), at(100, 150)], author: "bob" });
     const store = storeOf(theirs, wall("a"), wall("b", { points: [at(0, 100), at(100, 100)] }), wall("c"));
     const settingsAt = () => ({ ...settings, scale: makeScale(1, "pt", 2, "m") });
-    const options = { settings, settingsAt, onResult, createOverAnnotations: true };
-    const { tool, context } = activated(new WallOpeningTool(options), store);
+    const { tool, context } = activated(new WallOpeningTool({ settings, settingsAt, onResult }), store);
     const openOn = (y: number) => dragAlong(tool, [at(50, y), at(55, y + 2)]);
     openOn(99);
     context.selection.set(["a"]);

@@ -40,7 +40,7 @@ export class WallOpeningTool extends RectangleAreaTool {
 
   constructor({ targetId = null, settingsAt, onResult, ...options }: WallOpeningToolOptions = {}) {
     const style = withOwnStyle({ border: { style: "dashed", dashes: [4] } }, options.style);
-    super({ name: "wallOpening", ...options, style });
+    super({ name: "wallOpening", ...options, style, createOverAnnotations: true }); // it lies on its wall
     this.#targetId = targetId;
     this.#settingsAt = settingsAt;
     this.#onResult = onResult;

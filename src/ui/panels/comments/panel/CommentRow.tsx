@@ -139,6 +139,7 @@ function RowContent({
         {row.fromRevit && <i title="Drawn in Revit and sent by the Quorvel Revit add-in">From Revit</i>}
         {row.locked && <Mark icon="lock" label="Locked" />}
         {members > 0 &&
+          row.kind !== "count" &&
           (row.props?.cloudPlus ? (
             <i>Cloud+</i>
           ) : (
@@ -214,16 +215,17 @@ function NameField({ row, title }: { readonly row: MarkupRow; readonly title: st
   );
 }
 
-/** The other markups of its group. */
+/** The other markups of its group. The cloud of a text is one with it, unless somebody wrote something about the cloud. */
 function Members({ row }: { readonly row: MarkupRow }) {
-  const members = row.props?.members ?? [];
-  if (members.length === 0 || row.props?.cloudPlus) return null;
+  const { members: all = [], cloudPlus } = row.props ?? {};
+  const members = cloudPlus ? all.filter(({ contents }) => contents.trim()) : all;
+  if (members.length === 0) return null;
   return (
     <ul className="members" aria-label={`Grouped with ${members.length}`}>
       {members.map(({ id, kind, subject, contents }) => (
         <li key={id}>
           <Icon name={markupIcon(kind as MarkupRow["kind"])} />
-          <span className="cut">
+          <span>
             {subject || typeLabel(kind)} <span className="quiet">{contents}</span>
           </span>
         </li>

@@ -2,13 +2,18 @@ import type { Rect } from "@quorvel/core/geometry/geometry";
 import { rectFromCoords, rectHeight, rectIntersection, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { type PDFDocument, PDFName, PDFNumber } from "@quorvel/pdf/library/pdfLibrary";
+import { settleNumberedPages } from "../../../pages/navigation/destinations/numberedPages";
 import { pageForm } from "../../../pages/output/imposition";
 import { contentNumbers } from "../../../pages/output/pageDrawing";
 import { pageInfoOf } from "../../../pages/sequence/pageGeometry";
+import { readLabelRanges, remapLabelRanges, writeLabelRanges } from "../../../pages/sequence/pageLabels";
+import { mapOfPlan, planInsertBlank } from "../../../pages/sequence/pagePlan";
 import { checkContentIsWhole, pageByIndex } from "../../stream/pageContents";
 import { removeHiddenContent } from "../hiddenContent";
 
 const LEAST_SIDE = 1;
+/** For a plan that only tells where pages go. */
+const ANY_SIZE = { width: 612, height: 792 };
 const SHOWN_BOXES = ["CropBox", "TrimBox", "BleedBox", "ArtBox"];
 
 /** Narrows what a page shows, and gives the box that it has then. */
@@ -34,12 +39,16 @@ export async function snipToNewPage(
   checkContentIsWhole(page);
   const info = pageInfoOf(document)[index];
   const form = pageForm(document, { copy: (value) => value }, document.getPages()[index], { ...info, cropBox: rect });
+  const labels = readLabelRanges(document);
+  settleNumberedPages(document);
+  const plan = planInsertBlank(document.getPageCount(), [insertAt], 1, ANY_SIZE);
   const { node } = document.insertPage(insertAt, [rectWidth(rect), rectHeight(rect)]);
   const drawing = `q 1 0 0 1 ${contentNumbers([-rect.x1, -rect.y1], 5)} cm /Snip Do Q`;
   node.set(PDFName.of("Contents"), context.register(context.flateStream(drawing)));
   node.set(PDFName.of("Resources"), context.obj({ XObject: { Snip: context.register(form) } }));
   node.set(PDFName.of("Rotate"), PDFNumber.of(info.rotation));
   if (info.userUnit !== 1) node.set(PDFName.of("UserUnit"), PDFNumber.of(info.userUnit));
+  if (labels.length > 0) writeLabelRanges(document, remapLabelRanges(labels, mapOfPlan(plan)));
   // What lies outside would go out with the part, unseen.
   removeHiddenContent(document, insertAt, { covered: false });
   return insertAt;

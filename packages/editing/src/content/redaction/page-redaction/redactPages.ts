@@ -25,6 +25,7 @@ import {
 import { withBalancedStates } from "../../stream/savedStates";
 import { removeAnnotationsUnderAreas } from "../annotationsUnderAreas";
 import { OwnResources } from "../ownResources";
+import { AreaTexts, textOf, USUAL_FACE, USUAL_SIZE } from "./areaTexts";
 import { MOST_FORMS, type RedactionContext, redactContent } from "./contentRedactor";
 import { DrawnGlyphs } from "./drawnGlyphs";
 import { ContentReach } from "./itemBounds";
@@ -32,8 +33,6 @@ import type { RedactionArea, RedactionCounts, RedactionOptions } from "./redacti
 import { RedactionTraces } from "./redactionTraces";
 import { removeRemains } from "./removeRemains";
 
-const USUAL_FACE = "Helvetica";
-const USUAL_SIZE = 12;
 const SMALLEST_SIZE = 4;
 
 /**
@@ -53,11 +52,13 @@ export async function redactPages(
     throw new PagesError("unreadable", sentence);
   }
   const traces = new RedactionTraces();
+  const texts = await AreaTexts.for(document, areas.values(), options.loadFont);
   const counts: RedactionCounts[] = [];
   for (const [index, marks] of areas) {
     await options.onPage?.(counts.length, areas.size);
-    counts.push(await redactOnePage(document, index, marks, options, traces));
+    counts.push(await redactOnePage(document, index, marks, options, traces, texts));
   }
+  await texts.finish();
   if (traces.pages.size > 0) removeRemains(document, traces);
   return counts;
 }
@@ -68,6 +69,7 @@ async function redactOnePage(
   marks: readonly RedactionArea[],
   { codec = null, removeAnnotations = true, leavesUncut = false }: RedactionOptions,
   traces: RedactionTraces,
+  texts: AreaTexts,
 ): Promise<RedactionCounts> {
   const page = pageByIndex(document, index);
   const areas: readonly Rect[] = marks.flatMap(({ rects }) => rects).filter(({ x1, y1, x2, y2 }) => x2 > x1 && y2 > y1);
@@ -112,7 +114,7 @@ async function redactOnePage(
     ops = (await redactContent(context, content)) ?? ops;
   }
   const sheet = readerSpace(pageInfoAt(page, index));
-  const overlay = marks.map((mark) => areaOverlay(document, resources, mark, sheet)).join("");
+  const overlay = marks.map((mark) => areaOverlay(document, resources, mark, sheet, texts)).join("");
   setPageContents(page, joinBytes([contentBytes("q\n"), serializeContent(ops), contentBytes(`\nQ\n${overlay}`)]));
   const { removedGlyphQuads, removedTexts, tally } = context;
   const removed =
@@ -136,8 +138,10 @@ function areaOverlay(
   resources: PDFDict,
   area: RedactionArea,
   { fromPage, toPage, userUnit }: ReaderSpace,
+  texts: AreaTexts,
 ): string {
-  const { rects, fill, overlayText } = area;
+  const { rects, fill } = area;
+  const overlayText = textOf(area);
   const boxes = fill ? rects.map((rect) => filledBoxOps(rect, fill)) : [];
   if (!overlayText || rects.length === 0) return boxes.join("");
   const { face = USUAL_FACE, fontSize, textColour = WHITE, align = "left", repeat = false } = area;
@@ -146,11 +150,13 @@ function areaOverlay(
   let size = Math.min((fontSize || USUAL_SIZE) * userUnit, Math.max(1, 0.9 * rectHeight(box)));
   if (!repeat) {
     const words = overlayText.split(/\s+/);
-    const widest = Math.max(...words.map((word) => standardFaceTextWidth(face, word, size)));
+    const writer = texts.writerFor(area, size, resources);
+    const widest = Math.max(...words.map((word) => writer?.width(word) ?? standardFaceTextWidth(face, word, size)));
     if (widest > rectWidth(box)) size = Math.max(SMALLEST_SIZE, (size * rectWidth(box)) / widest);
   }
-  const name = standardFaceResource(document, resources, face);
-  const options = { face, size, colour: textColour, align, repeat, vertical: true };
+  const writer = texts.writerFor(area, size, resources);
+  const name = writer ? "" : standardFaceResource(document, resources, face);
+  const options = { face, size, colour: textColour, align, repeat, vertical: true, writer };
   const place = toPage.map(formatPdfNumber).join(" ");
   return `${boxes.join("")}q ${place} cm\n${textBlockOps(name, box, overlayText, options)}Q\n`;
 }

@@ -1,6 +1,10 @@
+import { spawnSync } from "node:child_process";
+import { readFileSync } from "node:fs";
 import { rectFromCoords } from "@quorvel/core/geometry/rect";
 import { type PDFDocument, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
+import { PAGE_ASSETS } from "../../../../../../scripts/pageAssets.mjs";
 import { forEachDictionary } from "../../../pages/content/streams/dictionaryWalk";
 import { readStreamBytes } from "../../../pages/content/streams/streamBytes";
 import { contentText } from "../../../pages/content/streams/streamTokens";
@@ -139,6 +143,22 @@ test("leaves nothing of what it removes anywhere in the file", async () => {
   const saved = everything(await reopened(document));
   expect(saved).not.toContain("SECRET");
   expect(saved).toContain("stays");
+});
+
+test("areas say what they are in every language", async () => {
+  const loadFont = async (file: string) => new Uint8Array(readFileSync(PAGE_ASSETS.get(`fonts/pdf/${file}`)!));
+  const document = await loadPdf(testPdf({ 3: testPage("/MediaBox [0 0 200 100]") }));
+  const area = { fill: BLACK, align: "right", face: "Times-Roman" };
+  const texts = ["Začerněno".normalize("NFD"), "СЕКРЕТНО 機密", "Plain"];
+  const areas = texts.map((overlayText, row) => ({
+    ...{ ...area, overlayText },
+    rects: [rectFromCoords(0, 30 * row, 150, 30 * row + 25)],
+  }));
+  await redactPages(document, new Map([[0, areas]]), { loadFont });
+  const file = await savePdf(document);
+  expect(faultsOf(file)).toBe("");
+  const { error, stdout } = spawnSync("pdftotext", ["-", "-"], { input: file });
+  if (!error) expect(stdout.toString().split(/\s*\n\s*/)).toEqual(["Plain", "СЕКРЕТНО 機密", "Začerněno", ""]);
 });
 
 /** Its first point lies at 27, 16: the bytes "EC" of 255. */

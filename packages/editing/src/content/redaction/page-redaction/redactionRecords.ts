@@ -1,3 +1,4 @@
+import type { FontFileLoader } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
 import type { Colour, Quad, Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { JpegCodec } from "../../pictures/samples/decodedPicture";
@@ -24,6 +25,8 @@ export interface RedactionOptions {
   readonly removeAnnotations?: boolean;
   /** Pictures that can't be cut stay whole where the areas cover only a part: what is left of the page would lack them. */
   readonly leavesUncut?: boolean;
+  /** Where the fonts come from for texts on the areas whose letters the standard fonts lack. */
+  readonly loadFont?: FontFileLoader | null;
   /** Awaited before each page, so that others get a turn. */
   readonly onPage?: (done: number, count: number) => Promise<void>;
 }

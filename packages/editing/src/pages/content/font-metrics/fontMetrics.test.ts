@@ -34,6 +34,7 @@ test.each([
   ["/Ascent 900 /Descent -300", [0.9, -0.3]],
   ["/Ascent 9.464 /Descent -2.73 /FontBBox [-627 -376 2000 1010]", [1.01, -0.376]],
   ["/Ascent 0 /Descent 0 /FontBBox [0 0 0 0]", [0.8, -0.2]],
+  ["/Ascent 3116 /Descent -2463", [0.8, -0.2]],
 ])("letters have a height with %s", async (heights, [ascent, descent]) => {
   const { ascent: up, descent: down } = await read(`/Subtype /TrueType /FontDescriptor << ${heights} >>`);
   expect([up, down]).toEqual([expect.closeTo(ascent), expect.closeTo(descent)]);
@@ -58,6 +59,9 @@ test("a font's own encoding tells its letters", async () => {
 test("glyphs that are content are measured by their own matrix", async () => {
   const drawn = await read("/Subtype /Type3 /FontMatrix [.01 0 0 .02 0 0] /FontBBox [0 -10 50 40] /Widths [50]");
   expect([drawn.width(0), drawn.ascent, drawn.descent]).toEqual([0.5, 0.8, -0.2]);
+  const codes = "/Encoding << /Differences [97 /a /b] >> /FirstChar 97 /Widths [25 25 25]";
+  const partial = await read(`/Subtype /Type3 /FontMatrix [.01 0 0 .01 0 0] /CharProcs << /b 5 0 R >> ${codes}`);
+  expect([partial.encode("a"), partial.encode("b")]).toEqual([null, Uint8Array.of(98)]);
 });
 
 test("composite fonts have widths by glyph, and codes by their map to text", async () => {

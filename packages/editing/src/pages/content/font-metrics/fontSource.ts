@@ -35,6 +35,8 @@ const USUAL_ASCENT = 800;
 const USUAL_DESCENT = -200;
 /** Some programs state heights in points, or none. Letters without a height could be neither chosen nor redacted. */
 const LEAST_ASCENT = 100;
+/** Fonts for formulas state how far their tallest signs reach, in em. Their letters are as high as those of others. */
+const TALLEST_LETTER = 2.5;
 
 /** How far a font reaches above and below the line; null without a descriptor. */
 export function descriptorMetrics(descriptor: PDFDict | null, scale: number): DescriptorMetrics | null {
@@ -44,9 +46,10 @@ export function descriptorMetrics(descriptor: PDFDict | null, scale: number): De
   const ascent = numberEntry(descriptor, "Ascent") ?? 0;
   const isInPoints = ascent > 0 && ascent < LEAST_ASCENT;
   const descent = isInPoints ? 0 : (numberEntry(descriptor, "Descent") ?? 0);
-  return {
-    ascent: scale * ([ascent, highest].find((height) => height >= LEAST_ASCENT) ?? USUAL_ASCENT),
-    descent: scale * (descent < 0 ? descent : lowest < 0 ? lowest : USUAL_DESCENT),
-    missing: numberEntry(descriptor, "MissingWidth") ?? 0,
-  };
+  const missing = numberEntry(descriptor, "MissingWidth") ?? 0;
+  const top = scale * ([ascent, highest].find((height) => height >= LEAST_ASCENT) ?? USUAL_ASCENT);
+  const bottom = scale * (descent < 0 ? descent : lowest < 0 ? lowest : USUAL_DESCENT);
+  return top - bottom > TALLEST_LETTER
+    ? { ascent: scale * USUAL_ASCENT, descent: scale * USUAL_DESCENT, missing }
+    : { ascent: top, descent: bottom, missing };
 }

@@ -2,7 +2,7 @@ import { dictEntry, numberEntry, numbersEntry } from "@quorvel/annotations/pdf/p
 import { isMatrix } from "@quorvel/core/geometry/matrix";
 import type { PDFDict } from "@quorvel/pdf/library/pdfLibrary";
 import { arrayEntry } from "../../frame/dictionaryEntries";
-import { resolvedNumbers } from "../../frame/resolvedValues";
+import { lookupEntry, resolvedNumbers } from "../../frame/resolvedValues";
 import { splitCharCodes } from "./cmaps";
 import type { FontInfo } from "./fontInfo";
 import { descriptorMetrics, type FontSource, hasFontFile } from "./fontSource";
@@ -39,8 +39,13 @@ export function simpleFont({ document, font, subtype, baseFont, toUnicode }: Fon
     return known === null ? (described?.missing ?? 0) * glyphScale : known * THOUSANDTH;
   };
   const unicode = (code: number) => toUnicode?.unicode.get(code) ?? glyphNameText(names.get(code) ?? "");
-  const shows = (code: number, text: string) =>
-    widths[code - firstCode] === undefined ? standardWidth(code) !== null : width(code) > 0 || text === " ";
+  // Such fonts may tell widths and texts of letters that were left out of the file.
+  const drawn = subtype === "Type3" ? dictEntry(font, "CharProcs") : null;
+  const isLeftOut = (code: number) => drawn !== null && lookupEntry(drawn, names.get(code) ?? "") === undefined;
+  const shows = (code: number, text: string) => {
+    if (isLeftOut(code)) return false;
+    return widths[code - firstCode] === undefined ? standardWidth(code) !== null : width(code) > 0 || text === " ";
+  };
 
   let codes: ReadonlyMap<string, number> | undefined;
   return {

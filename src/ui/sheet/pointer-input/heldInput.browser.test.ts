@@ -1,0 +1,95 @@
+import { getMarkupAdapter } from "@app/adapter/engine/makeAdapter";
+import { chooseTool } from "@app/commands/tool-choice/chooseTool";
+import { openBytes } from "@app/drawings/opening/openBytes";
+import { activate } from "@app/drawings/tabs/drawingTabs";
+import { workOn } from "@app/drawings/tabs/showing";
+import { appStore } from "@app/state/app-store/appStore";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { endTextEdit } from "@app/state/textEditing";
+import { showFrame, soon } from "@app/ui/shell/frame/testFrame";
+import { wait } from "@quorvel/core/events/wait";
+import { testDrawing } from "@quorvel/viewer/document/testDrawings";
+import { beforeEach, expect, test } from "vitest";
+import { userEvent } from "vitest/browser";
+
+type Place = readonly [x: number, y: number];
+
+const adapter = getMarkupAdapter();
+
+beforeEach(showFrame);
+
+async function open(name: string): Promise<Drawing> {
+  await openBytes(testDrawing([""], { width: 1000, height: 700 }), name);
+  await soon(() => expect(frontDrawing()?.ownMarkups).toBe("read"));
+  return frontDrawing()!;
+}
+
+/** Presses at the first place and lets go at the last, on whatever lies there. */
+function drag(...places: readonly Place[]): void {
+  const fire = (type: string, [x, y]: Place, buttons: number) => {
+    const { x: clientX, y: clientY } = adapter.pdfToClient(0, x, y)!;
+    const facts = { pointerId: 1, pointerType: "mouse", buttons, bubbles: true, cancelable: true, clientX, clientY };
+    document.elementFromPoint(clientX, clientY)!.dispatchEvent(new PointerEvent(type, facts));
+  };
+  fire("pointermove", places[0]!, 0);
+  fire("pointerdown", places[0]!, 1);
+  for (const place of places.slice(1)) fire("pointermove", place, 1);
+  fire("pointerup", places.at(-1)!, 0);
+}
+
+const markupsOf = ({ store }: Drawing) => store.all().map(({ type, contents }) => `${type} ${contents}`.trim());
+
+test("while work has another drawing in front, what a person does is for the one that they see", async () => {
+  const other = await open("other.pdf");
+  const plan = await open("plan.pdf");
+  const { changes } = other;
+
+  chooseTool("rectangle");
+  await workOn(other, async () => {
+    drag([100, 100], [200, 200]);
+    await userEvent.keyboard("l");
+  });
+  await soon(() => expect([markupsOf(plan), appStore.get().tool]).toEqual([["square"], "line"]));
+
+  chooseTool("polyline");
+  drag([300, 100]);
+  drag([400, 100]);
+  await workOn(other, async () => drag([400, 200]));
+  await userEvent.keyboard("{Enter}");
+  await soon(() => expect(markupsOf(plan)).toEqual(["square", "polyline"]));
+
+  chooseTool("freeText");
+  drag([300, 300]);
+  await soon(() => expect(document.activeElement?.className).toBe("surface"));
+  await userEvent.keyboard("Wall ");
+  await workOn(other, async () => {
+    await userEvent.keyboard("is ");
+    await wait(50);
+    await userEvent.keyboard("wett{Backspace}");
+  });
+  await soon(() => expect(document.activeElement?.className).toBe("surface"));
+  await userEvent.keyboard("!");
+  endTextEdit();
+  expect(markupsOf(plan)).toEqual(["square", "polyline", "freetext Wall is wet!"]);
+  expect([markupsOf(other), other.changes]).toEqual([[], changes]);
+});
+
+test("a drawing that the person has left gets nothing more, however long work keeps it in front", async () => {
+  const other = await open("other.pdf");
+  const plan = await open("plan.pdf");
+  chooseTool("rectangle");
+  let coming: Promise<unknown> | null = null;
+  await workOn(plan, async () => {
+    coming = activate(other.id);
+    await wait(50);
+    drag([100, 100], [200, 200]);
+    await userEvent.keyboard("l");
+    expect([frontDrawing(), appStore.get().tool]).toEqual([plan, "rectangle"]);
+  });
+  await coming;
+  await soon(() => expect(appStore.get().tool).toBe("line"));
+  expect([frontDrawing(), markupsOf(plan), markupsOf(other)]).toEqual([other, [], []]);
+  drag([100, 100], [200, 200]);
+  expect(markupsOf(other)).toEqual(["line"]);
+});

@@ -1,0 +1,268 @@
+import { matchShortcut } from "@app/model/shortcuts/overrides";
+import { canMeanText, isTextEntryTarget, keyFromEvent } from "@app/model/shortcuts/shortcutKeys";
+import { appStore } from "@app/state/app-store/appStore";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
+import { engineFor } from "@app/state/engine-access/adapterAccess";
+import { startTextEdit, textEditState } from "@app/state/textEditing";
+import { claimKeys, pressAnew } from "@app/state/typeAhead";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { builtInCommandOf, shortcutCommands } from "@app/ui/menus/commands/shortcuts";
+import { accessibleFieldLabel } from "@app/widgets/view-aids/dialogFocus";
+import { drawingPlace } from "@app/widgets/view-aids/drawingPlace";
+import { snapshotView } from "@app/widgets/view-aids/viewCover";
+import { wait } from "@quorvel/core/events/wait";
+import { afterPaint } from "@quorvel/viewer/layers/page-overlays/moments";
+
+/** Questions of the work are answered meanwhile, and whoever started it may call it off. */
+const ABOUT_NO_DRAWING = "dialog[data-outlives-drawing]";
+/** Another drawing can be chosen: it comes when the work is done. What a message offers names its drawing. */
+const ALWAYS_OPEN = ".tabs-bar, .toast";
+/** They name their drawing, or need none. */
+const OPEN_COMMANDS = ["nextTab", "prevTab", "save", "open"];
+const STAGE = ".stage";
+const PRESS_ENDS = ["pointerup", "pointercancel"];
+const PRESSES = [
+  "pointerdown",
+  "pointermove",
+  ...PRESS_ENDS,
+  "mousedown",
+  "mouseup",
+  "click",
+  "dblclick",
+  "contextmenu",
+];
+/** They can't be given to anybody later. */
+const DROPPED = ["wheel", "paste", "cut", "dragstart", "drop"];
+const MODIFIERS = ["Control", "Shift", "Alt", "AltGraph", "Meta"];
+
+/** Who writes about a markup, and rests for this long, is interrupted. */
+const REST_MS = 1500;
+/** Work waits no longer than this for people who draw or write without a rest. */
+const MOST_WAIT_MS = 15_000;
+/** Nobody expects a key to do something after a longer wait for the next drawing. */
+const MOST_LATE_MS = 5000;
+/** Until the field that somebody typed in is there again. */
+const MOST_FRAMES = 30;
+
+const pressed = new Set<number>();
+let lastKeyAt = Number.NEGATIVE_INFINITY;
+let held: HeldInput | null = null;
+/** The turn of the drawing that the person has chosen is still to come. */
+let isNextAwaited = false;
+let holders = 0;
+let lastHold: Promise<void> = Promise.resolve();
+
+/** Notes whether somebody is in the midst of a stroke or a word. Returns the function that ends it. */
+export function followHands(): () => void {
+  const listening = new AbortController();
+  const on = (type: string, listener: (event: never) => void) =>
+    window.addEventListener(type, listener as EventListener, { capture: true, signal: listening.signal });
+  on("pointerdown", ({ pointerId }: PointerEvent) => void pressed.add(pointerId));
+  for (const end of PRESS_ENDS) on(end, ({ pointerId }: PointerEvent) => void pressed.delete(pointerId));
+  on("keydown", () => {
+    lastKeyAt = performance.now();
+  });
+  return () => {
+    listening.abort();
+    pressed.clear();
+  };
+}
+
+/**
+ * For work that has another drawing in front for a moment. The person goes on to see theirs, and gets back what they had in
+ * hand; what they do meanwhile is done to it when the answer is called.
+ */
+export async function holdInput(): Promise<() => void> {
+  await lastHold;
+  const start = performance.now();
+  while (isAtWork() && performance.now() - start < MOST_WAIT_MS) await wait(50);
+  return hold();
+}
+
+function hold(): () => void {
+  holders++;
+  held ??= new HeldInput();
+  return () => {
+    holders--;
+    if (holders > 0 || !held) return;
+    const ended = held;
+    held = null;
+    lastHold = ended
+      .giveBack()
+      .catch((error) => console.error("What was done meanwhile could not be done again:", error));
+  };
+}
+
+/**
+ * For when the person has chosen another drawing and work still has the former one in front, which gets nothing more. Keys are
+ * for the next one; its sheet isn't there to be drawn on.
+ */
+export async function holdForNext(): Promise<() => void> {
+  await lastHold;
+  held?.leave();
+  isNextAwaited = true;
+  const giveBack = hold();
+  return () => {
+    isNextAwaited = false;
+    giveBack();
+  };
+}
+
+function isAtWork(): boolean {
+  if (pressed.size > 0) return true;
+  const isWriting = textEditState().id !== null || (frontDrawing()?.typing.size ?? 0) > 0;
+  return isWriting && performance.now() - lastKeyAt < REST_MS;
+}
+
+interface HeldPress {
+  readonly event: MouseEvent;
+  /** Null for what lies there on the sheet. */
+  readonly target: EventTarget | null;
+}
+
+class HeldInput {
+  readonly #hand = new Hand();
+  #cover = isNextAwaited ? paleSheet() : coverSheet();
+  #isForNext = isNextAwaited;
+  readonly #listening = new AbortController();
+  readonly #releaseKeys = claimKeys();
+  #held: (KeyboardEvent | HeldPress)[] = [];
+  /** A press that began before ends where it began. */
+  #hasPress = false;
+
+  constructor() {
+    const options = { capture: true, passive: false, signal: this.#listening.signal };
+    window.addEventListener("keydown", (event) => this.#holdKey(event), options);
+    for (const type of PRESSES) window.addEventListener(type, (event) => this.#holdPress(event as MouseEvent), options);
+    for (const type of DROPPED)
+      window.addEventListener(type, (event) => !isMeant(event, ABOUT_NO_DRAWING) && stop(event), options);
+  }
+
+  /** The person goes to another drawing: what was held isn't for that one. */
+  leave(): void {
+    this.#held = [];
+    this.#cover?.remove();
+    this.#cover = paleSheet();
+    this.#isForNext = true;
+  }
+
+  #holdKey(event: KeyboardEvent): void {
+    if ((isMeant(event, ABOUT_NO_DRAWING) && canMeanText(event)) || isOpenCommand(event)) return;
+    stop(event);
+    if (!MODIFIERS.includes(event.key)) this.#held.push(event);
+  }
+
+  #holdPress(event: MouseEvent): void {
+    const { type, target } = event;
+    if (isMeant(event, ABOUT_NO_DRAWING) || isMeant(event, ALWAYS_OPEN)) return;
+    if (type === "pointerdown") this.#hasPress = true;
+    if (PRESS_ENDS.includes(type) && !this.#hasPress) return;
+    stop(event);
+    if (!this.#isForNext) this.#held.push({ event, target: isMeant(event, STAGE) ? null : target });
+  }
+
+  async giveBack(): Promise<void> {
+    try {
+      if (!this.#isForNext) await this.#hand.takeUp();
+    } finally {
+      this.#listening.abort();
+      this.#cover?.remove();
+      this.#releaseKeys();
+    }
+    const now = performance.now();
+    for (const held of this.#held) {
+      if (this.#isForNext && held instanceof KeyboardEvent && now - held.timeStamp > MOST_LATE_MS) continue;
+      if (held instanceof KeyboardEvent) pressAnew([held]);
+      else this.#pressAgain(held);
+    }
+  }
+
+  #pressAgain({ event, target }: HeldPress): void {
+    if (!target && !this.#cover) return; // the person saw another sheet
+    const element = target ?? document.elementFromPoint(event.clientX, event.clientY);
+    if (!(element instanceof HTMLElement || element instanceof SVGElement) || !element.isConnected) return;
+    const Kind = event.constructor as typeof PointerEvent;
+    element.dispatchEvent(new Kind(event.type, event));
+    if (event.type === "click" && isTextEntryTarget(element)) element.focus();
+  }
+}
+
+function isMeant({ target }: Event, places: string): boolean {
+  return target instanceof Element && target.closest(places) !== null;
+}
+
+function isOpenCommand(event: KeyboardEvent): boolean {
+  const match = matchShortcut(shortcutCommands(), viewerStore.get().shortcuts, keyFromEvent(event));
+  const id = match.kind === "command" ? match.id : builtInCommandOf(keyFromEvent(event));
+  return id !== null && OPEN_COMMANDS.includes(id);
+}
+
+function stop(event: Event): void {
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+
+/** What somebody has in hand: leaving the drawing would take it from them. */
+class Hand {
+  readonly #drawing: Drawing | null = frontDrawing();
+  readonly #selection = appStore.get().selection;
+  readonly #text = textEditState().id;
+  readonly #focused = document.activeElement;
+  readonly #label = isTextEntryTarget(this.#focused) ? accessibleFieldLabel(this.#focused) : "";
+
+  async takeUp(): Promise<void> {
+    const drawing = this.#drawing;
+    if (!drawing || frontDrawing() !== drawing) return;
+    const selection = this.#selection.filter((id) => drawing.store.get(id));
+    if (selection.length > 0) engineFor(drawing).select(selection);
+    if (this.#text !== null && drawing.store.get(this.#text)) startTextEdit(this.#text, false);
+    else await this.#focusAgain();
+  }
+
+  async #focusAgain(): Promise<void> {
+    const focused = this.#focused;
+    if (!(focused instanceof HTMLElement) || focused === document.body) return;
+    for (let frame = 0; frame < MOST_FRAMES; frame++) {
+      const field = focused.isConnected ? focused : this.#sameField();
+      field?.focus({ preventScroll: true });
+      if (!this.#label || (field && document.activeElement === field)) return;
+      await afterPaint();
+    }
+  }
+
+  #sameField(): HTMLElement | null {
+    if (!this.#label || !this.#focused) return null;
+    const fields = [...document.querySelectorAll<HTMLElement>(this.#focused.localName)];
+    const same = fields.filter((field) => accessibleFieldLabel(field) === this.#label);
+    return same.length === 1 ? same[0] : null;
+  }
+}
+
+/** The sheet stays as it was, so that people see what they work on. */
+function coverSheet(): HTMLElement | null {
+  const sheet = frontDrawing() && drawingPlace()?.input;
+  const picture = sheet && snapshotView(sheet);
+  if (!picture) return null;
+  const cover = coverOf(sheet);
+  cover.className = "still";
+  picture.style.cssText = "width:100%;height:100%";
+  cover.append(picture);
+  return cover;
+}
+
+/** It shows through, and nobody takes it for the one that they have chosen. */
+function paleSheet(): HTMLElement | null {
+  const sheet = drawingPlace()?.input;
+  const cover = sheet ? coverOf(sheet) : null;
+  if (cover) cover.style.background = "rgb(255 255 255 / 0.6)";
+  return cover;
+}
+
+function coverOf(sheet: HTMLElement): HTMLElement {
+  const cover = document.createElement("div");
+  const { clientWidth: width, clientHeight: height } = sheet;
+  cover.style.cssText = `position:absolute;z-index:2;left:0;top:0;width:${width}px;height:${height}px;cursor:progress`;
+  sheet.after(cover);
+  return cover;
+}
