@@ -1,7 +1,7 @@
 import { defineConfig } from "vite";
 import { pageAssets } from "./scripts/pageAssets.mjs";
 import { fetchChunksAtOnce, pageChunks } from "./scripts/pageChunks.mjs";
-import { serviceWorker } from "./src/build/service-worker/serviceWorkerBuild";
+import { serviceWorker } from "./src/build/service-worker/serviceWorkerBuild.ts";
 
 export default defineConfig({
   resolve: { tsconfigPaths: true },
