@@ -26,9 +26,12 @@ test("drawings that the page before left unsaved are tabs again", async () => {
     start === "unread.pdf|" ? Promise.reject(new Error("torn")) : keys(start),
   );
   const inLibrary = { name: "in library.pdf", libraryFile: "1" };
+  const account = { kind: "account", account: "box", id: "7", folder: null, name: "later.pdf" };
+  const cameFrom = vi.fn();
+  libraryHooks.cameFrom = cameFrom;
   sessionStorage.setItem(
     "quorvel-markup.unsaved",
-    JSON.stringify(["kept.pdf", "gone.pdf", "unread.pdf", "wiped.pdf", "later.pdf", inLibrary]),
+    JSON.stringify(["kept.pdf", "gone.pdf", "unread.pdf", "wiped.pdf", { name: "later.pdf", account }, inLibrary]),
   );
   let openBefore = 0;
   const openFromLibrary = vi.fn(async () => {
@@ -40,6 +43,7 @@ test("drawings that the page before left unsaved are tabs again", async () => {
   expect(openBefore).toBe(2); // it was in front, and is so again
   const { tabs } = viewerStore.get().tabs;
   expect(tabs.map(({ name }) => name)).toEqual(["kept.pdf", "later.pdf"]);
+  expect(cameFrom.mock.calls).toEqual([[tabs[1].drawing, account]]); // it is saved back there
   expect(askInDialog.mock.calls).toMatchObject([[{ text: expect.stringContaining(" gone.pdf and unread.pdf again") }]]);
   expect(appStore.get().toast?.text).toContain("has lost wiped.pdf and its unsaved markups");
 

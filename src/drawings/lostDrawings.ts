@@ -52,12 +52,23 @@ export async function bringBackLostDrawings(
     others.add(name);
   }
   areBack = true;
+  await rememberAccounts(lost);
   note();
   const missing = [...others].filter((name) => !kept.some((file) => file.name === name));
   const withDrafts = await draftedAmong(missing);
   const without = missing.filter((name) => !withDrafts.includes(name));
   if (without.length > 0) showToast(lostForGood(without), "error");
   if (withDrafts.length > 0) void askForFiles(withDrafts);
+}
+
+/** Else people would save to this browser what the account is waiting for. */
+async function rememberAccounts(lost: readonly LostDrawing[]): Promise<void> {
+  if (!lost.some(({ account }) => account)) return;
+  await libraryHooks.coming;
+  for (const { name, account } of lost) {
+    const tab = account && viewerStore.get().tabs.tabs.find((one) => one.name === name && !one.drawing.token);
+    if (tab) libraryHooks.cameFrom?.(tab.drawing, account);
+  }
 }
 
 /** A browser may have thrown all of them away, as it does when the disk has become full. */
@@ -92,7 +103,8 @@ async function askForFiles(names: readonly string[]): Promise<void> {
 
 function lostDrawingOf({ name, drawing }: DrawingTab): LostDrawing {
   const libraryFile = libraryHooks.fileOf?.(drawing);
-  return { name, ...(libraryFile && { libraryFile }) };
+  const account = libraryHooks.accountOf?.(drawing);
+  return { name, ...(libraryFile && { libraryFile }), ...(account && { account }) };
 }
 
 /** For the desktop: opens drawings again that were made here and never saved. Only a crash leaves any. */

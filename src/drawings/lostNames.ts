@@ -1,3 +1,4 @@
+import { type AccountOrigin, isAccountOrigin } from "@app/model/hub/accounts";
 import { isPlainObject } from "@quorvel/core/plainObject";
 
 const UNSAVED = "quorvel-markup.unsaved";
@@ -8,6 +9,8 @@ export interface LostDrawing {
   readonly name: string;
   /** The id of its file in the library, for one that belongs there. */
   readonly libraryFile?: string;
+  /** Where it lies in an account, which it is saved back to. */
+  readonly account?: AccountOrigin;
 }
 
 /** Whether the page before this one left drawings that will be opened again. */
@@ -27,13 +30,15 @@ export function lostDrawings(): readonly LostDrawing[] {
 
 function isLost(value: unknown): value is LostDrawing {
   if (!isPlainObject(value) || typeof value.name !== "string") return false;
-  return value.libraryFile === undefined || typeof value.libraryFile === "string";
+  const { libraryFile, account } = value;
+  const isFile = libraryFile === undefined || typeof libraryFile === "string";
+  return isFile && (account === undefined || isAccountOrigin(account));
 }
 
 let written: string | null = null;
 
 export function noteUnsaved(drawings: readonly LostDrawing[]): void {
-  const text = JSON.stringify(drawings.map((one) => (one.libraryFile === undefined ? one.name : one)));
+  const text = JSON.stringify(drawings.map((one) => (one.libraryFile || one.account ? one : one.name)));
   if (text === written) return;
   written = text;
   try {

@@ -14,7 +14,7 @@ import { ColourPicker } from "./colour-picker/ColourPicker";
 import { HexField } from "./colour-picker/HexField";
 import { DialogShell } from "./dialog-shell/DialogShell";
 import { PageRangeField, usePageRangeText } from "./dialog-shell/PageRangeField";
-import { Choice, openByKey, SearchField, Segments } from "./field/choices";
+import { Choice, openListByKey, SearchField, Segments } from "./field/choices";
 import { NameField } from "./field/NameField";
 import { TypedField } from "./field/TypedField";
 import { later } from "./late-views/later";
@@ -233,7 +233,7 @@ test("keys open a list whose choice acts at once, and take no row that they pass
   const showPicker = vi.spyOn(HTMLSelectElement.prototype, "showPicker").mockReturnValue();
   const chosen = vi.fn();
   const choices = ["", "Beams", "Slabs"].map((value) => ({ value, label: value || "Choose..." }));
-  await show(<Choice label="Layers" value="" choices={choices} onChange={chosen} onKeyDown={openByKey} />);
+  await show(<Choice label="Layers" value="" choices={choices} onChange={chosen} onKeyDown={openListByKey} />);
   await userEvent.tab();
   await press("{ArrowDown}{End}s");
   expect([showPicker.mock.calls.length, chosen.mock.calls]).toEqual([3, []]);

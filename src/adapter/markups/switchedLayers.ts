@@ -4,40 +4,42 @@ import type { OptionalContentConfig } from "@quorvel/viewer/document/renderer/re
 /** Which layers are on. */
 type LayerStates = ReadonlyMap<string, boolean>;
 
+interface SwitchedLayers {
+  readonly left: LayerStates;
+  readonly inFile: LayerStates;
+  /** The ids of those that are off. */
+  readonly hidden: ReadonlySet<string>;
+}
+
 /** How the layers of a drawing were when a person last switched one: they are so again when it is shown the next time. */
-const switched = new WeakMap<Drawing, { readonly left: LayerStates; readonly inFile: LayerStates }>();
+const switched = new WeakMap<Drawing, SwitchedLayers>();
 
 /** How the layers of a drawing were when it was shown last, whoever made them so. */
 const shown = new WeakMap<Drawing, LayerStates>();
-
-/** The ids of the layers that are off in a drawing whose layers a person has switched. */
-const hiddenIds = new WeakMap<Drawing, ReadonlySet<string>>();
 
 /** What the file itself says, before anybody switches a layer. */
 const inFiles = new WeakMap<OptionalContentConfig, LayerStates>();
 
 export function noteSwitched(drawing: Drawing, config: OptionalContentConfig): void {
   const left = statesOf(config);
-  switched.set(drawing, { left, inFile: inFiles.get(config) ?? left });
+  switched.set(drawing, { left, inFile: inFiles.get(config) ?? left, hidden: hiddenIn(config) });
   shown.set(drawing, left);
-  noteHidden(drawing, config);
 }
 
 export function forgetSwitched(drawing: Drawing): void {
   switched.delete(drawing);
   shown.delete(drawing);
-  hiddenIds.delete(drawing);
 }
 
-function noteHidden(drawing: Drawing, config: OptionalContentConfig): void {
-  hiddenIds.set(drawing, new Set([...layersOf(config)].flatMap(({ id, isOn }) => (isOn ? [] : [id]))));
+function hiddenIn(config: OptionalContentConfig): ReadonlySet<string> {
+  return new Set(layersOf(config).flatMap(({ id, isOn }) => (isOn ? [] : [id])));
 }
 
 /** The ids of the layers that are hidden where a person shows others than the file does; null where both say the same. */
 export function layersHiddenInstead(drawing: Drawing): ReadonlySet<string> | null {
-  const { left, inFile } = switched.get(drawing) ?? {};
+  const { left, inFile, hidden = null } = switched.get(drawing) ?? {};
   const isAsInFile = [...(left ?? [])].every(([key, isOn]) => inFile?.get(key) === isOn);
-  return isAsInFile ? null : (hiddenIds.get(drawing) ?? null);
+  return isAsInFile ? null : hidden;
 }
 
 /** Whether a person switched on layers that the file itself hides. */
@@ -64,7 +66,8 @@ export function switchAsBefore(drawing: Drawing, config: OptionalContentConfig):
   for (const { id, isOn } of [...switchedBefore, ...hiddenByName]) config.setVisibility(id, !isOn, false);
   if (hiddenByName.length > 0) noteSwitched(drawing, config);
   shown.set(drawing, statesOf(config));
-  if (switched.has(drawing)) noteHidden(drawing, config);
+  const now = switched.get(drawing);
+  if (now) switched.set(drawing, { ...now, hidden: hiddenIn(config) });
   return switchedBefore.length + hiddenByName.length > 0;
 }
 

@@ -47,7 +47,7 @@ export const square = (id: string, contents = "", page = 0): Annotation =>
 /** For tests: somebody at a page of their own, in front of one drawing of a session. Several fit into one process. */
 export class TestPerson {
   readonly notices: string[] = [];
-  /** What others have deleted of this person's. */
+  /** What others have deleted of this person's, with the answers to it. */
   readonly lost: SessionMarkup[] = [];
   author = "";
   /** This person is the session's owner, and takes everybody for who they say they are. */
@@ -79,7 +79,7 @@ export class TestPerson {
       apply: (change) => this.sheets.apply(change, (id) => id),
       notice: (text) => this.notices.push(text),
       changed: () => this.sheets.noteKept(),
-      deleted: (markup) => this.lost.push(markup),
+      deleted: (markups) => this.lost.push(...markups),
       ended: (reason) => this.notices.push(reason),
     });
     this.connection = new SessionConnection(server, {

@@ -605,6 +605,39 @@ test("an answer that the session keeps stays on every sheet when what it answers
   expect([ann.sheet, bob.sheet, onServer()]).toEqual(["second", "second", "second"]);
 });
 
+test("what somebody else deletes can come back with the answers to it", async () => {
+  const [ann, bob] = [join(ANN), join(BOB)];
+  await settle();
+  bob.draw("b");
+  await settle();
+  ann.drawing.store.put([answer("hers", "b")]);
+  ann.send();
+  bob.drawing.store.put([answer("his", "b")]);
+  bob.send();
+  await settle();
+  ann.erase("b");
+  await settle();
+  expect([ann.sheet, bob.sheet, bob.notices]).toEqual(["", "", []]);
+  bob.state.bringBack(bob.lost);
+  await settle();
+  expect([ann.sheet, bob.sheet, onServer()]).toEqual(Array(3).fill("b hers his"));
+  expect(ann.drawing.store.get("his")?.inReplyTo).toBe("b");
+});
+
+test("whoever had no connection hears what was deleted meanwhile, and can bring it back", async () => {
+  const [ann, bob] = [join(ANN), join(BOB)];
+  await settle();
+  bob.draw("b", "wall");
+  await settle();
+  server.live.cut(BOB);
+  ann.erase("b");
+  await settle(5000);
+  expect([bob.sheet, bob.lost.map(({ id }) => id)]).toEqual(["", ["b"]]);
+  bob.state.bringBack(bob.lost);
+  await settle();
+  expect([ann.sheet, bob.sheet]).toEqual(["b:wall", "b:wall"]);
+});
+
 test("an answer to what was deleted meanwhile becomes a note on everybody's sheet", async () => {
   const [ann, bob] = [join(ANN), join(BOB)];
   await settle();

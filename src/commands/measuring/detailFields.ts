@@ -103,7 +103,7 @@ function shapeFields(shape: DetailShape | null, input: DetailInput): DetailField
   switch (shape?.kind) {
     case "distance": {
       const { start, end } = shape;
-      const degrees = angleBetween(start, end);
+      const degrees = (Math.round(angleBetween(start, end) * 100) / 100) % 360; // else a level line may read 360.00°
       const raw = pointDistance(start, end) * metresPerPoint;
       return [
         hasScale ? { ...value, raw, edit: "length" } : value,

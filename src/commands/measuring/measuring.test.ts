@@ -26,6 +26,8 @@ const input: DetailInput = {
 test("each kind of measurement shows its own rows", () => {
   const rows = (change: Partial<DetailInput>) => detailFieldsFor({ ...input, ...change }).map(({ text }) => text);
   expect(rows({})).toEqual(["1:100", "0.01", "5.00 m", "270.00°", "0 m", "5 m"]);
+  const level = { kind: "distance", start: { x: 0, y: 0 }, end: { x: 1000, y: -0.01 } } as const;
+  expect(rows({ shape: level })[3]).toBe("0.00°");
   expect(rows({ icon: "area" })).toEqual(["1:100", "0.01", "5.00 m"]);
   expect(rows({ metresPerPoint: 0, scaleText: "", valueText: "" })).toEqual(["None", "0.01", "-", "270.00°", "-", "-"]);
   expect(rows({ icon: "count", shape: { kind: "count", count: 7 } })).toEqual(["7"]);

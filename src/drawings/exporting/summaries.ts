@@ -72,7 +72,7 @@ async function saveMarkupsCsv(): Promise<void> {
 }
 
 /** A group has one row: the number in a tag, or a text beside what it is about, is part of what that says. */
-function withGroupTexts(row: MarkupRow): MarkupRow {
+export function withGroupTexts(row: MarkupRow): MarkupRow {
   const texts = new Set([row.contents, ...(row.props?.members ?? []).map(({ contents }) => contents)]);
   return texts.size > 1 ? { ...row, contents: [...texts].filter(Boolean).join("; ") } : row;
 }

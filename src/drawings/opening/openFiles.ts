@@ -12,9 +12,11 @@ import { needsPasswordText } from "@app/state/engine-access/passwordPrompt";
 import { MAX_TABS } from "@app/state/viewer-store/tabList";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { wait } from "@quorvel/core/events/wait";
+import { WorkQueue } from "@quorvel/core/events/workQueue";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
 import { endsOfFile } from "../drafts/draftKeys";
+import { letGoOfDraftKey } from "../drafts/openPages";
 import { openWithChangedPages } from "../save-state/changedPages";
 import { draftKeyForLibraryFile, draftKeyForOpening, draftKeyOfFormerVersion } from "../save-state/draftPlaces";
 import { isDrawingOf, notePickedFile } from "../tabs/pickedFile";
@@ -139,6 +141,12 @@ export async function openFrom(
 /** If drafts are looked for longer, the pages are shown meanwhile: a browser whose storage is damaged takes 15 seconds. */
 const MOST_HIDDEN_MS = 1000;
 
+/**
+ * One search after the other. One whose open was given up still goes on, and holds the place of its drafts then: whoever opens
+ * the same file again gets them once it has ended.
+ */
+const { run: searchInOrder } = new WorkQueue();
+
 /** With the pages as they were last changed, if those were kept. */
 export async function openWhole(
   bytes: Uint8Array,
@@ -147,8 +155,23 @@ export async function openWhole(
   options: OpenOptions & { readonly signal: AbortSignal },
   libraryFile?: string,
 ): Promise<Drawing> {
+  const finding = searchInOrder(() => draftKeyFor(bytes, name, options, libraryFile));
+  try {
+    return await openWithDrafts(bytes, name, turn, options, finding);
+  } catch (error) {
+    finding.then((draftKey) => letGoOfDraftKey(draftKey)).catch(() => {}); // another window may have them now
+    throw error;
+  }
+}
+
+async function openWithDrafts(
+  bytes: Uint8Array,
+  name: string,
+  turn: Turn,
+  options: OpenOptions & { readonly signal: AbortSignal },
+  finding: Promise<string>,
+): Promise<Drawing> {
   const adapter = currentAdapter();
-  const finding = draftKeyFor(bytes, name, options, libraryFile);
   const isLate = await Promise.race([finding.then(() => false), wait(MOST_HIDDEN_MS).then(() => true)]);
   const show = () =>
     adapter.openFilePreview(new Blob([bytes as Uint8Array<ArrayBuffer>]), name, turn, { signal: options.signal });

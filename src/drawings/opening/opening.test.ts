@@ -300,6 +300,41 @@ test("a drawing is shown at once where the browser's storage takes long to tell 
   expect([log, shown()]).toEqual([["preview", "whole for the preview"], "a.pdf"]);
 });
 
+test("whoever picks a drawing again while its drafts are looked for gets them", async () => {
+  let answer = (_: ReadonlySet<string>) => {};
+  const slow = new Promise<ReadonlySet<string>>((resolve) => {
+    answer = resolve;
+  });
+  const keys = vi.spyOn(draftStorage(), "keys").mockReturnValue(slow);
+  const first = openPdfFile(pdf("a.pdf"));
+  await vi.waitFor(() => expect(keys).toHaveBeenCalled());
+  const second = openPdfFile(pdf("a.pdf"));
+  expect(await first).toBe(false);
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(keys).toHaveBeenCalledTimes(1); // else the second would find the place of the drafts taken
+  answer(new Set());
+  expect([await second, shown()]).toEqual([true, "a.pdf"]);
+});
+
+test("a drawing that could not be opened keeps its drafts from no other window", async () => {
+  const held = new Set<string>();
+  const request = async (name: string, _: LockOptions, work: (lock: object | null) => Promise<unknown>) => {
+    held.add(name);
+    await work({});
+    held.delete(name);
+  };
+  vi.stubGlobal("navigator", { locks: { request } });
+  let duringOpen = 0;
+  const open = async () => {
+    duringOpen = held.size;
+    throw new Error("it is damaged");
+  };
+  setCurrentAdapter(fakeAdapter({ open }));
+  expect(await openPdfFile(pdf("damaged.pdf"))).toBe(false);
+  await vi.waitFor(() => expect([duringOpen, held.size]).toEqual([1, 0]));
+  vi.unstubAllGlobals();
+});
+
 test("a big drawing of the web goes on to fit the window, unless somebody zoomed while it was downloaded", async () => {
   const size = 128 * MIB;
   const zooms: number[] = [];

@@ -119,11 +119,13 @@ export class DraftKeeper {
     return off;
   }
 
-  /** The drawing may belong elsewhere from now on: what was not kept there yet goes to the new place. */
+  /**
+   * The drawing may belong elsewhere from now on, or its place may take it again: what was not kept there yet goes to it.
+   */
   retarget(): void {
     const { drawing } = this;
-    const isOnlyInDrafts =
-      this.#told.state.kind === "saved" && isUnsaved(drawing) && saveTargetOf(drawing) === "library";
+    const isAtRest = this.#told.state.kind === "saved" || this.#told.state.kind === "error";
+    const isOnlyInDrafts = isAtRest && isUnsaved(drawing) && saveTargetOf(drawing) === "library";
     this.tell(isOnlyInDrafts ? { state: { kind: "pending" } } : {});
     if (this.#told.state.kind === "pending") this.#schedule(QUIET_MS);
   }

@@ -17,6 +17,8 @@ export interface SaveBadgeOptions {
   /** The label of the shortcut for Save. */
   readonly saveKey?: string | null;
   readonly live?: LiveSaving | null;
+  /** The library keeps the drawing among those of a project, not in My documents. */
+  readonly isInProject?: boolean;
 }
 
 const badge = (tone: SaveBadge["tone"], icon: SaveBadge["icon"], text: string, title: string): SaveBadge => ({
@@ -32,7 +34,7 @@ export function saveBadge(
 ): SaveBadge {
   if (target === "none") return badge("off", "tick", "", "");
   if (target === "session") return liveBadge(options.live ?? { status: "open", pending: 0, unshared: 0 });
-  return target === "file" ? fileBadge(state, options) : keptBadge(state, target, now, options.file);
+  return target === "file" ? fileBadge(state, options) : keptBadge(state, target, now, options);
 }
 
 function fileBadge(state: KeepingProgress, { dirty, file, name, saveKey }: SaveBadgeOptions): SaveBadge {
@@ -47,7 +49,7 @@ function fileBadge(state: KeepingProgress, { dirty, file, name, saveKey }: SaveB
   }
   const notYet = `Not in ${pdf} yet`;
   if (state.kind === "error") {
-    const cause = `${notYet}, and the draft could not be kept: ${state.message}.`;
+    const cause = `${notYet}, and the draft could not be kept: ${withoutStop(state.message)}.`;
     return badge("warn", "error", "Not saved", `${cause} ${save} to write the markups into the PDF.`);
   }
   if (state.kind === "saved") {
@@ -63,9 +65,10 @@ function keptBadge(
   state: KeepingProgress,
   target: "browser" | "library",
   now: number,
-  file: SaveBadgeOptions["file"],
+  { file, isInProject }: SaveBadgeOptions,
 ): SaveBadge {
-  const where = target === "library" ? "to My documents" : "in this browser";
+  const inLibrary = isInProject ? "to the project" : "to My documents";
+  const where = target === "library" ? inLibrary : "in this browser";
   switch (state.kind) {
     case "idle":
       // As a download, too.
@@ -80,7 +83,7 @@ function keptBadge(
       return badge("busy", "spinner", "Saving...", `Saving ${where}`);
     case "error": {
       const later = "Changes are kept and saved again on the next change.";
-      return badge("warn", "error", "Not saved", `Not saved: ${state.message}. ${later}`);
+      return badge("warn", "error", "Not saved", `Not saved: ${withoutStop(state.message)}. ${later}`);
     }
     case "saved": {
       const time = clockTime(state.at);
@@ -92,6 +95,9 @@ function keptBadge(
     }
   }
 }
+
+/** Reasons come with a full stop, or without one. */
+const withoutStop = (reason: string) => reason.replace(/\.$/, "");
 
 function liveBadge({ status, pending, unshared }: LiveSaving): SaveBadge {
   const changes = countText(pending, "change");

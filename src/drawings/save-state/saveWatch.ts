@@ -55,7 +55,10 @@ function follow(drawing: Drawing | null): (() => void) | null {
   return null;
 }
 
-/** To be called when the drawing in front belongs elsewhere from now on, or its live session has ended. */
+/**
+ * To be called when the drawing in front belongs elsewhere from now on, its live session has ended, or the place that
+ * failed to take it can be reached again.
+ */
 export function refreshSaveTarget(): void {
   const drawing = frontDrawing();
   if (drawing) keeperOf(drawing).retarget();

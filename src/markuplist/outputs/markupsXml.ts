@@ -1,6 +1,7 @@
 import { drawingBaseName, keepFile } from "@app/drawings/exporting/downloads";
 import { hiddenLeftOutText, recordsOnceRead } from "@app/drawings/exporting/hiddenMarkups";
 import type { MarkupMeasurement, MarkupRow } from "@app/model/markupRow";
+import { groupTextsOf } from "@app/model/measuring/csvExport";
 import { withMeasuredMembers } from "@app/model/measuring/rules/totals";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
@@ -37,7 +38,8 @@ export function markupsXml(markups: readonly MarkupRow[], drawingName: string, t
 
 function markupLines(markup: MarkupRow): string[] {
   const { page, kind, subject, author, created, contents, color, measurement } = markup;
-  const texts = { subject, author, date: created, comment: contents, colour: color };
+  const comment = [contents, groupTextsOf(markup)].filter(Boolean).join("; ");
+  const texts = { subject, author, date: created, comment, colour: color };
   return [
     `  <markup${attributes({ page: String(page), type: MARKUP_TYPE_NAMES[kind] ?? kind })}>`,
     ...Object.entries(texts).map(([name, text]) => `    <${name}>${escaped(text)}</${name}>`),

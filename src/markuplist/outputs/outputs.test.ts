@@ -20,7 +20,7 @@ test("the XML holds what the list shows", () => {
       contents: "It's\f \u{1f600}\ud800\ufffe\nok",
       measurement: length,
     }),
-    testRow("c"),
+    testRow("c", { props: { members: [{ id: "tag", kind: "text", subject: "", contents: "P-07" }] } }),
   ];
   const xml = markupsXml(rows, "Plan.PDF", new Date("2026-03-04T05:06:07.089Z"));
   expect(xml).toBe(`<?xml version="1.0" encoding="UTF-8"?>
@@ -29,7 +29,7 @@ test("the XML holds what the list shows", () => {
     <subject></subject>
     <author>Ana</author>
     <date>2026-01-01T00:00:00.000Z</date>
-    <comment></comment>
+    <comment>P-07</comment>
     <colour>#ff0000</colour>
   </markup>
   <markup page="1" type="Rectangle">

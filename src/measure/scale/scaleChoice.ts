@@ -20,10 +20,11 @@ onOtherDrawing(() => scaleScopeStore.set(THIS_PAGE));
 
 /** A scale for all sheets may be put right at once. On the next sheet, often a detail, the person means that one. */
 function forgetScopeWith(page: PageNumber): void {
+  const scope = scaleScopeStore.get();
   const stop = appStore.subscribe(() => {
     if (appStore.get().page === page) return;
     stop();
-    scaleScopeStore.set(THIS_PAGE);
+    if (scaleScopeStore.get() === scope) scaleScopeStore.set(THIS_PAGE);
   });
 }
 

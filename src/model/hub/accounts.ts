@@ -1,3 +1,5 @@
+import { isPlainObject } from "@quorvel/core/plainObject";
+
 /** An account of an outside service that the person has connected. */
 export interface CloudAccount {
   readonly id: string;
@@ -27,11 +29,20 @@ export type ServiceSettings = Readonly<Partial<Record<CloudServiceId, Readonly<R
 /** Where an open drawing came from, and where it is saved back to. */
 export type DrawingOrigin =
   | { readonly kind: "library"; readonly id: string; readonly name: string; readonly space: string }
-  | {
-      readonly kind: "account";
-      readonly account: string;
-      readonly id: string;
-      readonly folder: string | null;
-      readonly name: string;
-    }
+  | AccountOrigin
   | { readonly kind: "session"; readonly id: string; readonly name: string };
+
+export interface AccountOrigin {
+  readonly kind: "account";
+  readonly account: string;
+  readonly id: string;
+  readonly folder: string | null;
+  readonly name: string;
+}
+
+/** For one that was stored. */
+export function isAccountOrigin(value: unknown): value is AccountOrigin {
+  if (!isPlainObject(value) || value.kind !== "account") return false;
+  const { account, id, folder, name } = value;
+  return [account, id, folder ?? "", name].every((text) => typeof text === "string");
+}

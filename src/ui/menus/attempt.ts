@@ -12,6 +12,9 @@ export function attempt(label: string, work: () => unknown): void {
 
 /** As `attempt`. Whatever it opens gets the keys that were held until now, and not the drawing behind it. */
 export function attemptThenPassKeys(label: string, work: () => unknown, passKeys: () => void): void {
-  flushSync(() => attempt(label, work));
-  passKeys();
+  try {
+    flushSync(() => attempt(label, work));
+  } finally {
+    passKeys();
+  }
 }

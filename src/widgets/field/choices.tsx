@@ -58,7 +58,7 @@ export function Choice<Value extends string | number>({
 const STEPS = ["ArrowDown", "ArrowUp", "ArrowLeft", "ArrowRight", "Home", "End", "PageDown", "PageUp"];
 
 /** For a select that acts at once: a key opens its list, and doesn't take each row on the way to the one that is meant. */
-export function openByKey(event: KeyboardEvent<HTMLSelectElement>): void {
+export function openListByKey(event: KeyboardEvent<HTMLSelectElement>): void {
   const { key, target, currentTarget } = event;
   const isOpen = target !== currentTarget;
   const isCommand = event.altKey || event.ctrlKey || event.metaKey;

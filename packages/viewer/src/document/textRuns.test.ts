@@ -1,4 +1,5 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import type { HeldPage } from "./pdf-document/heldPages";
 import type { FontObject, RendererPage, RendererTextItem } from "./renderer/rendererLibrary";
 import { DrawnAdvances } from "./text-runs/drawnAdvances";
 import { metricsOfFont } from "./text-runs/fontMetrics";
@@ -76,6 +77,7 @@ test("reads widths of both writing directions from a drawing list", () => {
 function pageWith(items: Partial<RendererTextItem>[]) {
   let listsRead = 0;
   const page = {
+    cleanup: vi.fn(),
     commonObjs: { has: () => false, get: () => null },
     getTextContent: async () => ({ items, styles: { f1: { ascent: 0.7, descent: -0.2 } } }),
     getOperatorList: async () => {
@@ -88,7 +90,7 @@ function pageWith(items: Partial<RendererTextItem>[]) {
     textState: new TextFontMemory(),
     readPage: async () => page as unknown as RendererPage,
   };
-  return { document, listsRead: () => listsRead };
+  return { document, cleanup: page.cleanup, listsRead: () => listsRead };
 }
 
 test("marks the ends of lines and turns vertical runs around", async () => {
@@ -138,4 +140,20 @@ test("gives pages with very much text no advances", async () => {
   const { document, listsRead } = pageWith([{ str: "x".repeat(200_001), fontName: "f1", width: 9, height: 9 }]);
   expect(await textRuns(document, 0)).toHaveLength(1);
   expect(listsRead()).toBe(0);
+});
+
+test("words of scans are found without the scans, and pages that aren't shown take no memory afterwards", async () => {
+  const word = (stretch: number) => {
+    return { str: "a b", fontName: "f1", transform: [10 * stretch, 0, 0, 10, 0, 0], width: 40, height: 10 };
+  };
+  const readWith = async (stretches: number[], isShown: boolean) => {
+    const { document, cleanup, listsRead } = pageWith(stretches.map(word));
+    const horizontal = new Map([..."a b"].map((letter) => [letter, 500]));
+    document.textState.widths.set("f1", { horizontal, vertical: null });
+    document.textState.metrics.set("f1", null);
+    await textRuns({ ...document, held: { of: () => (isShown ? ({} as HeldPage) : undefined) } }, 0);
+    return [listsRead(), cleanup.mock.calls.length];
+  };
+  expect(await readWith([0.9, 1.1, 1.05], false)).toEqual([0, 1]);
+  expect(await readWith([0.8, 0.8, 0.8], true)).toEqual([1, 0]);
 });

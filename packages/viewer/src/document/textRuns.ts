@@ -1,5 +1,6 @@
 import type { Matrix } from "@quorvel/core/geometry/geometry";
 import { IDENTITY_MATRIX } from "@quorvel/core/geometry/matrix";
+import type { HeldPages } from "./pdf-document/heldPages";
 import type { OptionalContentConfig, RendererPage, RendererTextItem, TextContent } from "./renderer/rendererLibrary";
 import { metricsOf, withAdvances } from "./text-runs/advances";
 import { seenRuns } from "./text-runs/seenRuns";
@@ -12,6 +13,8 @@ export interface TextRunDocument {
   readonly glyphAdvances: boolean;
   readonly textState: TextFontMemory;
   readonly optionalContentConfig?: Promise<OptionalContentConfig> | null;
+  /** The pages that are shown. */
+  readonly held?: Pick<HeldPages, "of">;
   /** Null for a blank page. Fails for a page that there isn't, and once the drawing is closed. */
   readPage(page: number): Promise<RendererPage | null>;
 }
@@ -32,7 +35,10 @@ export async function textRuns(
   const runs = (layers ? await seenRuns(rendererPage, read, layers) : read).map((run) =>
     run.direction === "ttb" ? run : { ...run, ...horizontalMetrics(rendererPage, content, run, document.textState) },
   );
-  return document.glyphAdvances ? withAdvances(rendererPage, runs, document.textState) : runs;
+  const placed = document.glyphAdvances ? await withAdvances(rendererPage, runs, document.textState) : runs;
+  // Else a search would leave the drawing list and the pictures of every page in memory.
+  if (document.held && !document.held.of(rendererPage)) rendererPage.cleanup();
+  return placed;
 }
 
 function withoutStampText(content: TextContent): TextContent {

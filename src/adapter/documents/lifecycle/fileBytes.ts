@@ -65,10 +65,9 @@ export async function readableBytes(
   if (!form) throw new Error(damagedText(name));
   signal?.throwIfAborted();
   const { isRebuilt } = form;
+  const own = withOwnPages(form.bytes, form.bytes === plain ? found : PdfObjects.open(form.bytes));
   // What was signed has to stay as it is.
-  const bytes = isSignedFileBytes(form.bytes)
-    ? form.bytes
-    : withOwnPages(form.bytes, form.bytes === plain ? found : PdfObjects.open(form.bytes));
+  const bytes = own !== form.bytes && isSignedFileBytes(form.bytes) ? form.bytes : own;
   const isMended = ended !== whole || bytes !== plain;
   return {
     bytes,

@@ -101,7 +101,12 @@ export function placeOperations(adapter: Adapter): PlaceOperations {
         const ids = new Set(onPage.map(({ id }) => id));
         const labels = mk.takeoff.placedLabels(page).filter(({ id, collapsed }) => !collapsed && ids.has(id));
         const boxes = labels.map(({ box }) => box);
-        return clientRects(page, boxes).map((rect, index) => ({ ...rect, id: labels[index].id }));
+        return clientRects(page, boxes).map((rect, index) => {
+          const { id, box, fontSize } = labels[index];
+          // On a turned sheet the sides change places.
+          const zoom = (rect.width + rect.height) / (rectWidth(box) + rectHeight(box));
+          return { ...rect, id, letterSize: fontSize * zoom };
+        });
       });
     },
 

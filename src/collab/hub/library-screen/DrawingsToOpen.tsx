@@ -1,4 +1,3 @@
-import { keptFileId } from "@app/drawings/drafts/draftKeys";
 import type { KeptFileMeta } from "@app/drawings/drafts/draftRecords";
 import { forgetKeptFile, openKeptFile } from "@app/drawings/drafts/keptFiles";
 import { nameForKey } from "@app/drawings/drafts/keyNames";
@@ -9,7 +8,6 @@ import { browserStorage } from "@app/model/keptSetting";
 import { dateLocale } from "@app/model/stamps/dateLocale";
 import { shortenName } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import type { Drawing } from "@app/state/drawing/drawing";
 import { navigateHub } from "@app/state/hubStore";
 import { useRecentFiles } from "@app/state/recentFiles";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
@@ -19,10 +17,10 @@ import { Question } from "@app/widgets/dialog-shell/Question";
 import { Icon } from "@app/widgets/Icon";
 import { Empty } from "@app/widgets/notices";
 import { ListRow, ListTable } from "@app/widgets/table/ListTable";
-import { useCallback, useEffect, useMemo, useState } from "react";
+import { useState } from "react";
 import { tellFailure } from "../../tellFailure";
-import { keptAtOpening, readKept } from "../shared/homeLists";
 import { HubSection } from "../shared/Screen";
+import { useKeptFiles } from "../shared/useKeptFiles";
 
 /** Drawings that are at hand without the library: open ones, those with kept markups, and files on this computer. */
 
@@ -53,18 +51,8 @@ const MB = 1024 * 1024;
 const KEPT = "Unsaved markups kept";
 
 export function KeptDrawings() {
-  const [kept, setKept] = useState(keptAtOpening);
+  const { files, refresh } = useKeptFiles();
   const [removing, setRemoving] = useState<KeptFileMeta | null>(null);
-  const tabs = useViewerStore((viewer) => viewer.tabs.tabs);
-  // An open drawing has its markups, and needs its copy until they are saved.
-  const files = useMemo(() => {
-    const idsOf = ({ disk, drafts }: Drawing) => [disk && keptFileId(disk.bytes), ...drafts.map(({ key }) => key)];
-    const open = new Set(tabs.flatMap(({ drawing }) => idsOf(drawing)));
-    return kept.filter(({ id }) => !open.has(id));
-  }, [kept, tabs]);
-  const refresh = useCallback(async () => setKept(await readKept()), []);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a drawing that closes may leave its copy
-  useEffect(() => void refresh(), [refresh, tabs]);
   if (files.length === 0) return null;
   return (
     <HubSection title="Kept in this browser">

@@ -1,10 +1,12 @@
 import "./recentDrawings.css";
+import { openKeptFile } from "@app/drawings/drafts/keptFiles";
 import { useRecentFiles } from "@app/state/recentFiles";
 import { onFirstClick } from "@app/widgets/button/onFirstClick";
 import { Icon } from "@app/widgets/Icon";
 import { openFromLibrary } from "../../library/store/openingDrawings";
 import { tellFailure } from "../../tellFailure";
 import { whenText } from "../../whenText";
+import { useKeptFiles } from "../shared/useKeptFiles";
 import { useRecentItems } from "../shared/useRecentItems";
 
 const MOST = 5;
@@ -28,7 +30,14 @@ function RecentItems() {
     note: whenText(item.opened),
     open: () => tellFailure(openFromLibrary(item)),
   }));
-  return <RecentRows rows={rows ?? []} />;
+  // After a crash only this browser has them.
+  const kept = useKeptFiles().files.map(({ id, name }) => ({
+    key: id,
+    name,
+    note: "Unsaved markups kept",
+    open: () => tellFailure(openKeptFile(id)),
+  }));
+  return <RecentRows rows={[...kept, ...(rows ?? [])]} />;
 }
 
 interface RecentRow {

@@ -344,6 +344,32 @@ test("what a slower save has replaced on a server is saved again, with theirs", 
   vi.unstubAllGlobals();
 });
 
+test("a server that was away gets the drawing once it answers, though nobody draws on", async () => {
+  const server = new TestSessionServer();
+  const address = "http://sessions.example";
+  playInPage(server, address);
+  setSessionServer(address);
+  setProfile({ name: "Ann Lee", email: "ann@site.example" });
+  const project = await projectsApi().create("Mill Lane", "Ann Lee");
+  addSharedProject(project);
+  const item = await library().addDrawing({ ...PLACE, space: project.id }, plan, writeXfdf([square("a")]));
+  const drawing = await open(item);
+  server.projects.cut = { at: /./, isDone: false };
+  drawing.store.add(square("mine"));
+  await expect(libraryHooks.saveBack!(drawing)).rejects.toThrow();
+  await vi.waitFor(() => expect(saveState.get().state.kind).toBe("error"), 5000);
+  server.projects.cut = null;
+  dispatchEvent(new Event("online"));
+  await vi.waitFor(() => expect(isUnsaved(drawing)).toBe(false), 5000);
+  expect(await keptIds(item.id)).toEqual(["a", "mine"]);
+
+  // What people on other computers save comes to whoever only looks at the drawing.
+  await library().saveMarkups(item.id, writeXfdf([square("a"), square("mine"), square("theirs")]));
+  document.dispatchEvent(new Event("visibilitychange"));
+  await vi.waitFor(() => expect(idsOf(drawing)).toEqual(["a", "mine", "theirs"]));
+  vi.unstubAllGlobals();
+});
+
 test("whoever may only view a project's file saves a copy of their own", async () => {
   setProfile({ name: "Ann Lee", email: "ann@site.example" });
   const owner = { email: "ben@site.example", name: "Ben" };

@@ -25,7 +25,7 @@ import type { LocalBackend } from "./libraryItems";
 import { readLists } from "./libraryLists";
 import { MemoryBackend } from "./memoryBackend";
 import { setOpenedLibrary } from "./opened";
-import { originOf } from "./origins";
+import { originOf, recordOrigin } from "./origins";
 import { followOthersMarkups } from "./othersMarkups";
 import { isAccountBehind, keepInLibrary, saveBack, saveToLibrary } from "./savingDrawings";
 
@@ -55,6 +55,7 @@ async function open(): Promise<void> {
   await readLists();
   hubStore.set({ memoryOnly: store instanceof MemoryBackend });
   leaveHubForDrawings();
+  followOtherComputers();
   fillHooks();
   hubStore.set({ config: await settings, ready: true }); // a slow network keeps no drawing from being saved
   onSignInChange(() => void refreshSharedProjects());
@@ -108,6 +109,20 @@ function followOthers(): () => void {
   return () => channel.postMessage(null);
 }
 
+/** How often the drawing in front gets what people on other computers have saved: nobody tells of it. */
+const OTHERS_MS = 20_000;
+
+function followOtherComputers(): void {
+  const look = () => {
+    const origin = originOf(frontDrawing());
+    const isShownShared =
+      origin?.kind === "library" && isShared(origin.space) && document.visibilityState === "visible";
+    if (isShownShared) followMarkups();
+  };
+  globalThis.document?.addEventListener("visibilitychange", look);
+  if (globalThis.document) setInterval(look, OTHERS_MS);
+}
+
 function noteDeleted(): void {
   letGoOfDeletedFiles().catch((error) => console.warn("The files of open drawings could not be looked for:", error));
 }
@@ -131,6 +146,11 @@ function fillHooks(): void {
   const frontOrigin = () => originOf(frontDrawing());
   libraryHooks.fromLibrary = () => frontOrigin()?.kind === "library";
   libraryHooks.fileOf = (drawing) => libraryFileOf(drawing)?.id ?? null;
+  libraryHooks.accountOf = (drawing) => {
+    const origin = originOf(drawing);
+    return origin?.kind === "account" ? origin : null;
+  };
+  libraryHooks.cameFrom = recordOrigin;
   libraryHooks.savePlace = () => {
     const origin = frontOrigin();
     if (origin?.kind === "library") return "the library";

@@ -26,18 +26,21 @@ async function showTabOf({ id, saved }: LibraryItem): Promise<boolean> {
   return true;
 }
 
-/** Opens a file of the library with its markups, or goes to its tab. */
-export async function openFromLibrary({ id }: LibraryItem, name?: string): Promise<void> {
+/** Opens a file of the library with its markups, or goes to its tab. False when no tab has it, which the page shows. */
+export async function openFromLibrary({ id }: LibraryItem, name?: string): Promise<boolean> {
   const item = await library().newest(id);
-  if (await showTabOf(item)) return;
+  if (await showTabOf(item)) return true;
   const bytes = await library().read(id);
   const markups = await library().readMarkups(id, bytes);
   await library().markOpened(id);
-  if (await showTabOf(item)) return; // whoever waits for a slow server may have asked twice
+  if (await showTabOf(item)) return true; // whoever waits for a slow server may have asked twice
   const drawingId = newId();
   const laid = markups === null ? Promise.resolve(true) : awaitMarkups(drawingId, markups);
   const drawing = await openBytes(bytes, name ?? item.name, { id: drawingId, libraryFile: id });
-  if (!drawing) return dropAwaitedMarkups(drawingId);
+  if (!drawing) {
+    dropAwaitedMarkups(drawingId);
+    return false;
+  }
   const known = { markups, from: drawing.bytes };
   early.set(drawing, item);
   void laid.then((isLaid) => {
@@ -45,6 +48,7 @@ export async function openFromLibrary({ id }: LibraryItem, name?: string): Promi
     // Without its markups the drawing must not take the file's place: it is saved as a new one.
     if (isLaid) recordLibraryFile(drawing, item, known);
   });
+  return true;
 }
 
 export async function openFromAccount(

@@ -71,12 +71,12 @@ async function offerNewPages(drawing: Drawing): Promise<void> {
     (await library()
       .newest(file.id)
       .catch(() => null)); // the save itself tells what is wrong
-  if (!file || !item?.replaced || libraryFileOf(drawing) !== file) return;
+  if (!file || !item?.replaced || libraryFileOf(drawing) !== file || frontDrawing() !== drawing) return;
   if ([file.replaced, offered.get(drawing)].includes(item.replaced)) return;
   offered.set(drawing, item.replaced);
   const showNew = async () => {
-    await openFromLibrary(item);
-    if (!isUnsaved(drawing)) await close(drawing.id);
+    const isOpen = await openFromLibrary(item);
+    if (isOpen && !isUnsaved(drawing)) await close(drawing.id);
   };
   const text = `${drawing.name} was changed elsewhere, and is shown here as it was. What you draw on it now goes into a copy.`;
   const run = () => void showNew().catch((error) => reportEngineFailure("Opening the drawing", error));

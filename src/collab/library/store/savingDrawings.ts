@@ -10,10 +10,11 @@ import type { SavePicture } from "@app/state/drawing/savePicture";
 import type { Turn } from "@app/state/drawing/turns";
 import { currentAdapter, engineFor } from "@app/state/engine-access/adapterAccess";
 import { liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
-import { hubStore } from "@app/state/hubStore";
+import { bumpHubVersion, hubStore } from "@app/state/hubStore";
 import { reviewHooks } from "@app/state/reviewFolder";
 import { connectorOf } from "../../cloud/connectors/connectAccount";
 import { type FolderRights, folderRights } from "../../projects/folderRights";
+import { ServerUnreachableError } from "../../server-sign-in/serverRequests";
 import { isShared } from "../shared-spaces/sharedProjects";
 import { findFile } from "./findFile";
 import { type LibraryFile, libraryFileOf, recordLibraryFile } from "./libraryFiles";
@@ -23,6 +24,7 @@ import { originOf } from "./origins";
 import { takeOthersMarkups } from "./othersMarkups";
 import { lookAfterSave } from "./overlookedSaves";
 import { withSaves } from "./savesBefore";
+import { saveOnceReachable } from "./waitingSaves";
 
 const UNREAD_MARKUPS =
   "The markups in this PDF can't be read, so it can't be saved to the library. Download it as a PDF instead.";
@@ -154,7 +156,13 @@ async function keepOnce(
     if (isShared(item.space)) lookAfterSave(drawing);
     return isLasting(item.space) ? { ok: true, name: nameInLibrary(drawing, item) } : null;
   };
-  await runSave(drawing, write, within);
+  const writeOrWait: SaveWriter = (picture, announce) =>
+    write(picture, announce).catch((error) => {
+      const file = libraryFileOf(drawing);
+      if (file && error instanceof ServerUnreachableError) void saveOnceReachable(drawing, file.id);
+      throw error;
+    });
+  await runSave(drawing, writeOrWait, within);
   return kept;
 }
 
@@ -257,5 +265,6 @@ async function saveToAccount(
   };
   if (!(await runSave(drawing, write, within))) throw new Error("The drawing was not saved.");
   inAccounts.set(drawing, drawing.saves);
+  bumpHubVersion(); // the button for it has seen the save already
   return `Saved as ${savedName}.`;
 }

@@ -119,7 +119,7 @@ export class LiveSessionClient {
       apply: (change) => this.#apply(change),
       notice: (text, kind) => showToast(text, kind === "conflict" ? "error" : "info"),
       changed: this.#publishSoon,
-      deleted: (markup, by) => this.#deletions.add(markup, by),
+      deleted: (markups, by) => this.#deletions.add(markups, by),
       ended: (reason) => this.#end(reason),
     });
     this.#endVisit = beginVisit(this.#state.changes.visit);

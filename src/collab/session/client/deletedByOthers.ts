@@ -6,9 +6,10 @@ import type { SessionMarkup } from "../protocol/sessionRecords";
 import type { LiveSessionState } from "../shared-markups/LiveSessionState";
 
 interface DeletedMarkup {
+  /** The person's own, or an answer to one. */
   readonly markup: SessionMarkup;
-  /** An attendee's id. */
-  readonly by: string;
+  /** An attendee's id; null where nobody tells. */
+  readonly by: string | null;
 }
 
 /** What comes within so many milliseconds is told together. */
@@ -24,8 +25,8 @@ export class DeletedByOthers {
     private readonly names: { person(id: string): string; openDrawing(docId: string): Drawing | undefined },
   ) {}
 
-  add(markup: SessionMarkup, by: string): void {
-    this.#gathered = [...this.#gathered, { markup, by }];
+  add(markups: readonly SessionMarkup[], by: string | null): void {
+    this.#gathered = [...this.#gathered, ...markups.map((markup) => ({ markup, by }))];
     this.#timer ??= setTimeout(() => this.#tell(), GATHERING);
   }
 
@@ -43,10 +44,10 @@ export class DeletedByOthers {
       const drawing = names.openDrawing(docId);
       if (!drawing) continue;
       const markups = deleted.map(({ markup }) => markup);
-      const people = new Set(deleted.map(({ by }) => names.person(by)));
+      const people = new Set(deleted.map(({ by }) => (by === null ? "Somebody" : names.person(by))));
       const deletion = {
         by: people.size === 1 ? [...people][0]! : "Somebody",
-        count: markups.length,
+        count: markups.filter(({ owner }) => owner === state.you?.id).length,
         bringBack: () => state.bringBack(markups),
         deleteAgain: () => state.deleteAgain(markups),
       };

@@ -23,8 +23,6 @@ export interface SessionHooks extends ChangeHooks, AnswerHooks {
   isAuthor(claim: Claim): boolean;
   apply(change: RemoteChange): void;
   changed(): void;
-  /** Somebody else has deleted what this person drew. */
-  deleted(markup: SessionMarkup, by: string): void;
   ended(reason: string): void;
 }
 
@@ -441,12 +439,14 @@ export class LiveSessionState {
   #othersChanged({ markup, removed, by }: MarkupMessage): void {
     const changed = [markup, ...removed];
     if (by !== this.you?.id) {
-      this.#answers.tellOfRemoved(removed);
       const { confirmed, waiting } = this.#documents.of(markup.docId);
       const former = confirmed.get(markup.id);
       // What they are just changing is refused, which says so.
       const isLoss = markup.deleted && former?.deleted === false && !waiting.has(markup.id);
-      if (isLoss && former.owner === this.you?.id) this.hooks.deleted(former, by);
+      if (isLoss && former.owner === this.you?.id) {
+        const answers = removed.flatMap(({ id }) => confirmed.get(id) ?? []).filter(({ deleted }) => !deleted);
+        this.hooks.deleted([former, ...answers], by);
+      } else this.#answers.tellOfRemoved(removed);
     }
     for (const one of changed) this.#documents.of(one.docId).learn(one);
     this.#news.addFree(

@@ -14,6 +14,11 @@ export interface AnswerHooks {
   /** The server's copies after a change of this person's. */
   confirmed(markups: readonly SessionMarkup[]): void;
   notice(text: string, kind: "conflict" | "info"): void;
+  /**
+   * Somebody else has deleted what this person drew, which comes first, and the answers to it. Null where the server doesn't
+   * tell who.
+   */
+  deleted(markups: readonly SessionMarkup[], by: string | null): void;
 }
 
 /** The session and this person, as the server sees them now. */
@@ -135,12 +140,18 @@ export class ServerAnswers {
       }
       const isNews = newest.type === "delete" || ![known?.payload, change.base?.payload].includes(newest.payload);
       if ((next || !change.isOffer) && isNews) this.#tellRefusal(isOwn ? "conflict" : reason, copy);
-      // It went while the person was away.
-      else if (wasThere && reason === "deleted" && copy?.parentId && !isThere(confirmed.get(copy.parentId)))
-        this.tellOfRemoved([copy]);
+      else if (wasThere && reason === "deleted" && copy) this.#tellOfLoss(copy, newest);
       if (copy && reason === "conflict") this.hooks.confirmed([copy]); // a later visit doesn't give the former one back
       this.#giveUp(change, newest, reason);
     }
+  }
+
+  /** It went while the person was away. */
+  #tellOfLoss(copy: SessionMarkup, op: MarkupOp): void {
+    const { parentId, docId, owner } = copy;
+    if (parentId && !isThere(this.#documents.of(docId).confirmed.get(parentId))) this.tellOfRemoved([copy]);
+    else if (owner === this.view.you?.id && op.type === "put")
+      this.hooks.deleted([{ ...copy, payload: op.payload }], null);
   }
 
   /** The change with what is sent next, where a refusal isn't the end of it; else null. */

@@ -4,6 +4,7 @@ import { presentBytes } from "@app/drawings/exporting/presentFiles";
 import { isPdfContent } from "@app/model/pdfFiles";
 import { frontDrawing } from "@app/state/drawing/front";
 import { sessionAllows } from "@app/state/engine-access/sessionPermissions";
+import { libraryFileOf } from "../../library/store/libraryFiles";
 import type { LibraryItem } from "../../library/store/libraryItems";
 import { markedUpFile } from "../../library/store/markedUpFile";
 import { library } from "../../library/store/opened";
@@ -50,7 +51,8 @@ export async function drawingInFront(): Promise<SessionDrawing> {
   // Writing which layers show would break the signatures.
   const isSigned = await openDocumentIsSigned();
   const { bytes, left } = await copyOfOpenPdf({ keepsLayers: isSigned, drawing });
-  return { name, source: drawing.id, note: notInCopyText(left, isSigned ? 0 : undefined), read: async () => bytes };
+  const source = libraryFileOf(drawing)?.id ?? drawing.id;
+  return { name, source, note: notInCopyText(left, isSigned ? 0 : undefined), read: async () => bytes };
 }
 
 /** Each drawing once. Those of one name, as from two folders, get a number. */

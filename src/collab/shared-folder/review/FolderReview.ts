@@ -233,7 +233,7 @@ export class FolderReview {
       : ownBeside;
     const beside = { ...shared, pages: this.#hasNames ? this.#pages!.names : ownBeside.pages };
     const { entries, large } = this.#shareable(writer.person);
-    const refusal = await this.#files.write(entries, writer, beside);
+    const refusal = await this.#files.write(entries, writer, beside, this.#isOrderUntold(reading));
     if (refusal !== null) this.#tellOnce(`Your markups were not shared: ${refusal}`);
     else if (large === 0) this.#told = "";
   }
@@ -302,6 +302,12 @@ export class FolderReview {
       this.#pages?.with(pages, othersPages) ??
       CommonPages.of(pages, orderTold([...pages.values()], ownBeside.pages, othersPages));
     this.#counted = filePages;
+  }
+
+  /** Whoever opens the file now would count its pages as they stand there, and find markups on other sheets. */
+  #isOrderUntold({ othersPages }: FolderReading): boolean {
+    const isOther = this.#hasNames && !isSameList(this.#pages!.ids, this.#counted);
+    return isOther && othersPages.every((order) => order.length === 0);
   }
 
   /** Between the drawing's pages and those that the folder counts. */

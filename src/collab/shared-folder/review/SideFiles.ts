@@ -79,12 +79,13 @@ export class SideFiles {
     const unreadOwn = this.#unreadOwn(refused, writer);
     const [ownName] = this.#ownNames(writer);
     const ownBeside = this.#read.get(ownName ?? "")?.content ?? NOTHING_BESIDE;
-    const othersMeasures = [...this.#read.values()].flatMap(({ content: { writer: id, measures, layer } }) =>
-      id && id !== writer.id ? measures.map((news) => ({ ...news, by: layer.author })) : [],
+    const othersFiles = [...this.#read.values()].flatMap(({ content }) =>
+      content.writer && content.writer !== writer.id ? content : [],
     );
-    const othersPages = [...this.#read.values()].flatMap(({ content: { writer: id, pages } }) =>
-      id && id !== writer.id ? [pages] : [],
+    const othersMeasures = othersFiles.flatMap(({ measures, layer }) =>
+      measures.map((news) => ({ ...news, by: layer.author })),
     );
+    const othersPages = othersFiles.map(({ pages }) => pages);
     const all = [...others, ...this.#leftOut([...own, ...others])];
     return { own, others: all, refused, unreadOwn, ownBeside, othersMeasures, othersPages };
   }
@@ -150,13 +151,21 @@ export class SideFiles {
     );
   }
 
-  /** Brings the person's file up to date. To be called after `readAll`. Gives the sentence of a refusal. */
-  async write(entries: readonly SharedVersion[], writer: Writer, beside = NOTHING_BESIDE): Promise<string | null> {
+  /**
+   * Brings the person's file up to date. To be called after `readAll`. Gives the sentence of a refusal. Who has shared nothing
+   * yet has none, unless `isNeeded` for the order of the pages.
+   */
+  async write(
+    entries: readonly SharedVersion[],
+    writer: Writer,
+    beside = NOTHING_BESIDE,
+    isNeeded = false,
+  ): Promise<string | null> {
     const written = writeSideFile(writer.person, entries, writer.id, beside);
     if (!written.ok) return written.reason;
     const { text } = written;
-    const isNeeded = entries.length > 0 || beside.measures.length > 0;
-    const name = this.#ownNames(writer)[0] ?? (isNeeded ? await this.#freeName(writer) : null);
+    const isNew = isNeeded || entries.length > 0 || beside.measures.length > 0;
+    const name = this.#ownNames(writer)[0] ?? (isNew ? await this.#freeName(writer) : null);
     if (name === null || (this.#names.has(name) && this.#read.get(name)?.text === text)) return null;
     await this.folder.write(name, text);
     const content = readSideFile(text, authorOfSideFile(name));

@@ -12,11 +12,13 @@ import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { currentColumnDefs, loadColumnDefs, setColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { sharedReviewFolder } from "@app/state/reviewFolder";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { LOADED_BY_PERSON } from "@quorvel/tools/editing/markupHistory";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { remindOfReviews } from "../formerReviews";
 import { shortHash } from "../shortHash";
 import { browserFolder, type SharedFolder } from "./folders";
+import { sheetNames } from "./sheetNames";
 import { square, TestReviewer } from "./testReviewers";
 import { workTogether } from "./workTogether";
 
@@ -171,6 +173,33 @@ test("the person's columns come back with their values when the drawing was neve
   setColumnDefs(EMPTY_COLUMN_STORE);
   await workTogether();
   expect(currentColumnDefs().columns).toEqual([]);
+});
+
+test("who moves pages before anybody has drawn tells the others how the folder counts them", async () => {
+  const sheets = (kids: string) => {
+    const file = new TestFile().object(1, "<< /Type /Catalog /Pages 2 0 R >>");
+    file.object(2, `<< /Type /Pages /Kids [${kids}] /Count 2 /MediaBox [0 0 9 9] >>`);
+    for (const num of [3, 4]) {
+      file.object(num, `<< /Type /Page /Parent 2 0 R /Contents ${num + 2} 0 R >>`);
+      file.stream(num + 2, "", `0 0 m ${num} 9 l S `.repeat(200 + num));
+    }
+    return file.table([...file.offsets.keys()], "/Size 7 /Root 1 0 R").bytes();
+  };
+  const name = "Sheets.pdf";
+  const folder = browserFolder(root);
+  await folder.write(name, "%PDF");
+  await openBytes(sheets("3 0 R 4 0 R"), name, { token: "sheets" });
+  const drawing = frontDrawing()!;
+  const names = await sheetNames(drawing.bytes!);
+  const place = (pageIds: string[]) => Object.assign(drawing, { pageIds, drafts: [{ key: name, pageIds }] });
+  place(["a", "b"]);
+  await workTogether();
+  expect(await folder.list()).toEqual([name]);
+  drawing.bytes = sheets("4 0 R 3 0 R");
+  place(["b", "a"]); // as a save leaves them
+  await workTogether();
+  const own = (await folder.list()).find((file) => file !== name)!;
+  expect(await folder.read(own)).toContain(`<quorvel-page-order>${names!.join(" ")}</quorvel-page-order>`);
 });
 
 test("another window of the same person has a file of its own", async () => {

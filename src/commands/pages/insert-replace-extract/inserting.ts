@@ -154,12 +154,15 @@ export function replacePages(
         if (!carry || place === null || sheetWays.has(page - 1)) return false;
         return !isSameSheetSize(doc.pages[page - 1]!, appStore.get().doc.pages[place]!);
       });
-      const isFitted = [...sheetWays.values()].some(({ print }) => print !== 1);
+      const isMarked = (marked: readonly PageNumber[]) => markups.some(({ page }) => marked.includes(page));
+      const isScaled = (scaled: readonly PageNumber[]) => scaled.some((page) => scales[page]);
+      const prints = pages.filter((page) => (sheetWays.get(page - 1)?.print ?? 1) !== 1);
+      const isFitted = isMarked(prints) || isScaled(prints);
       const fitted = isFitted ? ". Its markups and scales were fitted to the new size of the sheet" : "";
       // Nobody knows where on the new sheet the markups belong, nor whether the plan was made larger or smaller with it.
       const toCheck = [
-        ...(resized.some((page) => scales[page]) ? ["the scale"] : []),
-        ...(markups.some(({ page }) => resized.includes(page)) ? ["where the markups lie"] : []),
+        ...(isScaled(resized) ? ["the scale"] : []),
+        ...(isMarked(resized) ? ["where the markups lie"] : []),
       ];
       const hint = toCheck.length > 0 ? `. Check ${namesText(toCheck)}: the size of the sheet has changed` : "";
       const lost =

@@ -41,7 +41,8 @@ export async function waysToNewSheets(plan: PagePlan, source: Uint8Array): Promi
     if (!after) continue;
     const asShown = wayBetween(before, after);
     if (before.rotation !== after.rotation || asShown?.print !== 1) {
-      unsure.push({ index, carries, possible: possibleWays(before, after) });
+      const possible = possibleWays(before, after);
+      if (possible.all.length > 0) unsure.push({ index, carries, possible });
     } else if (asShown.way !== IDENTITY_MATRIX) ways.set(carries, asShown);
   }
   if (unsure.length === 0) return ways;

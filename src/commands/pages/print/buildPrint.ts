@@ -1,5 +1,6 @@
 import { drawingBaseName } from "@app/drawings/exporting/downloads";
 import { allMarkupsHidden, hideModeOfView, recordsForExport } from "@app/drawings/exporting/hiddenMarkups";
+import { withGroupTexts } from "@app/drawings/exporting/summaries";
 import type { MarkupRow } from "@app/model/markupRow";
 import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
@@ -175,7 +176,7 @@ function commentSummaryRows(pages: readonly PageNumber[], part: Rect | null): Co
       return printed.has(page) && markup?.flags.print !== false && !isBeside(markup);
     })
     .toSorted((a, b) => a.page - b.page || compareTexts(a.created, b.created))
-    .map((row) => summaryEntry(row, labels[row.page - 1]));
+    .map((row) => summaryEntry(withGroupTexts(row), labels[row.page - 1]));
 }
 
 function summaryEntry(row: MarkupRow, page: string): CommentSummaryEntry {

@@ -5,7 +5,7 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { closePopup } from "@app/state/namedPopup";
 import { moveFocus } from "@app/widgets/arrowKeys";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
-import { Choice, openByKey } from "@app/widgets/field/choices";
+import { Choice, openListByKey } from "@app/widgets/field/choices";
 import { MenuButtonRow } from "@app/widgets/menu/Menu";
 import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
 import { type KeyboardEvent, type ReactNode, useState } from "react";
@@ -39,7 +39,7 @@ export function ScaleMenu({ pageScale, viewports }: ScaleFacts) {
   // A list takes the first scale that begins with a key, and "1:50" would end at 1:1.
   const onListKey = (event: KeyboardEvent<HTMLSelectElement>) => {
     startTyping(event);
-    openByKey(event);
+    openListByKey(event);
   };
   const startTyping = (event: KeyboardEvent) => {
     if (event.ctrlKey || event.metaKey || event.altKey || !/^[\d.]$/.test(event.key)) return;

@@ -1,6 +1,6 @@
 import type { PageScope } from "@app/model/measuring/rules/pageScopes";
 import { showToast } from "@app/state/app-store/toasts";
-import { onFrontChange } from "@app/state/drawing/front";
+import { onFrontChange, onOtherDrawing } from "@app/state/drawing/front";
 import { Store } from "@app/state/store";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
@@ -103,6 +103,9 @@ export function setHits(hits: readonly SymbolHit[]): void {
 export function forgetSimilar(): void {
   findSimilarStore.set(NOTHING_FOUND);
 }
+
+// Whoever chose all pages of one drawing, or some, didn't mean those of the next.
+onOtherDrawing(() => changeSettings({ scope: "page", range: "" }));
 
 // A symbol and its copies belong to the drawing that they were found in.
 onFrontChange(() => {

@@ -1,3 +1,4 @@
+import type { AccountOrigin } from "@app/model/hub/accounts";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
@@ -45,6 +46,10 @@ export const libraryHooks: {
   fromLibrary?: () => boolean;
   /** The id of a drawing's file there; null for one from elsewhere. */
   fileOf?: (drawing: Drawing) => string | null;
+  /** Where a drawing's file lies in an account; null for one from elsewhere. */
+  accountOf?: (drawing: Drawing) => AccountOrigin | null;
+  /** Tells of a drawing that came back after a crash what `accountOf` told before. */
+  cameFrom?: (drawing: Drawing, account: AccountOrigin) => void;
   /** Opens a file of it, with its drafts; false when that failed. Its drawing may have another name. */
   openFile?: (id: string, name: string) => Promise<boolean>;
   /** Whether `layMarkups` will have some to put there. */

@@ -21,8 +21,8 @@ export interface SelectionAndSearchOperations {
   selectionClientRect(): ClientRect | null;
   /** Of the edit handles and labels, which popups keep clear of. */
   selectionHandlesClientRects(): readonly ClientRect[];
-  /** Of every label that reads without a scale. */
-  noScaleLabelClientRects(): readonly (ClientRect & { readonly id: string })[];
+  /** Of every label that reads without a scale, with the size of its letters, whichever way they run. */
+  noScaleLabelClientRects(): readonly (ClientRect & { readonly id: string; readonly letterSize: number })[];
   /** Set while only count markers are selected. The rotation is in degrees. */
   selectedCountSymbol(): (TurnedSelection & { readonly rotation: number }) | null;
   /** Set while a selection of several kinds turns as a whole; `pdf` is its centre on the page. */

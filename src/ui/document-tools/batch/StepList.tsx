@@ -8,12 +8,10 @@ import {
   toolByKind,
 } from "@app/commands/document-tools/steps/stepTools";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
-import { Button } from "@app/widgets/button/Button";
 import { onFirstClick } from "@app/widgets/button/onFirstClick";
 import { CheckRow, Choice } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
-import { Menu } from "@app/widgets/menu/Menu";
-import { useRef, useState } from "react";
+import { MenuButton } from "@app/widgets/menu/MenuButton";
 import { NumberInput } from "../NumberInput";
 
 interface StepListProps {
@@ -87,25 +85,18 @@ export function StepList({ steps, disabled, onChange, onMessage }: StepListProps
           })}
         </ol>
       )}
-      <AddStep disabled={disabled} onPick={add} />
+      {/* No list field: with the arrow keys that would add a step for each that is passed on the way. */}
+      <div className="line">
+        <MenuButton
+          icon="zoomIn"
+          label="Add a step"
+          face="Add a step..."
+          disabled={disabled}
+          rows={STEP_TOOLS.map(({ kind, label }) => ({ id: kind, label }))}
+          onPick={add}
+        />
+      </div>
     </>
-  );
-}
-
-/** No list field: with the arrow keys that would add a step for each that is passed on the way. */
-function AddStep({ disabled, onPick }: { readonly disabled: boolean; readonly onPick: (kind: string) => void }) {
-  const button = useRef<HTMLButtonElement>(null);
-  const [isOpen, setIsOpen] = useState(false);
-  const rows = STEP_TOOLS.map(({ kind, label }) => ({ id: kind as string, label }));
-  return (
-    <div className="line">
-      <Button ref={button} icon="zoomIn" disabled={disabled} onClick={() => setIsOpen(!isOpen)}>
-        Add a step...
-      </Button>
-      {isOpen && (
-        <Menu label="Add a step" rows={rows} onPick={onPick} onClose={() => setIsOpen(false)} anchor={button} />
-      )}
-    </div>
   );
 }
 

@@ -9,6 +9,7 @@ import { messageOf } from "@quorvel/core/messageOf";
 export function LibrarySaveButton() {
   // Drawings in front and the hub's version change when the place does.
   useHubStore(({ version }) => version);
+  useHubStore(({ open }) => open); // one that came back after a crash has its place a moment later
   useAppStore(({ doc }) => doc);
   const isDirty = useAppStore(({ dirty }) => dirty);
   const place = libraryHooks.savePlace?.() ?? null;

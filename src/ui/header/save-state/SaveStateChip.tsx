@@ -1,4 +1,5 @@
 import "./saveState.css";
+import { PERSONAL } from "@app/collab/library/store/libraryItems";
 import { useLiveSaving } from "@app/collab/session/client/forPanels";
 import { type SaveBadge, saveBadge } from "@app/drawings/save-state/saveBadge";
 import { discardDraft, restoreDraft } from "@app/drawings/save-state/saveWatch";
@@ -7,6 +8,7 @@ import type { IconName } from "@app/model/tool-registry/icons";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { desktopHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { useHubStore } from "@app/state/hubStore";
 import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
 import { useUntilReady } from "@app/state/useOfDrawing";
 import { useShortcutHints } from "@app/ui/menus/commands/shortcuts";
@@ -36,8 +38,9 @@ function SaveStatus() {
   const name = useAppStore(({ doc }) => doc.name);
   const saveKey = useShortcutHints().key("save");
   const live = useLiveSaving();
+  const isInProject = useHubStore(({ open }) => open?.kind === "library" && open.space !== PERSONAL);
   const now = useNow(state.kind === "saved" || file.kind === "saved");
-  const badge = saveBadge(state, target, now, { dirty, file, name, saveKey, live });
+  const badge = saveBadge(state, target, now, { dirty, file, name, saveKey, live, isInProject });
   const { text, title, tone, icon } = useUntilReady(badge);
   if (!text) return null;
   return (

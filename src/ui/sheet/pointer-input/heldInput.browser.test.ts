@@ -83,13 +83,14 @@ test("a drawing that the person has left gets nothing more, however long work ke
   await workOn(plan, async () => {
     coming = activate(other.id);
     await wait(50);
-    drag([100, 100], [200, 200]);
-    await userEvent.keyboard("l");
+    await userEvent.keyboard("t");
+    drag([300, 300]);
+    await userEvent.keyboard("Wall is ");
     expect([frontDrawing(), appStore.get().tool]).toEqual([plan, "rectangle"]);
   });
   await coming;
-  await soon(() => expect(appStore.get().tool).toBe("line"));
-  expect([frontDrawing(), markupsOf(plan), markupsOf(other)]).toEqual([other, [], []]);
-  drag([100, 100], [200, 200]);
-  expect(markupsOf(other)).toEqual(["line"]);
+  await soon(() => expect(document.activeElement?.className).toBe("surface"));
+  await userEvent.keyboard("wet");
+  endTextEdit();
+  expect([frontDrawing(), markupsOf(plan), markupsOf(other)]).toEqual([other, [], ["freetext Wall is wet"]]);
 });

@@ -4,6 +4,7 @@ import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { engineFor } from "@app/state/engine-access/adapterAccess";
+import { type MeasureState, measureStore } from "@app/state/panel-stores/measureStore";
 import { startTextEdit, textEditState } from "@app/state/textEditing";
 import { claimKeys, pressAnew } from "@app/state/typeAhead";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
@@ -14,8 +15,8 @@ import { snapshotView } from "@app/widgets/view-aids/viewCover";
 import { wait } from "@quorvel/core/events/wait";
 import { afterPaint } from "@quorvel/viewer/layers/page-overlays/moments";
 
-/** Questions of the work are answered meanwhile, and whoever started it may call it off. */
-const ABOUT_NO_DRAWING = "dialog[data-outlives-drawing]";
+/** Questions of the work are answered meanwhile, or it would wait for ever, and whoever started it may call it off. */
+const OPEN_DIALOGS = 'dialog[data-outlives-drawing], dialog[aria-describedby], [role="alertdialog"]';
 /** Another drawing can be chosen: it comes when the work is done. What a message offers names its drawing. */
 const ALWAYS_OPEN = ".tabs-bar, .toast";
 /** They name their drawing, or need none. */
@@ -40,8 +41,6 @@ const MODIFIERS = ["Control", "Shift", "Alt", "AltGraph", "Meta"];
 const REST_MS = 1500;
 /** Work waits no longer than this for people who draw or write without a rest. */
 const MOST_WAIT_MS = 15_000;
-/** Nobody expects a key to do something after a longer wait for the next drawing. */
-const MOST_LATE_MS = 5000;
 /** Until the field that somebody typed in is there again. */
 const MOST_FRAMES = 30;
 
@@ -60,6 +59,8 @@ export function followHands(): () => void {
     window.addEventListener(type, listener as EventListener, { capture: true, signal: listening.signal });
   on("pointerdown", ({ pointerId }: PointerEvent) => void pressed.add(pointerId));
   for (const end of PRESS_ENDS) on(end, ({ pointerId }: PointerEvent) => void pressed.delete(pointerId));
+  // Nobody hears of a press that ends outside the window.
+  on("pointermove", ({ pointerId, buttons }: PointerEvent) => void (buttons === 0 && pressed.delete(pointerId)));
   on("keydown", () => {
     lastKeyAt = performance.now();
   });
@@ -95,8 +96,8 @@ function hold(): () => void {
 }
 
 /**
- * For when the person has chosen another drawing and work still has the former one in front, which gets nothing more. Keys are
- * for the next one; its sheet isn't there to be drawn on.
+ * For when the person has chosen another drawing and work still has the former one in front, which gets nothing more. All is
+ * for the next one: of a text that was begun, no letter may be lost or taken for a command.
  */
 export async function holdForNext(): Promise<() => void> {
   await lastHold;
@@ -136,7 +137,7 @@ class HeldInput {
     window.addEventListener("keydown", (event) => this.#holdKey(event), options);
     for (const type of PRESSES) window.addEventListener(type, (event) => this.#holdPress(event as MouseEvent), options);
     for (const type of DROPPED)
-      window.addEventListener(type, (event) => !isMeant(event, ABOUT_NO_DRAWING) && stop(event), options);
+      window.addEventListener(type, (event) => !isMeant(event, OPEN_DIALOGS) && stop(event), options);
   }
 
   /** The person goes to another drawing: what was held isn't for that one. */
@@ -148,18 +149,18 @@ class HeldInput {
   }
 
   #holdKey(event: KeyboardEvent): void {
-    if ((isMeant(event, ABOUT_NO_DRAWING) && canMeanText(event)) || isOpenCommand(event)) return;
+    if ((isMeant(event, OPEN_DIALOGS) && canMeanText(event)) || isOpenCommand(event)) return;
     stop(event);
     if (!MODIFIERS.includes(event.key)) this.#held.push(event);
   }
 
   #holdPress(event: MouseEvent): void {
     const { type, target } = event;
-    if (isMeant(event, ABOUT_NO_DRAWING) || isMeant(event, ALWAYS_OPEN)) return;
+    if (isMeant(event, OPEN_DIALOGS) || isMeant(event, ALWAYS_OPEN)) return;
     if (type === "pointerdown") this.#hasPress = true;
     if (PRESS_ENDS.includes(type) && !this.#hasPress) return;
     stop(event);
-    if (!this.#isForNext) this.#held.push({ event, target: isMeant(event, STAGE) ? null : target });
+    this.#held.push({ event, target: isMeant(event, STAGE) ? null : target });
   }
 
   async giveBack(): Promise<void> {
@@ -170,21 +171,23 @@ class HeldInput {
       this.#cover?.remove();
       this.#releaseKeys();
     }
-    const now = performance.now();
+    // What was typed after a press on something that has gone was for that, and no command.
+    let isPressLost = false;
     for (const held of this.#held) {
-      if (this.#isForNext && held instanceof KeyboardEvent && now - held.timeStamp > MOST_LATE_MS) continue;
-      if (held instanceof KeyboardEvent) pressAnew([held]);
-      else this.#pressAgain(held);
+      if (!(held instanceof KeyboardEvent)) isPressLost = !this.#pressAgain(held);
+      else if (!isPressLost) pressAnew([held]);
     }
   }
 
-  #pressAgain({ event, target }: HeldPress): void {
-    if (!target && !this.#cover) return; // the person saw another sheet
+  /** False when nothing is there that could take it. */
+  #pressAgain({ event, target }: HeldPress): boolean {
+    if (!target && !this.#cover) return false; // the person saw another sheet
     const element = target ?? document.elementFromPoint(event.clientX, event.clientY);
-    if (!(element instanceof HTMLElement || element instanceof SVGElement) || !element.isConnected) return;
+    if (!(element instanceof HTMLElement || element instanceof SVGElement) || !element.isConnected) return false;
     const Kind = event.constructor as typeof PointerEvent;
     element.dispatchEvent(new Kind(event.type, event));
     if (event.type === "click" && isTextEntryTarget(element)) element.focus();
+    return true;
   }
 }
 
@@ -203,17 +206,22 @@ function stop(event: Event): void {
   event.stopImmediatePropagation();
 }
 
+/** What they are asked about measurements would end with the sheets that were shown. */
+const questionsOf = ({ rescaleOffer, pendingViewport }: MeasureState) => ({ rescaleOffer, pendingViewport });
+
 /** What somebody has in hand: leaving the drawing would take it from them. */
 class Hand {
   readonly #drawing: Drawing | null = frontDrawing();
   readonly #selection = appStore.get().selection;
   readonly #text = textEditState().id;
+  readonly #asked = questionsOf(measureStore.get());
   readonly #focused = document.activeElement;
   readonly #label = isTextEntryTarget(this.#focused) ? accessibleFieldLabel(this.#focused) : "";
 
   async takeUp(): Promise<void> {
     const drawing = this.#drawing;
     if (!drawing || frontDrawing() !== drawing) return;
+    measureStore.set(this.#asked);
     const selection = this.#selection.filter((id) => drawing.store.get(id));
     if (selection.length > 0) engineFor(drawing).select(selection);
     if (this.#text !== null && drawing.store.get(this.#text)) startTextEdit(this.#text, false);

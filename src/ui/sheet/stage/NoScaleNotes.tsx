@@ -14,14 +14,14 @@ export interface NotePlace extends ClientRect {
 }
 
 /** Where a note goes that stands centred under a measurement's label. */
-export function noScaleNote(label: ClientRect): NotePlace {
-  const fontSize = Math.round(Math.max(MIN_FONT_SIZE, label.height * 0.6));
+export function noScaleNote(label: ClientRect & { readonly letterSize: number }): NotePlace {
+  const fontSize = Math.round(Math.max(MIN_FONT_SIZE, label.letterSize * 0.7));
   const width = Math.max(label.width, Math.ceil(NOTE.length * fontSize * LETTER_WIDTH)) + 4;
   const x = label.x + (label.width - width) / 2;
   return { x, y: label.y + label.height, width, height: Math.ceil(fontSize * 1.25), fontSize };
 }
 
-type Label = ClientRect & { readonly id: string };
+type Label = ClientRect & { readonly id: string; readonly letterSize: number };
 
 /** Says under each measurement on a page without a scale why it reads so. */
 export function NoScaleNotes() {
@@ -32,7 +32,8 @@ export function NoScaleNotes() {
       const rects = callEngine("Placing the no-scale notes", (adapter) => adapter.noScaleLabelClientRects()) ?? [];
       return rects.map((rect) => ({ ...rect, x: rect.x - origin.x, y: rect.y - origin.y }));
     },
-    keyOf: (rects) => rects.map(({ id, x, y, width }) => `${id},${halfPixels(x, y, width)}`).join(";"),
+    keyOf: (rects) =>
+      rects.map(({ id, x, y, width, letterSize }) => `${id},${halfPixels(x, y, width, letterSize)}`).join(";"),
   });
   return (
     <div ref={layer} className="no-scale-notes" aria-hidden={!labels?.length}>

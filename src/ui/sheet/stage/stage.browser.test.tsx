@@ -194,9 +194,11 @@ test("angles and places", () => {
   ]);
   expect(handleOffset(90, 10).x).toBeCloseTo(-32);
 
-  const label = { x: 100, y: 50, width: 20, height: 10 };
+  const label = { x: 100, y: 50, width: 20, height: 10, letterSize: 9 };
   expect(noScaleNote(label)).toEqual({ x: 75.5, y: 60, width: 69, height: 12, fontSize: 9 });
-  expect(noScaleNote({ ...label, height: 20 })).toMatchObject({ height: 15, fontSize: 12 });
+  expect(noScaleNote({ ...label, letterSize: 17 })).toMatchObject({ height: 15, fontSize: 12 });
+  const upright = { ...label, width: 10, height: 200 };
+  expect(noScaleNote(upright)).toMatchObject({ y: 250, height: 12, fontSize: 9 });
 
   const container = { x: 0, y: 0, width: 1000, height: 800 };
   const avoided = { x: 400, y: 300, width: 300, height: 100 };

@@ -115,6 +115,7 @@ export function installFocusKeeper(): () => void {
   const onPress = ({ isTrusted }: PointerEvent) => {
     if (!isTrusted) return; // drawing by keyboard sends presses, too
     isByKey = false;
+    switchedOff = null;
     isTabbing = false;
     isPressed = true;
     document.documentElement.removeAttribute("data-by-key");

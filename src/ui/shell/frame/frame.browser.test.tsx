@@ -39,11 +39,10 @@ vi.mock("@app/widgets/late-views/later", async (importOriginal) => ({
 }));
 
 // The panels that would take what is typed never come.
-vi.mock("@app/state/typeAhead", () => ({
+vi.mock("@app/state/typeAhead", async (importOriginal) => ({
+  ...(await importOriginal<typeof import("@app/state/typeAhead")>()),
   typeAhead() {},
   typeAheadOn() {},
-  holdKeys: () => () => {},
-  FIRST_IN_DIALOG: "dialog",
 }));
 
 function nameOf(argument: unknown): string {

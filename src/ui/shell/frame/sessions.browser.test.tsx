@@ -67,7 +67,7 @@ async function startInScreen(): Promise<string> {
 test("a session is started in its screen, others are let in, and all its drawings come home with their markups", async () => {
   const session = await startInScreen();
   const { documents, info } = liveStore.get()!.snapshot!;
-  expect([info.name, documents.map(({ name }) => name)]).toEqual(["Plan", ["Plan.pdf"]]);
+  expect([info.name, documents.map(({ name }) => name)]).toEqual(["Plan", ["Plan.pdf", "plan (2).PDF"]]);
 
   const guest = new TestPerson(SERVER, session, "cat@site.example", documents[0]!.id);
   await button("Let in").click();
@@ -82,11 +82,11 @@ test("a session is started in its screen, others are let in, and all its drawing
   vi.spyOn(URL, "createObjectURL").mockImplementation((blob) => `blob:${saved.push(blob as Blob)}`);
   await button("Session actions").click();
   await page.getByRole("menuitem", { name: "Download all drawings" }).click();
-  await soon(() => expect(toast()).toBe("Downloaded 3 drawings with markups."));
+  await soon(() => expect(toast()).toBe("Downloaded 4 drawings with markups."));
   const files = unzipSync(new Uint8Array(await saved.at(-1)!.arrayBuffer()));
-  expect(Object.keys(files)).toEqual(["Plan.pdf", "plan (2).pdf", "broken.pdf"]);
+  expect(Object.keys(files)).toEqual(["Plan.pdf", "plan (2).PDF", "plan (3).pdf", "broken.pdf"]);
   const isMarkedUp = Object.values(files).map((file) => new TextDecoder("latin1").decode(file).includes("/Square"));
-  expect(isMarkedUp).toEqual([true, false, false]);
+  expect(isMarkedUp).toEqual([true, false, false, false]);
   guest.connection.stop();
 });
 

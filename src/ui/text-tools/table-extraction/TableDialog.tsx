@@ -1,4 +1,5 @@
 import "./table.css";
+import { countText } from "@app/model/wording";
 import { useStore } from "@app/state/useStore";
 import { Button } from "@app/widgets/button/Button";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
@@ -29,7 +30,8 @@ export function TableDialog() {
         <>
           {!isEmpty && (
             <span className="quiet">
-              {rows.length} rows, {rows[0]!.length} columns{scanned && " (read by OCR)"}
+              {countText(rows.length, "row")}, {countText(rows[0]!.length, "column")}
+              {scanned && " (read by OCR)"}
             </span>
           )}
           <span className="fill" />

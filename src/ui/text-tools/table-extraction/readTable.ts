@@ -6,7 +6,7 @@ import { hiddenPdfLayers, withoutLayers } from "@app/drawings/exporting/pdfCopie
 import { formsStore } from "@app/forms/formsStore";
 import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
-import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
+import { frontDrawing, onOtherDrawing } from "@app/state/drawing/front";
 import { rectAbout } from "@quorvel/annotations/geometry/bounds/boxKinds";
 import type { Matrix, PageRotation, Point, Rect } from "@quorvel/core/geometry/geometry";
 import { transformPoint } from "@quorvel/core/geometry/matrix";
@@ -45,8 +45,8 @@ let reading: AbortController | null = null;
 /** Whose table is shown. */
 let owner: Drawing | null = null;
 
-onFrontChange(({ drawing }) => {
-  if (drawing && owner && drawing !== owner) closeTable();
+onOtherDrawing((drawing) => {
+  if (owner && drawing !== owner) closeTable();
 });
 
 export async function startTableSnip(): Promise<void> {

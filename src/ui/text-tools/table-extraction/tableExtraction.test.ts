@@ -49,6 +49,19 @@ test("ruled lines part the cells, a title over them stays whole, and upright wor
   ]);
 });
 
+test("a title and a long name over the gaps of ruled rows keep no figures from their columns", () => {
+  const rooms = Array.from({ length: 20 }, (_, index) => (index === 7 ? "KITCHEN AND DINING" : `ROOM ${index}`));
+  const y = (row: number) => 500 - 20 * row;
+  const words = [
+    ...[word("Schedule", 55, y(0)), word("of", 97, y(0)), word("rooms", 109, y(0))],
+    ...rooms.flatMap((name, index) => [word(name, 10, y(index + 1)), word(`${index}.50`, 120, y(index + 1))]),
+  ];
+  const box = { x1: 0, y1: 90, x2: 200, y2: 515 };
+  const rules = { h: rooms.map((_, index) => y(index) - 5), v: [] };
+  const rows = tableRows(words, detectTableGrid(words, box, rules));
+  expect([rows.length, rows[1], rows[8]]).toEqual([21, ["ROOM 0", "0.50"], ["KITCHEN AND DINING", "7.50"]]);
+});
+
 test("rows without lines between them are parted where only the head is ruled, and long texts are not", () => {
   const rowsOf = (words: readonly TableWord[]) => {
     return tableRows(words, detectTableGrid(words, BOX, { h: [75], v: [] })).map((row) => row.join("|"));

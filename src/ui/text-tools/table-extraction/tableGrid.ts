@@ -58,8 +58,12 @@ export function detectTableGrid(words: readonly TableWord[], box: Rect, rules: R
   const height = medianHeight(words);
   const ruledColumns = innerRules(rules.v, words.map(centreAcross), { from: box.x1, to: box.x2, height });
   const ruledRows = innerRules(rules.h, words.map(middle), { from: box.y1, to: box.y2, height }).reverse();
-  const columns = (ruledColumns.length > 0 ? ruledColumns : gapsBetween(words, box, height)).slice(0, MOST_COLUMNS - 1);
   const lines = tableTextLines(words, height);
+  const unruledColumns = () => {
+    const gaps = gapsBetween(words, box, height);
+    return gaps.length === 0 && ruledRows.length >= LEAST_UNRULED ? gapsOfMostLines(lines, height) : gaps;
+  };
+  const columns = (ruledColumns.length > 0 ? ruledColumns : unruledColumns()).slice(0, MOST_COLUMNS - 1);
   const rows =
     ruledRows.length > 0
       ? withUnruledRows([box.y2, ...ruledRows, box.y1], lines, columns, height)
@@ -99,6 +103,40 @@ function gapsBetween(words: readonly TableWord[], box: Rect, height: number): nu
     end = Math.max(end ?? x2, x2);
   }
   return gaps.filter((x) => x > box.x1 && x < box.x2);
+}
+
+/** The share of the lines that may reach into a gap: a title, the heads, one long name. */
+const INTRUDING = 0.1;
+
+/** The middles of the gaps that hardly a line reaches into, for rows between ruled lines. */
+function gapsOfMostLines(lines: readonly TableTextLine[], height: number): number[] {
+  const most = Math.floor(INTRUDING * lines.length);
+  const ends = lines.flatMap(({ words }) =>
+    words.flatMap(({ x1, x2 }, index) => {
+      const next = words[index + 1];
+      // Words of one text have no gap between them.
+      return [
+        { x: x1, step: 1 },
+        { x: next && next.x1 - x2 < height ? next.x1 : x2, step: -1 },
+      ];
+    }),
+  );
+  const centres = lines.flatMap(({ words }) => words.map(centreAcross));
+  const gaps: number[] = [];
+  const addGap = (gap: number) => {
+    const before = gaps.at(-1) ?? Number.NEGATIVE_INFINITY;
+    // Where only those lines meet that reach into the gap, it is still the same one.
+    if (centres.filter((centre) => centre > before && centre < gap).length > most) gaps.push(gap);
+  };
+  let covering = 0;
+  let start: number | null = null;
+  for (const { x, step } of ends.sort((a, b) => a.x - b.x || b.step - a.step)) {
+    const before = covering;
+    covering += step;
+    if (before > most && covering <= most) start = x;
+    if (before <= most && covering > most && start !== null && x - start >= height) addGap((start + x) / 2);
+  }
+  return gaps;
 }
 
 /** A line without a word in the first column, close under another, goes on with that one's row. */

@@ -6,7 +6,7 @@ import { nameEntry, numberEntry } from "../page-measures/readEntries";
 import { isUnedited } from "../reading/editedElsewhere";
 import { keptAppearanceOf } from "../reading/keptAppearance";
 import { type MarkupEntry, ReplyTargets, SETTLED_ELEMENT } from "../reading/markupEntries";
-import { decisionIn, decisionsAbout } from "../reading/reviewStatuses";
+import { decidedBy, decisionIn, decisionsAbout } from "../reading/reviewStatuses";
 import { pdfNames, TELLING_KEYS } from "../reading/writtenState";
 import type { Entries } from "../writtenEntries";
 import { ownEntries } from "./markupEntries";
@@ -66,6 +66,8 @@ export class FormerAnnotations {
     const undone = new Set(entries.filter(isUndone));
     const standing = undone.size > 0 ? entries.filter((entry) => !undone.has(entry)) : entries;
     const decisions = decisionsAbout(standing, replies);
+    const stayingNotesOf = (reviewed: MarkupEntry) =>
+      notes.staying(reviewed, decisions.get(reviewed.id)?.at(-1)?.status ?? "open");
     const stays = (entry: MarkupEntry, staying: StayingNotes) =>
       typeof staying === "string"
         ? staying === "all"
@@ -74,12 +76,16 @@ export class FormerAnnotations {
       const reviewed = replies.reviewedBy(entry);
       // On a further page that shares its annotations, the markup gets a new annotation, and with it a new note.
       const isFree = !this.#notes.has(entry.annotation) && !undone.has(entry);
-      const staying = reviewed && notes.staying(reviewed, decisions.get(reviewed.id)?.at(-1)?.status ?? "open");
+      const staying = reviewed && stayingNotesOf(reviewed);
       if (reviewed && isFree && staying && stays(entry, staying)) {
         this.#notes.set(entry.annotation, entry.page);
-        (staying === "all" ? this.#told : this.#toldOtherwise).add(reviewed.id);
         const decision = decisionIn(entry);
-        if (decision) this.#decisions.set(reviewed.id, [...(this.#decisions.get(reviewed.id) ?? []), decision]);
+        for (const about of decidedBy(entry, replies)) {
+          const { id } = about;
+          const isTold = stayingNotesOf(about) === "all";
+          (isTold ? this.#told : this.#toldOtherwise).add(id);
+          if (decision) this.#decisions.set(id, [...(this.#decisions.get(id) ?? []), decision]);
+        }
       } else if (!isUntouched(entry) && isReplaced(reviewed ?? entry)) {
         this.#replaced.add(entry.annotation);
         // A window refers to the object of its markup, which the new annotation takes over.

@@ -335,6 +335,15 @@ describe("a file that has annotations", () => {
     expect(entriesOf(document, "State").flat()).toContain("Accepted");
   });
 
+  test("tells a decision about a member of a group once, as the group's", async () => {
+    const member = "<< /Subtype /Square /NM (b) /IRT 10 0 R /RT /Group /Rect [0 0 9 9] >>";
+    const file = plainFile({ ...FOREIGN, 12: member, 14: FOREIGN[14].replace("10 0 R", "12 0 R") }, "/Root 1 0 R");
+    const status = ({ inReplyTo }: Annotation) => (inReplyTo === null ? "accepted" : "open");
+    const document = await writeMarkupAnnotations(file, await markupsOf(file), { ...noFonts, status });
+    const states = entriesOf(document, "State").flat();
+    expect(states.filter((state) => state !== "undefined")).toEqual(["Accepted"]);
+  });
+
   test("tells the status of a markup again that was deleted, saved and brought back", async () => {
     const markups = await markupsOf(foreign());
     const options: MarkupWriteOptions = {

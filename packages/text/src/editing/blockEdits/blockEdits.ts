@@ -66,6 +66,8 @@ export function editTextBlock(document: PDFDocument, block: TextBlock, edit: Blo
     if (changed) {
       const write = changed.line.lines.length > 1 ? editRightToLeftLines : editRightToLeftLine;
       const written = write(document, changed.line, edit, changed.text, editedStyle(changed.line, edit));
+      // The line was given one of its own.
+      if (style.link !== null) replaceLinks(document, pageByIndex(document, block.page), changed.bounds, style.link);
       return { ...written, bounds: changed.bounds };
     }
     if (block.lines.length > 1)

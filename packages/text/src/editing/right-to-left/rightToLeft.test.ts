@@ -1,8 +1,10 @@
+import { inflateRect, rectContainsRect } from "@quorvel/core/geometry/rect";
 import { testDrawing } from "@quorvel/editing/content/objects/testDrawings";
 import { expect, test } from "vitest";
 import { editTextBlock } from "../blockEdits/blockEdits";
 import { textEditRefusal } from "../blockEdits/refusal";
 import { blocksOn, setTestHebrewFace } from "../testTexts";
+import { listUriLinks } from "../textWriter/uriLinks";
 import { addRightToLeftText, rtlFaceNeeded } from "./addRightToLeftText";
 import { backspaceArabicMark, caretPastArabicMarks, deleteArabicMark } from "./caretMarks";
 import { editTextDirection, firstStrongDirection } from "./editDirection";
@@ -94,14 +96,16 @@ test("a Hebrew line that grows too long moves no more of the lines below than it
   const document = await testDrawing("");
   setTestHebrewFace(document);
   const notes = ["שלום עולם ועוד מילה", "אבג", "דהו זחט"];
-  const request = { origin: { x: 10, y: 80 }, width: 100, text: notes.join("\n"), style: { size: 10 } };
-  addRightToLeftText(document, 0, request);
+  const style = { size: 10, link: "https://a.example/" };
+  addRightToLeftText(document, 0, { origin: { x: 10, y: 80 }, width: 100, text: notes.join("\n"), style });
   const [block] = blocksOn(document);
   expect(block.lines).toHaveLength(3);
   editTextBlock(document, block, { text: notes.join(" ").replace("עולם", "עולם ומלואו") });
   const [edited] = blocksOn(document);
   const read = edited.lines.map((line) => reversibleReorder(line, "rtl"));
   expect(read).toEqual(["שלום עולם ומלואו", "ועוד מילה אבג", notes[2]]);
+  const links = listUriLinks(document, document.getPages()[0].node);
+  expect(links.map(({ rect }) => rectContainsRect(inflateRect(rect, 1), edited.bounds))).toEqual([true]);
   expect(edited.bounds.x2).toBeCloseTo(block.bounds.x2, 0);
 });
 

@@ -40,7 +40,7 @@ export interface ToolContext {
 
   /** Null where the direction of a text markup can't be told. */
   textDirection?(markup: Annotation): "ltr" | "rtl" | null;
-  /** The measured markup whose label is under the pointer. */
+  /** The measured markup whose label is under the pointer, if it is selected beside others: a label alone moves by itself. */
   labelledAt?(pointer: ViewerPointer): Annotation | null;
   /** The corners of the caption that a measured line shows. */
   drawnCaption?(markup: Annotation, zoom: number): Quad | null;

@@ -1,4 +1,5 @@
 import { isParsingTask, OperationLimit } from "./operationLimit";
+import { type Entries, onFirstDocument } from "./parsedDocument";
 
 /** The renderer lets the character map of one font grow to 16 million codes: half a minute, and more than a gigabyte. */
 const MAX_CODES = 1_048_576;
@@ -68,30 +69,16 @@ export function limitParsing(tellTooLarge: () => void): void {
   });
 }
 
-/** A dictionary of the file, as the renderer's parsing side has it. */
-interface Entries {
-  get(key: string, otherKey?: string): unknown;
-  /** The same, with the members of an array looked up as well. */
-  getArray(key: string): unknown;
-}
-
 /** The renderer notes something for each code of a run, and one that ends at thousands of millions fills the memory. */
 function limitRuns(): void {
-  const define = Object.defineProperty;
-  // It keeps what it has found out about a document this way: the one place that leads to its dictionaries.
-  Object.defineProperty = (target, key, attributes) => {
-    const { xref } = target as { readonly xref?: { readonly trailer?: Entries } };
-    if (key === "numPages" && xref?.trailer) {
-      Object.defineProperty = define;
-      const prototype: Entries = Object.getPrototypeOf(xref.trailer);
-      const { get } = prototype;
-      prototype.get = function (name, otherName) {
-        const value = get.call(this, name, otherName);
-        return METRICS.has(name) && Array.isArray(value) ? withinCodes(this.getArray(name) as unknown[]) : value;
-      };
-    }
-    return define(target, key, attributes);
-  };
+  onFirstDocument((_, trailer) => {
+    const prototype: Entries = Object.getPrototypeOf(trailer);
+    const { get } = prototype;
+    prototype.get = function (name, otherName) {
+      const value = get.call(this, name, otherName);
+      return METRICS.has(name) && Array.isArray(value) ? withinCodes(this.getArray(name) as unknown[]) : value;
+    };
+  });
 }
 
 function withinCodes(members: readonly unknown[]): unknown[] {

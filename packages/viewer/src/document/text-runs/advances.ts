@@ -1,6 +1,6 @@
 import { ANNOTATION_MODE, type FontObject, type RendererPage } from "../renderer/rendererLibrary";
 import type { FontMetrics, TextRun } from "../textRun";
-import { DrawnAdvances, hasOwnGaps } from "./drawnAdvances";
+import { areRecognised, DrawnAdvances, hasOwnGaps } from "./drawnAdvances";
 import { metricsOfFont } from "./fontMetrics";
 import { collectGlyphWidths, spreadWidth, widthTableFor } from "./glyphWidths";
 import type { TextFontMemory } from "./textFontMemory";
@@ -41,7 +41,7 @@ export async function withAdvances(
   if (characterCount > MAX_CHARACTERS) return runs;
   if (runs.some((run) => lacksFont(page, run, state))) await loadFontsOnce(page, runs, state);
   const isSpaced = (run: TextRun) => hasOwnGaps(run, widthTableFor(state.widths, run) ?? new Map());
-  const drawn = runs.some(isSpaced) ? await DrawnAdvances.of(page) : null;
+  const drawn = runs.some(isSpaced) && !areRecognised(runs) ? await DrawnAdvances.of(page) : null;
   return runs.map((run) => {
     const table = widthTableFor(state.widths, run);
     const own = drawn && isSpaced(run) ? drawn.advances(run) : null;

@@ -20,6 +20,16 @@ export function hasOwnGaps({ text, matrix: [a, b], width, direction }: TextRun, 
   return !(Math.abs((units / FONT_UNITS) * size - width) <= SLIGHT * size);
 }
 
+/**
+ * Whether the words of a page were recognised in a scan: each is stretched in its own way, to the width that it has there.
+ * Their shares of that are good enough: the drawing list would come with the scan, whose decoding takes far longer than the
+ * text.
+ */
+export function areRecognised(runs: readonly TextRun[]): boolean {
+  const stretches = runs.map(({ matrix: [a, b, c, d] }) => (Math.hypot(a, b) / Math.hypot(c, d)).toFixed(4));
+  return new Set(stretches).size > runs.length / 2 && stretches.some((stretch) => Number(stretch) !== 1);
+}
+
 /** Reads off a page's drawing list where the letters of its runs stand. */
 export class DrawnAdvances {
   readonly #places: GlyphPlaces;

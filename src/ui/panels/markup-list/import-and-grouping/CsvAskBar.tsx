@@ -1,5 +1,5 @@
 import { countText } from "@app/model/wording";
-import { onFrontChange } from "@app/state/drawing/front";
+import { closeWithDrawing } from "@app/state/drawing/front";
 import { Button } from "@app/widgets/button/Button";
 import { CheckRow } from "@app/widgets/field/choices";
 import { useEscape } from "@app/widgets/popup/escape";
@@ -16,10 +16,7 @@ export function CsvAskBar({ question: { name, text, plan, drawing }, onClose }: 
   const [addsNew, setAddsNew] = useState(false);
   useEscape(true, onClose);
   // The rows of one drawing must not end up in another.
-  useEffect(
-    () => onFrontChange((change) => change.drawing !== null && change.drawing !== drawing && onClose()),
-    [drawing, onClose],
-  );
+  useEffect(() => closeWithDrawing(onClose, drawing && new WeakRef(drawing)), [drawing, onClose]);
   const count = plan.newRows.length;
   const rows = countText(count, "row");
   const are = count === 1 ? "is" : "are";

@@ -9,7 +9,7 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { classNames } from "@app/widgets/classNames";
-import { openByKey } from "@app/widgets/field/choices";
+import { openListByKey } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
 import { Icon } from "@app/widgets/Icon";
 import type { MenuItem } from "@app/widgets/menu/Menu";
@@ -128,7 +128,7 @@ function Configurations({ isOff }: { readonly isOff: boolean }) {
           className="input"
           value=""
           disabled={isOff}
-          onKeyDown={openByKey}
+          onKeyDown={openListByKey}
           onChange={(event) => {
             const config = configs.find(({ index }) => String(index) === event.target.value);
             if (config) void applyDrawingLayerConfig(config.index, config.name);

@@ -3,8 +3,8 @@ import { readCmap } from "@quorvel/fonts/programs/truetype/cmap";
 import { type Contour, glyphContours } from "@quorvel/fonts/programs/truetype/glyphContours";
 import { parseTrueType, requiredTable, SfntReader, type TableDirectory } from "@quorvel/fonts/programs/truetype/sfnt";
 
-/** What makes letters crisp on a coarse screen was made for the wide ones. */
-const KEPT_TABLES = ["head", "hhea", "hmtx", "maxp", "cmap", "OS/2", "name", "post"];
+/** What makes letters crisp on a coarse screen was made for the wide ones, and the names are theirs. */
+const KEPT_TABLES = ["head", "hhea", "hmtx", "maxp", "cmap", "OS/2", "post"];
 
 /** Offsets into the tables of font files. */
 const HEAD = { adjustment: 8, box: 36, locaFormat: 50 };

@@ -69,8 +69,9 @@ export function embedStandardFonts(document: PDFDocument, files: StandardFontFil
     const standIn = standInFor(dict);
     if (!standIn || !files[faceOf(standIn)]) return;
     const name = "compact" in standIn ? standIn.compact : embeddedName(standIn);
-    const { dicts } = fonts.get(name) ?? { dicts: [] };
-    fonts.set(name, { standIn, dicts: [...dicts, dict] });
+    const known = fonts.get(name);
+    if (known) known.dicts.push(dict);
+    else fonts.set(name, { standIn, dicts: [dict] });
   });
   return [...fonts.values()].flatMap(({ standIn, dicts }) => {
     const bytes = files[faceOf(standIn)]!;

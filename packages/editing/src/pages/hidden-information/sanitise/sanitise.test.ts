@@ -179,6 +179,17 @@ test("nothing tells of the texts that were taken out of forms, however deep", as
   expect(left).toContain("(as tagged)");
 });
 
+test("text that is filled with nothing is hidden text, too", async () => {
+  const states = "/ExtGState << /Clear << /ca 0 >> /Solid << /ca 1 >> >>";
+  const content = testStream(
+    "q /Clear gs BT (unseen) Tj ET BT 1 Tr (outlined) Tj ET Q BT (seen) Tj /Clear gs /Solid gs (solid) Tj ET",
+  );
+  const file = testPdf({ 3: testPage(`/Contents 4 0 R /Resources << ${states} >>`), 4: content });
+  const { bytes, removed } = await sanitise(file, only({ hiddenText: true }));
+  expect(removed).toEqual({ hiddenText: 1 });
+  expect((await textOf(bytes)).match(/\(\w+\) Tj/g)).toEqual(["(outlined) Tj", "(seen) Tj", "(solid) Tj"]);
+});
+
 test("text that can't be taken out without moving what follows is left and told", async () => {
   const content = testStream("BT /F 9 Tf 3 Tr (unseen) Tj 0 Tr (seen) Tj ET");
   const result = await sanitise(testPdf({ 3: testPage("/Contents 4 0 R"), 4: content }), only({ hiddenText: true }));

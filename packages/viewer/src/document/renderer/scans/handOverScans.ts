@@ -1,4 +1,5 @@
 import { latin1Bytes } from "@quorvel/pdf/objects/syntax/text";
+import { type Entries, onFirstDocument, type PictureStream } from "../parsedDocument";
 import { letGo, PackedScan, type Pixel } from "./packedScan";
 
 /** The renderer decodes smaller pictures whole, on every device. */
@@ -15,31 +16,6 @@ const CLEAR: Pixel = [0, 0, 0, 0];
 /** What samples of 0 and 1 stand for. */
 type Colours = readonly [Pixel, Pixel];
 
-/** A dictionary of the file, as the renderer's parsing side has it. */
-interface Entries {
-  has(key: string): boolean;
-  get(key: string): unknown;
-  /** The same, with the members of an array looked up as well. */
-  getArray(key: string): unknown;
-  set(key: string, value: unknown): void;
-}
-
-interface PictureStream {
-  readonly dict: Entries;
-  /** What it has unpacked. */
-  readonly buffer?: Uint8Array;
-  reset(): void;
-  getBytes(): Uint8Array;
-  getImageData(length: number): Promise<Uint8Array>;
-  /** Asked for first. With null the renderer decodes the picture itself. */
-  getTransferableImage(width: number, height: number): Promise<unknown>;
-}
-
-interface ParsedDocument {
-  readonly stream?: PictureStream;
-  readonly xref?: { readonly trailer?: Entries };
-}
-
 interface Name {
   readonly name: string;
   readonly constructor: { get(name: string): Name };
@@ -50,18 +26,11 @@ interface Name {
  * `tellTooLarge` hears of those that are left out.
  */
 export function handOverScans(tellTooLarge: () => void): void {
-  const define = Object.defineProperty;
-  // The renderer keeps what it has found out about a document this way: the one place that leads to its classes.
-  Object.defineProperty = (target, key, attributes) => {
-    const { stream, xref } = target as ParsedDocument;
-    if (key === "numPages" && stream && xref?.trailer) {
-      Object.defineProperty = define;
-      const colours = new WeakMap<Entries, Colours>();
-      takeForGrey(Object.getPrototypeOf(xref.trailer), colours);
-      packScans(ownerOf(stream, "getTransferableImage"), colours, tellTooLarge);
-    }
-    return define(target, key, attributes);
-  };
+  onFirstDocument((stream, trailer) => {
+    const colours = new WeakMap<Entries, Colours>();
+    takeForGrey(Object.getPrototypeOf(trailer), colours);
+    packScans(ownerOf(stream, "getTransferableImage"), colours, tellTooLarge);
+  });
 }
 
 function ownerOf<Kind extends object>(value: Kind, method: keyof Kind): Kind {
