@@ -7,7 +7,7 @@ import { setPageActions } from "@app/state/engine-access/pageActions";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { expect, test, vi } from "vitest";
 import { draftStorage } from "./drafts/draftStorage";
-import { keepCopyOf } from "./drafts/keptFiles";
+import { keepCopyOf, openKeptFile } from "./drafts/keptFiles";
 import { bringBackLostDrawings } from "./lostDrawings";
 import { openBytes } from "./opening/openBytes";
 import { installTabs } from "./tabs/drawingTabs";
@@ -65,4 +65,11 @@ test("drawings that the page before left unsaved are tabs again", async () => {
   await bringBackLostDrawings(openFromLibrary);
   expect([openFromLibrary.mock.calls.length, viewerStore.get().tabs.tabs.length]).toEqual([1, 2]);
   expect(appStore.get().toast?.text).toBe("Still open in another tab, with unsaved markups: kept.pdf.");
+});
+
+test("the kept copy of a file of the library opens as that file", async () => {
+  const copy = await keepCopyOf("mine.pdf", new Uint8Array(5), "9");
+  libraryHooks.openFile = vi.fn(async () => true);
+  await openKeptFile((copy as { id: string }).id);
+  expect(libraryHooks.openFile).toHaveBeenCalledWith("9", "mine.pdf");
 });

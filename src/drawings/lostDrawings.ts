@@ -66,8 +66,9 @@ async function rememberAccounts(lost: readonly LostDrawing[]): Promise<void> {
   if (!lost.some(({ account }) => account)) return;
   await libraryHooks.coming;
   for (const { name, account } of lost) {
-    const tab = account && viewerStore.get().tabs.tabs.find((one) => one.name === name && !one.drawing.token);
-    if (tab) libraryHooks.cameFrom?.(tab.drawing, account);
+    const tabs = viewerStore.get().tabs.tabs.filter((tab) => tab.name === name);
+    // Of two with one name the other may be saved elsewhere.
+    if (account && tabs.length === 1) libraryHooks.cameFrom?.(tabs[0]!.drawing, account);
   }
 }
 

@@ -179,18 +179,43 @@ export function pressAnew(keys: readonly KeyboardEvent[]): void {
   for (const key of keys) press(document.activeElement ?? document.body, key);
 }
 
+const CARET_STEPS: Readonly<Record<string, readonly [direction: string, unit: string]>> = {
+  ArrowLeft: ["left", "character"],
+  ArrowRight: ["right", "character"],
+  Home: ["backward", "lineboundary"],
+  End: ["forward", "lineboundary"],
+};
+
 /** What the browser does by itself after a key, it doesn't do after one that a script sends. */
 function press(target: Element, typed: KeyboardEvent): void {
   const { key } = typed;
   const isLeftToBrowser = target.dispatchEvent(new KeyboardEvent("keydown", typed));
   const isCommand = typed.metaKey || (typed.ctrlKey && !typed.altKey); // AltGr is both
-  if (!isLeftToBrowser || isCommand) return;
-  if (key.length === 1 && editsText(target)) write(key);
+  if (!isLeftToBrowser) return;
+  if (isCommand) {
+    if (key.toLowerCase() === "a" && editsText(target)) document.execCommand("selectAll");
+  } else if (key === "Tab") focusBeside(target, typed.shiftKey ? -1 : 1);
+  else if (key.length === 1 && editsText(target)) write(key);
   else if (key === "Backspace" && editsText(target)) document.execCommand("delete");
-  else if (key === "Enter" && target instanceof HTMLInputElement) target.form?.requestSubmit();
+  else if (key === "Delete" && editsText(target)) document.execCommand("forwardDelete");
+  else if (key in CARET_STEPS && editsText(target)) {
+    getSelection()?.modify(typed.shiftKey ? "extend" : "move", ...CARET_STEPS[key]!);
+  } else if (key === "Enter" && target instanceof HTMLInputElement) target.form?.requestSubmit();
   else if (key === "Enter" && editsText(target)) document.execCommand("insertLineBreak");
   else if ((key === "Enter" || key === " ") && target instanceof HTMLElement && target.matches("button, input"))
     target.click();
+}
+
+const FOCUSABLE = "a[href], button, input, select, textarea, [contenteditable], [tabindex]";
+
+/** What is written in the next field replaces what stands there. */
+function focusBeside(element: Element, step: number): void {
+  const places = [...(element.closest("dialog") ?? document).querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
+    (place) => place === element || (place.tabIndex >= 0 && !place.matches(":disabled") && place.checkVisibility()),
+  );
+  const next = places[places.indexOf(element as HTMLElement) + step];
+  next?.focus();
+  if (next instanceof HTMLInputElement && editsText(next)) next.select();
 }
 
 /** The browser's own command, so that the field and its undo know of the text. */

@@ -79,6 +79,8 @@ export interface KeptFileMeta {
   readonly size: number;
   /** When it was kept, in ms since 1970. */
   readonly at: number;
+  /** The file of the library that the drawing is. */
+  readonly libraryFile?: string;
   /** The page that wrote it, as `thisPage` names it. */
   readonly writer?: string;
   /** The drawing was made here and never saved. Its drafts lie under the copy's id. */

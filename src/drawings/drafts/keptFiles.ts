@@ -1,6 +1,7 @@
 import { browserStorage } from "@app/model/keptSetting";
 import type { CopyGuard, Drawing } from "@app/state/drawing/drawing";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { pageActions } from "@app/state/engine-access/pageActions";
 import { askForPassword, needsPasswordText } from "@app/state/engine-access/passwordPrompt";
 import { decryptWithPassword } from "@quorvel/pdf/security/document-security/unlocking";
@@ -33,6 +34,7 @@ export interface KeepCopyOptions {
   readonly maxBytes?: number;
   readonly maxFiles?: number;
   readonly estimate?: StorageEstimate | null;
+  readonly libraryFile?: string | null | undefined;
 }
 
 /** Keeps a copy of a drawing, in the place of the oldest ones if need be. `dropped` are the ids of those. */
@@ -41,13 +43,13 @@ export async function keepDrawingCopy(
   id: string,
   name: string,
   bytes: Uint8Array,
-  { maxBytes = 150 * MIB, maxFiles = 3, estimate }: KeepCopyOptions = {},
+  { maxBytes = 150 * MIB, maxFiles = 3, estimate, libraryFile }: KeepCopyOptions = {},
 ): Promise<KeepingResult> {
   const dropped: string[] = [];
   const refuse = (reason: NotKeptReason): KeepingResult => ({ kept: false, reason, dropped });
   if (bytes.length >= READ_BY_PARTS_FROM) return refuse("lazy");
   if (bytes.length > maxBytes) return refuse("too-big");
-  const meta: KeptFileMeta = { id, name, size: bytes.length, at: Date.now() };
+  const meta: KeptFileMeta = { id, name, size: bytes.length, at: Date.now(), ...(libraryFile && { libraryFile }) };
   try {
     const free = estimate?.quota === undefined ? Number.POSITIVE_INFINITY : estimate.quota - (estimate.usage ?? 0);
     const others = (await copiesIn(store)).filter((other) => other.id !== id).sort((a, b) => a.at - b.at);
@@ -88,13 +90,17 @@ function keepNoteText(reason: NotKeptReason): string {
 }
 
 /** Keeps a copy of this file and gives its id, or else why there is none. */
-export async function keepCopyOf(name: string, bytes: Uint8Array): Promise<{ id: string } | { note: string }> {
+export async function keepCopyOf(
+  name: string,
+  bytes: Uint8Array,
+  libraryFile?: string | null,
+): Promise<{ id: string } | { note: string }> {
   const manager = globalThis.navigator?.storage;
   const estimate = await manager?.estimate?.().catch(() => null);
   await manager?.persist?.().catch(() => false); // a browser that refuses keeps it all the same, as long as it has room
   await afterPaint(); // the first change of a drawing asks for it
   const id = keptFileId(bytes);
-  const copy = await keepDrawingCopy(await draftStorage().durable, id, name, bytes, { estimate });
+  const copy = await keepDrawingCopy(await draftStorage().durable, id, name, bytes, { estimate, libraryFile });
   return copy.kept ? { id } : { note: keepNoteText(copy.reason) };
 }
 
@@ -143,7 +149,9 @@ function isOfPages({ id }: KeptFileMeta): boolean {
 export async function openKeptFile(id: string): Promise<void> {
   const file = await (await draftStorage().durable).getFile(id);
   if (!file) throw new Error("The kept drawing is no longer in this browser.");
-  const { name, isNew, guardedBy } = file.meta;
+  const { name, isNew, guardedBy, libraryFile } = file.meta;
+  // A copy that opens by itself would be saved beside the library's file.
+  if (libraryFile && (await libraryHooks.openFile?.(libraryFile, name))) return;
   if (isNew) {
     const { bytes, guard } = guardedBy ? await unlockedCopy(file.bytes, guardedBy) : { bytes: file.bytes, guard: null };
     await pageActions().openBytes(bytes, name, { newCopy: { id, guard } });

@@ -1,4 +1,5 @@
 import type { Drawing } from "@app/state/drawing/drawing";
+import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { WorkQueue } from "@quorvel/core/events/workQueue";
 import { draftStorage } from "../drafts/draftStorage";
@@ -34,7 +35,7 @@ export class FileCopy {
     this.#copy = copy;
     inOrder(async () => {
       if (this.#copy !== copy) return;
-      const kept = await keepCopyOf(name, disk.bytes);
+      const kept = await keepCopyOf(name, disk.bytes, libraryHooks.fileOf?.(this.drawing));
       if ("id" in kept) copy.id = kept.id;
       if (this.#copy === copy) tell("note" in kept ? kept.note : null);
     });

@@ -30,23 +30,24 @@ export async function activate(id: string, within?: Turn): Promise<boolean> {
   const { tabs } = viewerStore.get();
   if (!tabs.tabs.some((tab) => tab.id === id)) return false;
   if (!within) dropPendingOpens();
-  if (tabs.active !== id) {
+  const isOther = tabs.active !== id;
+  if (isOther) {
     putTextToolAway();
     viewerStore.set({ tabs: { ...tabs, active: id }, textSelection: null, menu: null, compare: null });
     if (!within) tellOfWait();
   }
-  return within ? inTurn(showActive, within) : showInTurn();
+  return isOther && !within ? showChosen() : inTurn(showActive, within);
 }
 
-/** Work may have its turn first. The drawing that it has in front gets nothing more from the person, who has left it. */
-async function showInTurn(): Promise<boolean> {
-  let isTurn = false;
+/** The drawing that is still in front gets nothing more from the person, who has left it. */
+async function showChosen(): Promise<boolean> {
+  let isAtOnce = false;
   const showing = inTurn((turn) => {
-    isTurn = true;
+    isAtOnce = true;
     return showActive(turn);
   });
   await Promise.resolve();
-  const giveInput = isTurn || activeDrawing() === frontDrawing() ? null : await viewHooks.holdForNext?.();
+  const giveInput = await viewHooks.holdForNext?.(isAtOnce);
   return showing.finally(() => giveInput?.());
 }
 

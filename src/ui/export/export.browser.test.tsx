@@ -2,12 +2,15 @@ import { renderPageArea } from "@app/commands/content/picture-and-snip/areaPictu
 import { setPdfLayerVisibility } from "@app/commands/markup-and-view/layers";
 import { openForCommands } from "@app/commands/pages/testCommands";
 import { openBytes } from "@app/drawings/opening/openBytes";
+import { formsStore } from "@app/forms/formsStore";
+import { installForms } from "@app/forms/openForm";
 import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { setSessionPermissions } from "@app/state/engine-access/sessionPermissions";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { BLACK } from "@quorvel/core/geometry/colour";
+import { testForm } from "@quorvel/forms/fields/testForm";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { unzipSync } from "fflate";
@@ -140,6 +143,21 @@ test("what was filled in and typed onto a sheet is in its text", async () => {
   drawing.store.add([{ ...typed, contents: "Agreed" }]);
   await exportDrawing("txt", { signal: new AbortController().signal, onProgress: () => {} });
   expect((await downloads.get("plan.txt")!.text()).split(/\s*\n\s*/)).toEqual(["Smith Ltd", "Agreed"]);
+});
+
+test("what a field shows as a number is one in Excel", async () => {
+  await end();
+  const uninstall = installForms(() => {});
+  const format = 'AFNumber_Format(2, 2, 0, 0, " \\u20ac", false);';
+  const price = { entries: "/FT /Tx", format };
+  ({ drawing, end } = await openForCommands(testForm({ price, fee: price, note: { entries: "/FT /Tx" } })));
+  const form = await vi.waitUntil(() => formsStore.get().model);
+  for (const [name, text] of Object.entries({ price: "1.234,5", fee: "12,5", note: "7,50" })) form.typeText(name, text);
+  await exportDrawing("xlsx", { signal: new AbortController().signal, onProgress() {} });
+  const files = unzipSync(new Uint8Array(await downloads.get("plan.xlsx")!.arrayBuffer()));
+  const sheet = new TextDecoder().decode(files["xl/worksheets/sheet1.xml"]);
+  expect(sheet.match(/(?<=<v>|preserve">)[^<]+/g)).toEqual(["1234.50", "12.50", "7,50"]);
+  uninstall();
 });
 
 test("several pictures come in one zip", async () => {

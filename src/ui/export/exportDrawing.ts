@@ -2,6 +2,7 @@ import { drawingBaseName, keepFile } from "@app/drawings/exporting/downloads";
 import { hiddenLeftOutText } from "@app/drawings/exporting/hiddenMarkups";
 import { keepCopy } from "@app/drawings/exporting/keepCopy";
 import { copyOfOpenPdf, shownContentOfOpenPdf } from "@app/drawings/exporting/pdfCopies";
+import { formsStore } from "@app/forms/formsStore";
 import { safeFileName } from "@app/model/drawing-set/sheet-index/disciplineFileNames";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
@@ -9,8 +10,8 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
-import type { PagePictureFile, PageReading } from "@quorvel/convert/reading/pageRecord";
-import type { WrittenFormat } from "@quorvel/convert/writers/fileWriting";
+import type { PagePictureFile } from "@quorvel/convert/reading/pageRecord";
+import type { WritingRequest, WrittenFormat } from "@quorvel/convert/writers/fileWriting";
 import { storedZip } from "@quorvel/core/zip/storedZip";
 
 export type ExportFormat = WrittenFormat | "png" | "jpeg";
@@ -55,6 +56,7 @@ export async function exportDrawing(format: ExportFormat, { signal, onProgress }
   const drawing = frontDrawing();
   if (!drawing || appStore.get().doc.phase !== "ready" || sessionRefuses("saveCopy", drawing)) return false;
   const { reading } = EXPORT_FORMATS[format];
+  const numbers = formsStore.get().model?.shownNumbers;
   try {
     const [{ readPagesForWriting }, { bytes, left }] = await Promise.all([
       import("@quorvel/convert/reading/pageReading"),
@@ -62,7 +64,7 @@ export async function exportDrawing(format: ExportFormat, { signal, onProgress }
     ]);
     const pages = await readPagesForWriting(bytes, { ...reading, signal, onProgress });
     signal.throwIfAborted();
-    const name = await saveAs(format, pages, drawing, signal);
+    const name = await saveAs(format, { pages, numbers }, drawing, signal);
     if (!name) return false;
     showToast(`Exported ${name}${left > 0 ? `. ${hiddenLeftOutText(left)}` : ""}`);
     return true;
@@ -75,7 +77,7 @@ export async function exportDrawing(format: ExportFormat, { signal, onProgress }
 /** The name of the file; null when the person or the drawing's session wants none. */
 async function saveAs(
   format: ExportFormat,
-  pages: readonly PageReading[],
+  { pages, numbers }: Pick<WritingRequest, "pages" | "numbers">,
   drawing: Drawing,
   signal: AbortSignal,
 ): Promise<string | null> {
@@ -83,7 +85,7 @@ async function saveAs(
   const { type } = EXPORT_FORMATS[format];
   if (format !== "png" && format !== "jpeg") {
     const { writeInBackground } = await import("@quorvel/convert/writers/fileWriting");
-    const file = await writeInBackground({ pages, format, title: base }, signal);
+    const file = await writeInBackground({ pages, format, title: base, numbers }, signal);
     const kept = await keepFile(file, `${base}.${format}`, type, drawing);
     return kept?.name ?? null;
   }

@@ -1,3 +1,5 @@
+import { isFocusByKey } from "./dialogFocus";
+
 /** Where the drawing stands on the page, for those who reach it by keyboard. */
 export interface DrawingPlace {
   readonly stage: HTMLElement;
@@ -27,4 +29,19 @@ export function focusDrawing(): boolean {
 /** Whether a modal dialog or a menu is open: what lies behind it must stay as it is. Cards and prompts hold up nothing. */
 export function isLayerOpen(): boolean {
   return document.querySelector('dialog[open], [role="dialog"][aria-modal="true"], [role="menu"]') !== null;
+}
+
+const BARS = '[role="toolbar"], .tools-row, .appbar, .header';
+
+export function isOnBar(target: EventTarget | null): boolean {
+  const control = target instanceof Element ? target.closest('button, [role="tab"]') : null;
+  return Boolean(control?.closest(BARS));
+}
+
+/**
+ * Whether Escape leads from a bar to the drawing, and leaves its selection and tool as they are. Whoever has pressed a
+ * button with the pointer is at the drawing already, and means these.
+ */
+export function leavesBar({ key, target }: KeyboardEvent): boolean {
+  return key === "Escape" && isFocusByKey() && isOnBar(target);
 }

@@ -9,6 +9,8 @@ export interface WritingRequest {
   readonly pages: readonly PageReading[];
   readonly format: WrittenFormat;
   readonly title: string;
+  /** Texts that are numbers for sure, however the other texts write theirs: each with a decimal point. */
+  readonly numbers?: ReadonlyMap<string, string>;
 }
 
 /** The pages come first, one by one, since all at once would hold up the page's thread, too. */

@@ -129,14 +129,15 @@ test("sums of money are numbers, and show their sign", () => {
 });
 
 test("a comma parts thousands only where no decimals stand behind one", () => {
+  const known = new Map([["1.234,50", "1,234.50"]]);
   const valuesOf = (...texts: string[]) => {
     const lines = texts.map((text, index) => testLine(50 + 40 * index, [[10, text]]));
-    return partsOf(toXlsx([testPageReading(lines)]))["xl/worksheets/sheet1.xml"].match(/(?<=<v>)[^<]*/g);
+    return partsOf(toXlsx([testPageReading(lines)], known))["xl/worksheets/sheet1.xml"].match(/(?<=<v>)[^<]*/g);
   };
   expect(valuesOf("1,135", "2.50")).toEqual(["1135", "2.50"]);
   expect(valuesOf("1,2", "2.50", "7")).toEqual(["2.50", "7"]); // the numbers of two remarks
   for (const price of ["2,50", "€ 1.250,00", "1 250,50", "2,5 m²", "1.250.000"])
-    expect(valuesOf("1,135", "1.135", price, "900")).toEqual(["900"]);
+    expect(valuesOf("1,135", "1.135", price, "900", "1.234,50")).toEqual(["900", "1234.50"]);
 });
 
 test("a sheet has the ground of its header and cells as wide and as high as they were", () => {

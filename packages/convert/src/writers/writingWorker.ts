@@ -1,20 +1,21 @@
 import { messageOf } from "@quorvel/core/messageOf";
 import type { PageReading } from "../reading/pageRecord";
-import type { WritingMessage, WritingReply, WrittenFormat } from "./fileWriting";
+import type { WritingMessage, WritingReply, WritingRequest, WrittenFormat } from "./fileWriting";
 import { toPptx } from "./slides-and-text/slides";
 import { toHtml, toRtf, toText } from "./slides-and-text/textFormats";
 import { toXlsx } from "./spreadsheet/workbook";
 import { toDocx } from "./wordDocument/writeDocument";
 
-const WRITERS: Readonly<Record<WrittenFormat, (pages: readonly PageReading[], title: string) => Uint8Array | string>> =
-  {
-    docx: toDocx,
-    xlsx: toXlsx,
-    pptx: toPptx,
-    txt: toText,
-    rtf: toRtf,
-    html: toHtml,
-  };
+type Writer = (pages: readonly PageReading[], title: string, numbers: WritingRequest["numbers"]) => Uint8Array | string;
+
+const WRITERS: Readonly<Record<WrittenFormat, Writer>> = {
+  docx: toDocx,
+  xlsx: (pages, _, numbers) => toXlsx(pages, numbers),
+  pptx: toPptx,
+  txt: toText,
+  rtf: toRtf,
+  html: toHtml,
+};
 
 const pages: PageReading[] = [];
 
@@ -23,10 +24,10 @@ self.onmessage = ({ data }: MessageEvent<WritingMessage>) => {
     pages.push(data.page);
     return;
   }
-  const { format, title } = data;
+  const { format, title, numbers } = data;
   const reply = (message: WritingReply) => self.postMessage(message);
   try {
-    reply({ file: WRITERS[format](pages, title) });
+    reply({ file: WRITERS[format](pages, title, numbers) });
   } catch (error) {
     reply({ error: messageOf(error) });
   }

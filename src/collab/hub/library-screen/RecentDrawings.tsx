@@ -24,14 +24,20 @@ function RecentFiles() {
 
 function RecentItems() {
   const items = useRecentItems(MOST, (error) => console.warn("The recent drawings can't be listed:", error));
-  const rows = items?.map((item) => ({
-    key: item.id,
-    name: item.name,
-    note: whenText(item.opened),
-    open: () => tellFailure(openFromLibrary(item)),
-  }));
+  const { files } = useKeptFiles();
+  const keptItems = new Set(files.map(({ libraryFile }) => libraryFile));
+  const rows = items?.flatMap((item) =>
+    keptItems.has(item.id)
+      ? []
+      : {
+          key: item.id,
+          name: item.name,
+          note: whenText(item.opened),
+          open: () => tellFailure(openFromLibrary(item)),
+        },
+  );
   // After a crash only this browser has them.
-  const kept = useKeptFiles().files.map(({ id, name }) => ({
+  const kept = files.map(({ id, name }) => ({
     key: id,
     name,
     note: "Unsaved markups kept",

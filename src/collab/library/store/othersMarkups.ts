@@ -16,7 +16,8 @@ import type { XmlElement } from "@quorvel/core/guardedXml";
 import { isSameList } from "@quorvel/core/isSameList";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { followPerson, putBack } from "./keptMarkups";
-import { libraryFileOf, recordLibraryFile } from "./libraryFiles";
+import { type LibraryFile, libraryFileOf, recordLibraryFile } from "./libraryFiles";
+import type { LibraryItem } from "./libraryItems";
 import { library } from "./opened";
 import { openFromLibrary } from "./openingDrawings";
 import { newestBefore } from "./savesBefore";
@@ -60,17 +61,20 @@ export async function followOthersMarkups(drawing: Drawing | null): Promise<void
   if (!(await takeOthersMarkups(drawing))) await offerNewPages(drawing);
 }
 
+/** Null where that can't be told: a save says what is wrong. */
+export function newestItem({ id }: LibraryFile): Promise<LibraryItem | null> {
+  return library()
+    .newest(id)
+    .catch(() => null);
+}
+
 /** What the file of a drawing became, as people were told last. */
 const offered = new WeakMap<Drawing, string>();
 
 /** What is drawn over pages that are others by now can only become a copy: people hear of them before that. */
 async function offerNewPages(drawing: Drawing): Promise<void> {
   const file = libraryFileOf(drawing);
-  const item =
-    file &&
-    (await library()
-      .newest(file.id)
-      .catch(() => null)); // the save itself tells what is wrong
+  const item = file && (await newestItem(file));
   if (!file || !item?.replaced || libraryFileOf(drawing) !== file || frontDrawing() !== drawing) return;
   if ([file.replaced, offered.get(drawing)].includes(item.replaced)) return;
   offered.set(drawing, item.replaced);
@@ -86,9 +90,7 @@ async function offerNewPages(drawing: Drawing): Promise<void> {
 async function takeOver(drawing: Drawing): Promise<boolean> {
   const file = libraryFileOf(drawing);
   if (!file || file.pageIds !== drawing.pageIds) return false;
-  const item = await library()
-    .newest(file.id)
-    .catch(() => null); // the save itself tells what is wrong
+  const item = await newestItem(file);
   if (!item || item.saved === file.saved) return true;
   if (item.replaced !== file.replaced) return false;
   const markups = await library().readMarkups(file.id);

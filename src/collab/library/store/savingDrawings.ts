@@ -21,7 +21,7 @@ import { type LibraryFile, libraryFileOf, recordLibraryFile } from "./libraryFil
 import { LibraryError, type LibraryItem, PERSONAL } from "./libraryItems";
 import { isLibraryOpen, library } from "./opened";
 import { originOf } from "./origins";
-import { takeOthersMarkups } from "./othersMarkups";
+import { newestItem, takeOthersMarkups } from "./othersMarkups";
 import { lookAfterSave } from "./overlookedSaves";
 import { withSaves } from "./savesBefore";
 import { saveOnceReachable } from "./waitingSaves";
@@ -97,11 +97,7 @@ function isLasting(space: string): boolean {
  */
 async function isOutdated(drawing: Drawing): Promise<boolean> {
   const file = isUnsaved(drawing) ? null : libraryFileOf(drawing);
-  const item =
-    file &&
-    (await library()
-      .newest(file.id)
-      .catch(() => null)); // the save itself tells what is wrong
+  const item = file && (await newestItem(file));
   return item !== null && item.replaced !== file?.replaced;
 }
 

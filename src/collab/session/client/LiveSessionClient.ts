@@ -1,4 +1,4 @@
-import { openBytes } from "@app/drawings/opening/openBytes";
+import { type FirstPlace, openBytes } from "@app/drawings/opening/openBytes";
 import { draftKeyForOpening } from "@app/drawings/save-state/draftPlaces";
 import { refreshSaveTarget } from "@app/drawings/save-state/saveWatch";
 import { activate } from "@app/drawings/tabs/drawingTabs";
@@ -295,7 +295,7 @@ export class LiveSessionClient {
   }
 
   /** Shows a drawing of the session, in the tab that has it already or in a new one. Fails with a sentence. */
-  async openDocument(docId: string): Promise<void> {
+  async openDocument(docId: string, place?: FirstPlace): Promise<void> {
     const document = this.#document(docId);
     if (!document) throw new Error("That document is no longer in the session.");
     if (await this.#showTabOf(docId)) return;
@@ -309,7 +309,7 @@ export class LiveSessionClient {
     try {
       const fetched = await this.#fetch(document, signal);
       // Whoever waits for a slow server may have asked twice.
-      if (fetched && !this.#isStopped && !(await this.#showTabOf(docId))) await this.#show(document, fetched);
+      if (fetched && !this.#isStopped && !(await this.#showTabOf(docId))) await this.#show(document, fetched, place);
     } finally {
       endTelling();
     }
@@ -330,8 +330,8 @@ export class LiveSessionClient {
     }
   }
 
-  async #show({ id, name }: SessionDocument, { bytes, map }: FetchedDocument): Promise<void> {
-    const drawing = await openBytes(bytes, name, { hasDrafts: false });
+  async #show({ id, name }: SessionDocument, { bytes, map }: FetchedDocument, place?: FirstPlace): Promise<void> {
+    const drawing = await openBytes(bytes, name, { hasDrafts: false, ...place });
     if (!drawing || this.#isStopped) return;
     const sheets = new SharedSheets(id, drawing, this.#state, this.#sendSoon);
     this.#sheets.set(drawing, sheets);

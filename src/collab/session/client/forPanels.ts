@@ -1,4 +1,5 @@
-import type { LiveSaving } from "@app/state/engine-access/hooks/commandHooks";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { type LiveSaving, liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { useStore } from "@app/state/useStore";
 import { currentLiveClient, liveSavingOf, liveStore } from "./liveStore";
 
@@ -32,6 +33,12 @@ export function useLiveSaving(): LiveSaving | null {
   const unshared = useStore(liveStore, (view) => view?.unshared ?? 0);
   const asking = useStore(liveStore, (view) => view?.asking ?? 0);
   return status && liveSavingOf({ status, pending, unshared, asking });
+}
+
+/** Tells which of the open drawings are the session's. */
+export function useSessionDrawings(): (drawing: Drawing) => boolean {
+  useStore(liveStore, (view) => view?.docId); // it has changed once another of them is open
+  return (drawing) => (liveSessionHooks.savingOf?.(drawing) ?? null) !== null;
 }
 
 /** Whether the person takes part in a live session, or did until it ended. */

@@ -21,6 +21,7 @@ import {
   drawingInFront,
   drawingOfFile,
   drawingOfLibrary,
+  nameOfFront,
   recentOfLibrary,
   type SessionDrawing,
   startSession,
@@ -64,7 +65,7 @@ export function StartSessionDialog({ arg }: { readonly arg: readonly SessionDraw
       const { id, code } = await startSession(sessionServer(), session, drawings, signal);
       closeHubDialog();
       showToast(`Session ${formatJoinCode(code)} started. Share the code or the link.`);
-      await joinSession(id);
+      await joinSession(id, nameOfFront(drawings));
     } catch (failure) {
       if (signal.aborted) return;
       tell(failure);

@@ -1,8 +1,14 @@
 import type { HubState } from "@app/model/hub/hubState";
 import { shortenName } from "@app/model/wording";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToastAfterwards } from "@app/state/app-store/toasts";
 import { tellOfComing } from "@app/state/comingDrawing";
+import { isUnsaved } from "@app/state/drawing/changes";
+import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
+import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { hubStore, navigateHub } from "@app/state/hubStore";
+import { hasTab } from "@app/state/viewer-store/viewerStore";
 import { wait } from "@quorvel/core/events/wait";
 import { neededJoinCode } from "../../namesAndJoinCodes";
 import { adoptSiteServer } from "../../siteServer";
@@ -24,26 +30,40 @@ export function sessionServer({ profile, settings }: HubState = hubStore.get()):
 /** After this whoever joins isn't kept waiting for the session's first drawing. */
 const PATIENCE_MS = 5000;
 
-/** Shows the session beside its first drawing. Whoever has to wait for the owner gets it when they are let in. */
-export async function joinSession(id: string): Promise<void> {
+/**
+ * Shows the session beside its first drawing. Whoever has to wait for the owner gets it when they are let in. Where the
+ * session has a copy of the drawing in front, `copied` is its name there: the person goes on in that, at the same place.
+ */
+export async function joinSession(id: string, copied: string | null = null): Promise<void> {
   const view = liveStore.get();
   if (view?.sessionId === id && view.status !== "ended") {
     hubStore.set({ sessionPanel: true });
     navigateHub({ view: "viewer" });
     return;
   }
+  const front = frontDrawing();
   try {
     const client = LiveSessionClient.start(sessionServer(), id);
     hubStore.set({ sessionPanel: true });
     navigateHub({ view: "viewer" });
     tellOfJoining(client);
-    const told = firstDocument(client);
+    const told = firstDocument(client, copied);
     const first = await Promise.race([told, wait(PATIENCE_MS)]);
-    if (first) await client.openDocument(first.id);
+    const isCopy = first?.name === copied && frontDrawing() === front;
+    if (first && front && isCopy) await goOnInCopy(client, front, first);
+    else if (first) await client.openDocument(first.id);
     else tellFailure(openLate(client, told));
   } catch (error) {
     showFailure(error);
   }
+}
+
+async function goOnInCopy(client: LiveSessionClient, own: Drawing, { id, name }: SessionDocument): Promise<void> {
+  const view = engineFor(own).engineHandles()?.viewer.view;
+  await client.openDocument(id, { page: appStore.get().page, view });
+  if (!hasTab(own) || liveStore.get()?.docId !== id) return;
+  const state = isUnsaved(own) ? ", with its unsaved changes" : "";
+  showToastAfterwards(`Go on here: this ${shortenName(name)} is the session's. Your own stays in its tab${state}.`);
 }
 
 /** Until the session answers. After that its drawing is told of, or that the owner has to let the person in. */
@@ -65,15 +85,16 @@ async function openLate(client: LiveSessionClient, told: Promise<SessionDocument
   if (first && !frontDrawing()) await client.openDocument(first.id);
 }
 
-/** Waits until the server tells what is in the session. Null when there is no drawing, or the person is no longer in it. */
-function firstDocument(client: LiveSessionClient): Promise<SessionDocument | null> {
+/** The drawing of that name, or the first, once the server tells what is in the session. Null when there is no drawing, or the person is no longer in it. */
+function firstDocument(client: LiveSessionClient, name: string | null): Promise<SessionDocument | null> {
   return new Promise((resolve) => {
     const look = () => {
       const view = liveStore.get();
       const isHere = currentLiveClient() === client && view?.status !== "ended";
       if (isHere && !view?.snapshot) return;
       off();
-      resolve((isHere && view?.snapshot?.documents[0]) || null);
+      const documents = (isHere && view?.snapshot?.documents) || [];
+      resolve(documents.find((document) => document.name === name) ?? documents[0] ?? null);
     };
     const off = liveStore.subscribe(look);
     look();

@@ -2,6 +2,7 @@ import { openDocumentIsSigned } from "@app/commands/pages/command-frame/changeDr
 import { copyOfOpenPdf, notInCopyText } from "@app/drawings/exporting/pdfCopies";
 import { presentBytes } from "@app/drawings/exporting/presentFiles";
 import { isPdfContent } from "@app/model/pdfFiles";
+import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { sessionAllows } from "@app/state/engine-access/sessionPermissions";
 import { libraryFileOf } from "../../library/store/libraryFiles";
@@ -51,8 +52,22 @@ export async function drawingInFront(): Promise<SessionDrawing> {
   // Writing which layers show would break the signatures.
   const isSigned = await openDocumentIsSigned();
   const { bytes, left } = await copyOfOpenPdf({ keepsLayers: isSigned, drawing });
-  const source = libraryFileOf(drawing)?.id ?? drawing.id;
-  return { name, source, note: notInCopyText(left, isSigned ? 0 : undefined), read: async () => bytes };
+  return {
+    name,
+    source: sourceOf(drawing),
+    note: notInCopyText(left, isSigned ? 0 : undefined),
+    read: async () => bytes,
+  };
+}
+
+function sourceOf(drawing: Drawing): string {
+  return libraryFileOf(drawing)?.id ?? drawing.id;
+}
+
+/** What a session with these drawings calls the one in front; null when that isn't among them. */
+export function nameOfFront(drawings: readonly SessionDrawing[]): string | null {
+  const front = frontDrawing();
+  return (front && drawings.find(({ source }) => source === sourceOf(front))?.name) ?? null;
 }
 
 /** Each drawing once. Those of one name, as from two folders, get a number. */

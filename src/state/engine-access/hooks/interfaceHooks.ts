@@ -27,6 +27,9 @@ export const viewHooks: {
    * is called.
    */
   holdInput?: () => Promise<() => void>;
-  /** While work still has the drawing in front that the person has left for another. The answer is called when that is there. */
-  holdForNext?: () => Promise<() => void>;
+  /**
+   * While the drawing is still in front that the person has left for another. The answer is called when that is there. It
+   * comes `isAtOnce` unless work has its turn first.
+   */
+  holdForNext?: (isAtOnce: boolean) => Promise<() => void>;
 } = {};

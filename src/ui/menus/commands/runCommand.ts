@@ -10,6 +10,7 @@ import { COMPARISON_OPEN } from "../reasons";
 import { showDrawing } from "../showDrawing";
 import { commandLabel, commands, isCommandId, toolOfCommand } from "./commands";
 import { isSeenOnSheet } from "./needs";
+import { needsNoDrawing } from "./shortcuts";
 
 /** Whether a comparison lies over all that the command would do. */
 export function isUnderComparison(id: string): boolean {
@@ -18,7 +19,8 @@ export function isUnderComparison(id: string): boolean {
 
 /** Runs a command from wherever it was picked: a menu, a key, a button. Unknown ones do nothing. */
 export function runCommand(id: string): void {
-  inSeenDrawing(() => runNow(id));
+  if (needsNoDrawing(id)) runNow(id);
+  else inSeenDrawing(() => runNow(id));
 }
 
 function runNow(id: string): void {

@@ -23,6 +23,9 @@ const FURTHER: readonly CommandId[] = [
 /** A dialog keeps the keys of these for itself. */
 export const zoomKeyCommands: ReadonlySet<string> = new Set(["zoomIn", "zoomOut", "fitPage", "fitWidth"]);
 
+/** Whoever gives these commands while work visits another drawing need not wait for its end. */
+export const needsNoDrawing = (id: string): boolean => ["nextTab", "prevTab", "open"].includes(id);
+
 /** What the desktop application tells of where the page runs; null in a browser. */
 type ShellFacts = Pick<DesktopInfo, "platform" | "dev"> | null;
 

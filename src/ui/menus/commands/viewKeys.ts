@@ -11,6 +11,7 @@ import { changeAutoScrollSpeed, isAutoScrolling, stopAutoScroll } from "@app/ui/
 import { setPresentation } from "@app/ui/sheet/view-modes/presentation";
 import { readModeBlocksKey, setReadMode } from "@app/ui/sheet/view-modes/readMode";
 import { accessibleFieldLabel, isFocusByKey, isModalOpen } from "@app/widgets/view-aids/dialogFocus";
+import { leavesBar } from "@app/widgets/view-aids/drawingPlace";
 import { isUnderComparison, runCommand } from "./runCommand";
 import { shortcutCommands, zoomKeyCommands } from "./shortcuts";
 
@@ -93,6 +94,7 @@ function closesOverlay(event: KeyboardEvent): boolean {
     viewerStore.set({ menu: null, linkDialog: null, linkConfirm: null, dialog: null, audio: null });
     return take(event);
   }
+  if (leavesBar(event)) return false;
   if (marquee) setMarquee(false);
   else if (textSelection) clearTextSelection();
   else return false;

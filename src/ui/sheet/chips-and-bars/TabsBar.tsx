@@ -1,4 +1,5 @@
 import "./tabsBar.css";
+import { useSessionDrawings } from "@app/collab/session/client/forPanels";
 import { activate as activateTab, close as closeTab, move as moveTab } from "@app/drawings/tabs/drawingTabs";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
@@ -10,6 +11,7 @@ import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { moveFocus } from "@app/widgets/arrowKeys";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { FileName } from "@app/widgets/FileName";
+import { Icon } from "@app/widgets/Icon";
 import { MenuButton } from "@app/widgets/menu/MenuButton";
 import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
@@ -30,6 +32,7 @@ export function TabsBar() {
 function OpenDrawings() {
   const list = useViewerStore(({ tabs }) => tabs);
   useAppStore(({ areMarkupsAwaited }) => areMarkupsAwaited); // then a drawing's drafts are laid over it, or are no news
+  const isShared = useSessionDrawings();
   const bar = useRef<HTMLElement>(null);
   const width = useInnerWidth(bar);
   const [dragged, setDragged] = useState<string | null>(null);
@@ -54,6 +57,7 @@ function OpenDrawings() {
           tab={tab}
           name={names.get(tab.id)!}
           isActive={tab.id === list.active}
+          isShared={isShared(tab.drawing)}
           onArrow={focusNeighbour}
           drag={{
             isDragged: tab.id === dragged,
@@ -92,6 +96,8 @@ interface TabViewProps {
   readonly tab: DrawingTab;
   readonly name: string;
   readonly isActive: boolean;
+  /** It is the live session's: one's own drawing of that name may be open beside it. */
+  readonly isShared: boolean;
   readonly onArrow: (event: KeyboardEvent) => void;
   readonly drag: {
     readonly isDragged: boolean;
@@ -103,7 +109,7 @@ interface TabViewProps {
   };
 }
 
-function TabView({ tab, name, isActive, onArrow, drag }: TabViewProps) {
+function TabView({ tab, name, isActive, isShared, onArrow, drag }: TabViewProps) {
   const activate = () => void activateTab(tab.id);
   const close = () => void closeAndGoOn(tab.id);
   return (
@@ -136,6 +142,11 @@ function TabView({ tab, name, isActive, onArrow, drag }: TabViewProps) {
           activate();
         }}
       >
+        {isShared && (
+          <span className="shared" role="img" aria-label="In the live session" title="In the live session">
+            <Icon name="people" />
+          </span>
+        )}
         <FileName name={name} />
         {(tab.dirty || awaitsDrafts(tab.drawing)) && (
           <i className="unsaved" role="img" aria-label="Unsaved markups" title="Unsaved markups" />

@@ -7,10 +7,11 @@ import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { endTextEdit } from "@app/state/textEditing";
+import { pressAnew } from "@app/state/typeAhead";
 import { showFrame, soon } from "@app/ui/shell/frame/testFrame";
 import { wait } from "@quorvel/core/events/wait";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
 
 type Place = readonly [x: number, y: number];
@@ -93,4 +94,58 @@ test("a drawing that the person has left gets nothing more, however long work ke
   await userEvent.keyboard("wet");
   endTextEdit();
   expect([frontDrawing(), markupsOf(plan), markupsOf(other)]).toEqual([other, [], ["freetext Wall is wet"]]);
+});
+
+test("what follows the choice of another drawing at once is for that one", async () => {
+  const other = await open("other.pdf");
+  const plan = await open("plan.pdf");
+  chooseTool("rectangle");
+  drag([100, 100], [200, 200]);
+  chooseTool("select");
+  drag([100, 150]);
+  await soon(() => expect(appStore.get().selection).toHaveLength(1));
+  const coming = activate(other.id);
+  await wait(0);
+  expect(frontDrawing()).toBe(plan);
+  pressAnew([new KeyboardEvent("keydown", { key: "Delete", bubbles: true, cancelable: true })]);
+  await coming;
+  expect([frontDrawing(), markupsOf(plan)]).toEqual([other, ["square"]]);
+});
+
+test("whoever comes back to the drawing that work has in front can go on", async () => {
+  const other = await open("other.pdf");
+  const plan = await open("plan.pdf");
+  chooseTool("select");
+  await workOn(plan, async () => {
+    void activate(other.id);
+    await wait(50);
+    await userEvent.keyboard("r");
+    void activate(plan.id);
+    await wait(50);
+    expect(appStore.get().tool).toBe("select");
+    await userEvent.keyboard("l");
+    expect(appStore.get().tool).toBe("line");
+  });
+});
+
+test("work saves files meanwhile, and fields get what the browser does with keys", async () => {
+  const other = await open("other.pdf");
+  await open("plan.pdf");
+  const fields = ["Width", "Height"].map((ariaLabel) => Object.assign(document.createElement("input"), { ariaLabel }));
+  const link = document.createElement("a");
+  const isFollowed = vi.fn();
+  link.addEventListener("click", isFollowed);
+  document.body.append(...fields, link);
+  fields[0]!.value = "old";
+  fields[0]!.select();
+  await userEvent.keyboard("{Control>}c{/Control}");
+  await workOn(other, async () => {
+    link.click();
+    link.dispatchEvent(new PointerEvent("pointermove", { bubbles: true }));
+    link.remove();
+    await userEvent.keyboard("{Control>}a{/Control}15{ArrowLeft}.{Tab}2{Control>}v{/Control}");
+  });
+  expect(isFollowed).toHaveBeenCalledOnce();
+  await soon(() => expect(fields.map(({ value }) => value)).toEqual(["1.5", "2old"]));
+  for (const field of fields) field.remove();
 });

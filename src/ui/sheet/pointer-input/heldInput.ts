@@ -1,14 +1,15 @@
+import { activeDrawing } from "@app/drawings/tabs/showing";
 import { matchShortcut } from "@app/model/shortcuts/overrides";
-import { canMeanText, isTextEntryTarget, keyFromEvent } from "@app/model/shortcuts/shortcutKeys";
+import { canMeanText, editsText, isTextEntryTarget, keyFromEvent } from "@app/model/shortcuts/shortcutKeys";
 import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
-import { frontDrawing } from "@app/state/drawing/front";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
 import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { type MeasureState, measureStore } from "@app/state/panel-stores/measureStore";
 import { startTextEdit, textEditState } from "@app/state/textEditing";
 import { claimKeys, pressAnew } from "@app/state/typeAhead";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
-import { builtInCommandOf, shortcutCommands } from "@app/ui/menus/commands/shortcuts";
+import { builtInCommandOf, needsNoDrawing, shortcutCommands } from "@app/ui/menus/commands/shortcuts";
 import { accessibleFieldLabel } from "@app/widgets/view-aids/dialogFocus";
 import { drawingPlace } from "@app/widgets/view-aids/drawingPlace";
 import { snapshotView } from "@app/widgets/view-aids/viewCover";
@@ -18,9 +19,7 @@ import { afterPaint } from "@quorvel/viewer/layers/page-overlays/moments";
 /** Questions of the work are answered meanwhile, or it would wait for ever, and whoever started it may call it off. */
 const OPEN_DIALOGS = 'dialog[data-outlives-drawing], dialog[aria-describedby], [role="alertdialog"]';
 /** Another drawing can be chosen: it comes when the work is done. What a message offers names its drawing. */
-const ALWAYS_OPEN = ".tabs-bar, .toast";
-/** They name their drawing, or need none. */
-const OPEN_COMMANDS = ["nextTab", "prevTab", "save", "open"];
+const OPEN_PLACES = `.tabs-bar, .toast, ${OPEN_DIALOGS}`;
 const STAGE = ".stage";
 const PRESS_ENDS = ["pointerup", "pointercancel"];
 const PRESSES = [
@@ -32,23 +31,26 @@ const PRESSES = [
   "click",
   "dblclick",
   "contextmenu",
+  "wheel",
 ];
 /** They can't be given to anybody later. */
-const DROPPED = ["wheel", "paste", "cut", "dragstart", "drop"];
+const DROPPED = ["cut", "dragstart", "drop"];
 const MODIFIERS = ["Control", "Shift", "Alt", "AltGraph", "Meta"];
 
-/** Who writes about a markup, and rests for this long, is interrupted. */
+/** Who writes, and rests for this long, is interrupted. */
 const REST_MS = 1500;
 /** Work waits no longer than this for people who draw or write without a rest. */
 const MOST_WAIT_MS = 15_000;
+/** Work that hangs must not take the window with it. */
+const MOST_HOLD_MS = 60_000;
+/** A drawing that comes sooner does so without a flicker. */
+const PALE_AFTER_MS = 300;
 /** Until the field that somebody typed in is there again. */
 const MOST_FRAMES = 30;
 
 const pressed = new Set<number>();
 let lastKeyAt = Number.NEGATIVE_INFINITY;
 let held: HeldInput | null = null;
-/** The turn of the drawing that the person has chosen is still to come. */
-let isNextAwaited = false;
 let holders = 0;
 let lastHold: Promise<void> = Promise.resolve();
 
@@ -81,9 +83,9 @@ export async function holdInput(): Promise<() => void> {
   return hold();
 }
 
-function hold(): () => void {
+function hold(isForNext = false): () => void {
   holders++;
-  held ??= new HeldInput();
+  held ??= new HeldInput(isForNext);
   return () => {
     holders--;
     if (holders > 0 || !held) return;
@@ -96,23 +98,25 @@ function hold(): () => void {
 }
 
 /**
- * For when the person has chosen another drawing and work still has the former one in front, which gets nothing more. All is
- * for the next one: of a text that was begun, no letter may be lost or taken for a command.
+ * For when the person has chosen another drawing and the former one is still in front, which gets nothing more. All is for the
+ * next one: of a text that was begun, no letter may be lost or taken for a command.
  */
-export async function holdForNext(): Promise<() => void> {
+export async function holdForNext(isAtOnce: boolean): Promise<() => void> {
   await lastHold;
+  // Work goes from drawing to drawing, and gives all back at its end.
+  if (isAtOnce && held?.isForNext === false) return () => {};
+  if (activeDrawing() === frontDrawing()) {
+    held?.end(); // the person has come back, or went where work was
+    held = null;
+    return () => {};
+  }
   held?.leave();
-  isNextAwaited = true;
-  const giveBack = hold();
-  return () => {
-    isNextAwaited = false;
-    giveBack();
-  };
+  return hold(true);
 }
 
 function isAtWork(): boolean {
   if (pressed.size > 0) return true;
-  const isWriting = textEditState().id !== null || (frontDrawing()?.typing.size ?? 0) > 0;
+  const isWriting = textEditState().id !== null || editsText(document.activeElement);
   return isWriting && performance.now() - lastKeyAt < REST_MS;
 }
 
@@ -124,20 +128,31 @@ interface HeldPress {
 
 class HeldInput {
   readonly #hand = new Hand();
-  #cover = isNextAwaited ? paleSheet() : coverSheet();
-  #isForNext = isNextAwaited;
+  #cover: HTMLElement | null;
   readonly #listening = new AbortController();
   readonly #releaseKeys = claimKeys();
-  #held: (KeyboardEvent | HeldPress)[] = [];
-  /** A press that began before ends where it began. */
-  #hasPress = false;
+  #held: (KeyboardEvent | ClipboardEvent | HeldPress)[] = [];
+  /** A press ends where it began, also when that was before. */
+  #isPressHeld = false;
+  /** What a press is done to again gets all of its drag, as with a captured pointer. */
+  #pressed: EventTarget | null = null;
+  readonly #unfollow = onFrontChange(() => this.isForNext && this.#cover?.remove());
+  readonly #limit = setTimeout(() => {
+    if (this.isForNext) return; // whoever doesn't want to wait chooses the former drawing again
+    this.#held = [];
+    this.end();
+  }, MOST_HOLD_MS);
+  isForNext: boolean;
 
-  constructor() {
+  constructor(isForNext: boolean) {
+    this.isForNext = isForNext;
+    this.#cover = isForNext ? paleSheet() : coverSheet();
     const options = { capture: true, passive: false, signal: this.#listening.signal };
     window.addEventListener("keydown", (event) => this.#holdKey(event), options);
+    window.addEventListener("paste", (event) => this.#holdPaste(event), options);
     for (const type of PRESSES) window.addEventListener(type, (event) => this.#holdPress(event as MouseEvent), options);
     for (const type of DROPPED)
-      window.addEventListener(type, (event) => !isMeant(event, OPEN_DIALOGS) && stop(event), options);
+      window.addEventListener(type, (event) => !isMeant(event, OPEN_PLACES) && stop(event), options);
   }
 
   /** The person goes to another drawing: what was held isn't for that one. */
@@ -145,50 +160,94 @@ class HeldInput {
     this.#held = [];
     this.#cover?.remove();
     this.#cover = paleSheet();
-    this.#isForNext = true;
+    this.isForNext = true;
+  }
+
+  /** While the next drawing is being opened, the rest of the window is there for people. */
+  #isBesideComing(event: Event): boolean {
+    return this.isForNext && !frontDrawing() && !isMeant(event, STAGE);
   }
 
   #holdKey(event: KeyboardEvent): void {
-    if ((isMeant(event, OPEN_DIALOGS) && canMeanText(event)) || isOpenCommand(event)) return;
-    stop(event);
+    if (event.isComposing || event.key === "Process") return; // the field has the letters in any case
+    const isForField = isMeant(event, OPEN_DIALOGS) || (editsText(event.target) && this.#isBesideComing(event));
+    if ((isForField && canMeanText(event)) || isOpenCommand(event)) return;
+    if (keyFromEvent(event) === "Ctrl+V") event.stopImmediatePropagation();
+    else stop(event);
     if (!MODIFIERS.includes(event.key)) this.#held.push(event);
   }
 
+  /** What is in the clipboard can be read only now. */
+  #holdPaste(event: ClipboardEvent): void {
+    if (isMeant(event, OPEN_PLACES)) return;
+    stop(event);
+    const clipboardData = new DataTransfer();
+    for (const type of ["text/plain", "text/html"])
+      clipboardData.setData(type, event.clipboardData?.getData(type) ?? "");
+    this.#held.push(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  }
+
   #holdPress(event: MouseEvent): void {
-    const { type, target } = event;
-    if (isMeant(event, OPEN_DIALOGS) || isMeant(event, ALWAYS_OPEN)) return;
-    if (type === "pointerdown") this.#hasPress = true;
-    if (PRESS_ENDS.includes(type) && !this.#hasPress) return;
+    const { type, target, buttons, isTrusted } = event;
+    if (type === "click" && !isTrusted) return; // the application begins a download
+    if (type === "wheel" && !isMeant(event, STAGE)) return; // a list may scroll
+    if (type === "pointerdown" || (buttons === 0 && ["pointermove", "wheel"].includes(type)))
+      this.#isPressHeld = !isMeant(event, OPEN_PLACES) && !this.#isBesideComing(event);
+    if (!this.#isPressHeld) return;
     stop(event);
     this.#held.push({ event, target: isMeant(event, STAGE) ? null : target });
   }
 
   async giveBack(): Promise<void> {
     try {
-      if (!this.#isForNext) await this.#hand.takeUp();
+      if (!this.isForNext) await this.#hand.takeUp();
     } finally {
-      this.#listening.abort();
-      this.#cover?.remove();
-      this.#releaseKeys();
+      this.end();
     }
+    if (activeDrawing() !== frontDrawing()) return; // the person has gone on
     // What was typed after a press on something that has gone was for that, and no command.
     let isPressLost = false;
     for (const held of this.#held) {
-      if (!(held instanceof KeyboardEvent)) isPressLost = !this.#pressAgain(held);
-      else if (!isPressLost) pressAnew([held]);
+      if ("event" in held) {
+        const isDone = this.#pressAgain(held);
+        if (held.event.type === "pointerdown") isPressLost = !isDone;
+      } else if (isPressLost) continue;
+      else if (held instanceof KeyboardEvent) pressAnew([held]);
+      else pasteAgain(held);
     }
+  }
+
+  end(): void {
+    if (this.#listening.signal.aborted) return;
+    this.#listening.abort();
+    this.#unfollow();
+    clearTimeout(this.#limit);
+    this.#cover?.remove();
+    this.#releaseKeys();
   }
 
   /** False when nothing is there that could take it. */
   #pressAgain({ event, target }: HeldPress): boolean {
     if (!target && !this.#cover) return false; // the person saw another sheet
-    const element = target ?? document.elementFromPoint(event.clientX, event.clientY);
+    const isDrag = PRESS_ENDS.includes(event.type) || (event.type === "pointermove" && event.buttons !== 0);
+    const element = isDrag ? this.#pressed : (target ?? document.elementFromPoint(event.clientX, event.clientY));
+    if (event.type === "pointerdown") this.#pressed = element;
     if (!(element instanceof HTMLElement || element instanceof SVGElement) || !element.isConnected) return false;
     const Kind = event.constructor as typeof PointerEvent;
-    element.dispatchEvent(new Kind(event.type, event));
+    const again = new Kind(event.type, event);
+    Object.defineProperty(again, "timeStamp", { value: event.timeStamp }); // a slow press is no tap
+    const isLeftToBrowser = element.dispatchEvent(again);
+    if (event instanceof WheelEvent && isLeftToBrowser) drawingPlace()?.input.scrollBy(event.deltaX, event.deltaY);
     if (event.type === "click" && isTextEntryTarget(element)) element.focus();
     return true;
   }
+}
+
+/** On the sheet the key alone is a command. */
+function pasteAgain(event: ClipboardEvent): void {
+  const field = document.activeElement;
+  if (!editsText(field) || !field?.dispatchEvent(event)) return;
+  document.execCommand("insertText", false, event.clipboardData?.getData("text/plain"));
 }
 
 function isMeant({ target }: Event, places: string): boolean {
@@ -198,7 +257,7 @@ function isMeant({ target }: Event, places: string): boolean {
 function isOpenCommand(event: KeyboardEvent): boolean {
   const match = matchShortcut(shortcutCommands(), viewerStore.get().shortcuts, keyFromEvent(event));
   const id = match.kind === "command" ? match.id : builtInCommandOf(keyFromEvent(event));
-  return id !== null && OPEN_COMMANDS.includes(id);
+  return id !== null && needsNoDrawing(id);
 }
 
 function stop(event: Event): void {
@@ -263,14 +322,16 @@ function coverSheet(): HTMLElement | null {
 function paleSheet(): HTMLElement | null {
   const sheet = drawingPlace()?.input;
   const cover = sheet ? coverOf(sheet) : null;
-  if (cover) cover.style.background = "rgb(255 255 255 / 0.6)";
+  if (!cover) return null;
+  cover.style.background = "rgb(255 255 255 / 0.6)";
+  cover.animate([{ opacity: 0 }, { opacity: 1 }], { delay: PALE_AFTER_MS, duration: 150, fill: "backwards" });
   return cover;
 }
 
 function coverOf(sheet: HTMLElement): HTMLElement {
   const cover = document.createElement("div");
   const { clientWidth: width, clientHeight: height } = sheet;
-  cover.style.cssText = `position:absolute;z-index:2;left:0;top:0;width:${width}px;height:${height}px;cursor:progress`;
+  cover.style.cssText = `position:absolute;z-index:2;left:0;top:0;width:${width}px;height:${height}px;cursor:progress;touch-action:none`;
   sheet.after(cover);
   return cover;
 }

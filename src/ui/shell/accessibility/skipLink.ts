@@ -1,7 +1,5 @@
 import "./accessibility.css";
-import { focusDrawing, isLayerOpen } from "@app/widgets/view-aids/drawingPlace";
-
-const BARS = '[role="toolbar"], .tools-row, .appbar, .header';
+import { focusDrawing, isLayerOpen, isOnBar } from "@app/widgets/view-aids/drawingPlace";
 
 /** Goes to the button of the passing message, which stays while that has the focus. */
 export const MESSAGE_KEY = "Shift+F6";
@@ -46,9 +44,4 @@ function skipLink(): HTMLAnchorElement {
     focusDrawing();
   });
   return link;
-}
-
-function isOnBar(target: EventTarget | null): boolean {
-  const control = target instanceof Element ? target.closest('button, [role="tab"]') : null;
-  return Boolean(control?.closest(BARS));
 }

@@ -143,6 +143,23 @@ test("keys of the whole window", async () => {
   expect([press("Escape"), appStore.get().popup, press("Escape")]).toEqual(["", null, "selectMarkups "]);
 });
 
+test("Escape leads from a bar to the drawing, and only after a press of the pointer lets go of what is selected", () => {
+  appStore.set({ doc: READY, selection: ["a"] });
+  const bar = document.createElement("div");
+  bar.role = "toolbar";
+  const button = document.createElement("button");
+  bar.append(button);
+  host.append(bar);
+  const page = document.documentElement;
+  viewerStore.set({ textSelection: { page: 0, text: "Door" } as never });
+  page.toggleAttribute("data-by-key", true); // the focus has come by a key
+  expect([press("Escape", button), viewerStore.get().textSelection?.text]).toEqual(["", "Door"]);
+  viewerStore.set({ textSelection: null });
+  page.toggleAttribute("data-by-key", false);
+  expect(press("Escape", button)).toBe("selectMarkups ");
+  bar.remove();
+});
+
 test("fields keep their keys, menus their letters, and a dialog what lies behind it", () => {
   appStore.set({ doc: READY, selection: ["a"] });
   const pressIn = (html: string) => {

@@ -13,6 +13,7 @@ import { handleViewKey, isFieldsKey } from "@app/ui/menus/commands/viewKeys";
 import { copySelectedText } from "@app/ui/sheet/menu-actions/copySelectedText";
 import { hintNoTextCopy } from "@app/ui/sheet/noTextHints";
 import { isModalOpen } from "@app/widgets/view-aids/dialogFocus";
+import { leavesBar } from "@app/widgets/view-aids/drawingPlace";
 
 /** What a key does. The browser does nothing with it then, unless it says otherwise. */
 interface KeyAction {
@@ -72,6 +73,7 @@ function actionOf(event: KeyboardEvent): KeyAction | null {
   // In a field, too, the browser would else enlarge the whole page.
   const isZoom = id !== null && zoomKeyCommands.has(id) && !canMeanText(event);
   if (!isZoom && isFieldsOwn(event, id === "undo" || id === "redo")) return isNeverBrowsers ? NOTHING : null;
+  if (leavesBar(event) && !appStore.get().popup) return null;
   if (handleFormKey(event)) return null;
   const hasMod = event.ctrlKey || event.metaKey;
   if (!hasMod && (event.altKey || callEngine("Using a key", (adapter) => adapter.toolsJustHandledKey(event.key)))) {

@@ -7,13 +7,16 @@ import { square, TestPerson } from "@app/collab/session/testPerson";
 import { joinSession } from "@app/collab/session/view/joinSession";
 import { playInPage } from "@app/collab/test-server/playInPage";
 import { TestSessionServer } from "@app/collab/test-server/TestSessionServer";
+import { openBytes } from "@app/drawings/opening/openBytes";
 import { appStore } from "@app/state/app-store/appStore";
 import { comingDrawing } from "@app/state/comingDrawing";
 import { isUnsaved } from "@app/state/drawing/changes";
 import { frontDrawing } from "@app/state/drawing/front";
-import { hubStore, navigateHub } from "@app/state/hubStore";
+import { goTo } from "@app/state/engine-access/engineCommands";
+import { hubStore, navigateHub, openHubDialog } from "@app/state/hubStore";
 import { showRightPanel } from "@app/state/sidePanels";
 import { testForm } from "@quorvel/forms/fields/testForm";
+import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { unzipSync } from "fflate";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
@@ -88,6 +91,27 @@ test("a session is started in its screen, others are let in, and all its drawing
   const isMarkedUp = Object.values(files).map((file) => new TextDecoder("latin1").decode(file).includes("/Square"));
   expect(isMarkedUp).toEqual([true, false, false, false]);
   guest.connection.stop();
+});
+
+test("whoever starts a session with the drawing in front goes on in its copy, where they were", async () => {
+  const own = (await openBytes(testDrawing(["", "", ""]), "Plan.pdf"))!;
+  goTo(2);
+  await soon(() => expect(appStore.get().page).toBe(2));
+  own.store.add(square("mine"));
+  openHubDialog("create-session");
+  await button("The open drawing").click();
+  await button("Start").click();
+  await soon(() => expect(liveStore.get()?.docId).toBeTruthy());
+  expect([frontDrawing() === own, frontDrawing()!.name, appStore.get().page]).toEqual([false, "Plan.pdf", 2]);
+  const mark = (name: string) => page.getByRole("tab", { name }).getByLabelText("In the live session");
+  await expect.element(mark("Plan.pdf (2)")).toBeVisible();
+  expect(page.getByLabelText("In the live session").all()).toHaveLength(1);
+  appStore.set({ toast: null }); // the code of the session was told first
+  await soon(() =>
+    expect(toast()).toBe(
+      "Go on here: this Plan.pdf is the session's. Your own stays in its tab, with its unsaved changes.",
+    ),
+  );
 });
 
 test("the panel of the session and those at the right take each other's place", async () => {

@@ -14,15 +14,19 @@ export interface Sheet {
   readonly grid: Grid;
 }
 
-/** Writes pages as a workbook with a sheet for each. */
-export function toXlsx(pages: readonly PageReading[]): Uint8Array {
+/** Writes pages as a workbook with a sheet for each. For `numbers` see `WritingRequest`. */
+export function toXlsx(pages: readonly PageReading[], numbers?: ReadonlyMap<string, string>): Uint8Array {
   const read = pages.length > 0 ? pages : [EMPTY_PAGE];
-  return writeWorkbook(read.map((page, index) => ({ name: `Page ${index + 1}`, grid: gridCells(page) })));
+  return writeWorkbook(
+    read.map((page, index) => ({ name: `Page ${index + 1}`, grid: gridCells(page) })),
+    numbers,
+  );
 }
 
-export function writeWorkbook(sheets: readonly Sheet[]): Uint8Array {
+export function writeWorkbook(sheets: readonly Sheet[], numbers?: ReadonlyMap<string, string>): Uint8Array {
   const styles = new CellStyles();
-  const numberOf = numberReader(sheets.flatMap(({ grid }) => grid.rows.flat().map(({ text }) => text)));
+  const texts = sheets.flatMap(({ grid }) => grid.rows.flat().map(({ text }) => text));
+  const numberOf = numberReader(texts, numbers);
   const parts = sheets.map(
     ({ grid }, index): PackagePart => [`xl/worksheets/sheet${index + 1}.xml`, sheetXml(grid, styles, numberOf)],
   );

@@ -19,10 +19,17 @@ const MAX_DIGITS = 15;
 /** What it shows of one without being told how: it would write 4006381333931 as 4.00638E+12. */
 const MAX_PLAIN_DIGITS = 11;
 
-/** Reads the numbers among the cells of one file, which tell together how it writes them. */
-export function numberReader(cells: readonly string[]): (text: string) => WrittenNumber | null {
+/** Reads the numbers among the cells of one file, which tell together how it writes them; of `known` ones that is known. */
+export function numberReader(
+  cells: readonly string[],
+  known: ReadonlyMap<string, string> = new Map(),
+): (text: string) => WrittenNumber | null {
   const hasDecimalCommas = cells.some((text) => DECIMAL_COMMA.test(text) || DOTTED_THOUSANDS.test(text));
-  return (text) => (hasDecimalCommas && MAYBE_THOUSANDS.test(text) ? null : writtenNumber(text));
+  return (text) => {
+    const number = known.get(text);
+    if (number !== undefined) return writtenNumber(number);
+    return hasDecimalCommas && MAYBE_THOUSANDS.test(text) ? null : writtenNumber(text);
+  };
 }
 
 /** A text as the number that it means; null for any other, and for codes that a number would shorten. */

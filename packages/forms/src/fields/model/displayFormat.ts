@@ -13,6 +13,8 @@ export interface ValueFormat {
   toValue(typed: string): string;
   /** What the field takes, where the value is nothing of the kind: it stays as it was typed. */
   fault(value: string): string | null;
+  /** What stands before the decimals; missing where values are no numbers. */
+  readonly decimalMark?: "," | ".";
 }
 
 const NUMBER_FORMAT =
@@ -46,6 +48,13 @@ export function valueFormat({ actions }: Pick<FormField, "actions">): ValueForma
 /** Whether a script shows the value in a way that we can't tell. */
 export function hasUnknownFormat(field: Pick<FormField, "actions">): boolean {
   return (field.actions.F?.length ?? 0) > 0 && valueFormat(field) === AS_TYPED;
+}
+
+/** What a number field shows, with a decimal point, commas between thousands and a minus; null for other fields. */
+export function withDecimalPoint(field: Pick<FormField, "actions">, shown: string): string | null {
+  const { decimalMark } = valueFormat(field);
+  if (!decimalMark) return null;
+  return shown.replace(/[.,']/g, (mark) => (mark === decimalMark ? "." : ",")).replace(/^\((.*)\)$/, "-$1");
 }
 
 /** The number that a value stands for: with a decimal point, and perhaps with commas between thousands. */
@@ -118,6 +127,7 @@ function numberFormat({ style, unit, example, show }: NumberFacts): ValueFormat 
   // Other programs write some values as people type them.
   const read = (value: string) => numberOf(value) ?? numberOf(toValue(value));
   return {
+    decimalMark: hasComma ? "," : ".",
     show(text) {
       const value = read(text);
       return value === null ? text : show(value);

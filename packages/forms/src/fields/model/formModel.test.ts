@@ -73,6 +73,26 @@ test.each([
   expect(form.displayValue("a")).toBe(shown);
 });
 
+test("what number fields show is known with a decimal point, too", async () => {
+  const formats = {
+    a: ['AFNumber_Format(2, 2, 2, 0, " €", false);', "-1234.5"],
+    b: ['AFNumber_Format(3, 3, 0, 0, "", false);', "1.135"],
+    c: ['AFNumber_Format(2, 0, 0, 0, "", false);', "1234.5"],
+    d: ['AFDate_FormatEx("dd.mm.yyyy");', "1.2.27"],
+    e: ['AFNumber_Format(3, 2, 0, 0, "", false);', "7.125"],
+    f: ['AFNumber_Format(0, 0, 0, 0, "", false);', "7125"],
+  };
+  const form = await modelOf(
+    Object.entries(formats).map(([name, [format, value]]) => widget(name, { value, actions: { F: script(format!) } })),
+  );
+  expect([...form.shownNumbers]).toEqual([
+    ["(1.234,50 €)", "-1,234.50 €"],
+    ["1,135", "1.135"],
+    ["1,234.50", "1,234.50"],
+    ["7,125", ""],
+  ]);
+});
+
 test.each([
   ['AFNumber_Format(2, 0, 0, 0, "$", true)', "1.250,50", "Enter a number, such as 1,250.50."],
   ['AFNumber_Format(2, 0, 0, 0, "$", true)', "$ 1,250.50", null],

@@ -1,7 +1,7 @@
 import { Emitter } from "@quorvel/core/events/emitter";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
 import type { PageWidget } from "@quorvel/viewer/document/widgets/widgetRecords";
-import { hasUnknownFormat, numberOf, valueFormat } from "./displayFormat";
+import { hasUnknownFormat, numberOf, valueFormat, withDecimalPoint } from "./displayFormat";
 import { newFieldNames } from "./formDesign";
 import {
   chosenOf,
@@ -190,6 +190,19 @@ export class FormModel {
         : (field.options.find((option) => option.value === value)?.display ?? value),
     );
     return field.type === "text" ? valueFormat(field).show(texts.join("")) : texts.join(", ");
+  }
+
+  /** What the number fields show, each text with the same number as `withDecimalPoint` writes it. */
+  get shownNumbers(): ReadonlyMap<string, string> {
+    const numbers = new Map<string, string>();
+    for (const field of this.fields) {
+      const shown = field.type === "text" && this.displayValue(field.name);
+      const number = shown && withDecimalPoint(field, shown);
+      if (!shown || !number) continue;
+      // "1,135" in two fields can be two numbers: nobody can tell which is meant.
+      numbers.set(shown, (numbers.get(shown) ?? number) === number ? number : "");
+    }
+    return numbers;
   }
 
   /** The value of a text field or dropdown as people change it. */

@@ -123,7 +123,7 @@ describe("the check of files that are kept", () => {
   });
 });
 
-test("fonts can be mended when a face stands ready for each, else those that have none are named", async () => {
+test("fonts can be mended when a face stands ready for each", async () => {
   const font = (name: string) => `/${name} << /Type /Font /Subtype /Type1 /BaseFont /${name} >>`;
   const judged = async (...names: string[]) => {
     const bytes = testPdf({ 3: testPage(`/Resources << /Font << ${names.map(font).join(" ")} >> >>`) });
@@ -132,5 +132,10 @@ test("fonts can be mended when a face stands ready for each, else those that hav
     return [fixable, ...objects];
   };
   expect(await judged("Helvetica-Bold")).toEqual([true, "Helvetica-Bold"]);
-  expect(await judged("Helvetica-Bold", "Helvetica", "Courier")).toEqual([false, "Helvetica", "Courier"]);
+  expect(await judged("Helvetica-Bold", "Helvetica", "Courier")).toEqual([
+    false,
+    "Helvetica-Bold",
+    "Helvetica",
+    "Courier",
+  ]);
 });

@@ -8,7 +8,7 @@ import { Findings } from "./checkReport";
 
 /**
  * Finds the fonts that something drawn may use and that aren't in the file; those that forms only keep ready for typing don't
- * count. Answers whether a face stands ready for each of them: else it names those that have none, which stand in the way.
+ * count. Answers whether a face stands ready for each of them.
  */
 export function checkFonts(
   parts: readonly ContentPart[],
@@ -19,14 +19,11 @@ export function checkFonts(
   const missing = [...lists]
     .flatMap((list) => list.keys().map((key) => list.lookup(key)))
     .filter((font): font is PDFDict => font instanceof PDFDict && !isFontEmbedded(font));
-  const irreplaceable = missing.filter((font) => {
+  for (const font of missing) findings.add("fonts", nameEntry(font, "BaseFont") ?? "font");
+  return missing.every((font) => {
     const face = standInFace(font);
-    return !face || !files?.[face];
+    return face && files?.[face];
   });
-  for (const font of irreplaceable.length > 0 ? irreplaceable : missing) {
-    findings.add("fonts", nameEntry(font, "BaseFont") ?? "font");
-  }
-  return irreplaceable.length === 0;
 }
 
 const FAULTS: Readonly<Record<LetterFault["kind"], string>> = {
