@@ -1,7 +1,7 @@
 import type { DetailShape, MeasureDetails } from "@app/model/measuring/measureDetails";
 import { decimalPlacesOf, isFractionPrecision } from "@app/model/measuring/rules/precisionChoices";
 import type { Point } from "@quorvel/core/geometry/geometry";
-import { normaliseDegrees, radToDeg } from "@quorvel/core/geometry/numbers";
+import { normaliseDegrees, radToDeg, roundTo } from "@quorvel/core/geometry/numbers";
 import { dotProduct, pointDistance, subtractPoints } from "@quorvel/core/geometry/point";
 import { convertLength, type LengthUnit } from "@quorvel/measure/units/units";
 import { precisionLabel } from "./precisionOptions";
@@ -103,7 +103,7 @@ function shapeFields(shape: DetailShape | null, input: DetailInput): DetailField
   switch (shape?.kind) {
     case "distance": {
       const { start, end } = shape;
-      const degrees = (Math.round(angleBetween(start, end) * 100) / 100) % 360; // else a level line may read 360.00°
+      const degrees = roundTo(angleBetween(start, end), 2) % 360; // else a level line may read 360.00°
       const raw = pointDistance(start, end) * metresPerPoint;
       return [
         hasScale ? { ...value, raw, edit: "length" } : value,

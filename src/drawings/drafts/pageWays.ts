@@ -136,7 +136,8 @@ export function isSameBeside(a: readonly XmlElement[], b: readonly XmlElement[])
   return texts(a) === texts(b);
 }
 
-function entriesOf(element: XmlElement): Entry[] | null {
+/** Null for an element that holds no list. */
+export function entriesOf(element: XmlElement): Entry[] | null {
   const list = parseJson(textOf(element));
   return Array.isArray(list) ? list.filter(isPlainObject) : null;
 }

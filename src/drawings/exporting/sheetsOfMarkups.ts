@@ -17,17 +17,14 @@ import {
   makeJsonElement,
   parseXml,
   serializeXml,
-  textOf,
   withAttribute,
   type XmlElement,
 } from "@quorvel/core/guardedXml";
 import { isSameList } from "@quorvel/core/isSameList";
 import { linkFromXfdf, linkWithPage } from "@quorvel/core/links/linkRecord";
 import { type PageIndex, pageNumberOf } from "@quorvel/core/pageCounting";
-import { parseJson } from "@quorvel/core/parseJson";
-import { isPlainObject } from "@quorvel/core/plainObject";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
-import { movedBeside, type PageWay } from "../drafts/pageWays";
+import { entriesOf, movedBeside, type PageWay } from "../drafts/pageWays";
 import { drawingBaseName } from "./downloads";
 
 /**
@@ -230,10 +227,10 @@ function otherFileText(xfdf: string, drawingName: string): string {
 
 function toldSheets(root: XmlElement): NamedSheet[] {
   const element = childNamed(root, SHEETS);
-  const list = element && parseJson(textOf(element));
+  const list = (element && entriesOf(element)) ?? [];
   const nameIn = (value: unknown) => (typeof value === "string" ? value.slice(0, MAX_NAME) : null);
-  return (Array.isArray(list) ? list.slice(0, MOST_SHEETS) : []).flatMap((entry) => {
-    if (!isPlainObject(entry) || !Number.isSafeInteger(entry.page) || Number(entry.page) < 0) return [];
+  return list.slice(0, MOST_SHEETS).flatMap((entry) => {
+    if (!Number.isSafeInteger(entry.page) || Number(entry.page) < 0) return [];
     return [{ page: Number(entry.page), number: nameIn(entry.number), title: nameIn(entry.title) }];
   });
 }

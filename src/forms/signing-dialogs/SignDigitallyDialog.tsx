@@ -1,4 +1,3 @@
-import { wait } from "@quorvel/core/events/wait";
 import "./signingDialogs.css";
 import { showToast } from "@app/state/app-store/toasts";
 import { useAppStore } from "@app/state/app-store/useAppStore";
@@ -10,6 +9,7 @@ import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { CheckRow, Choice } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
 import { Notice } from "@app/widgets/notices";
+import { wait } from "@quorvel/core/events/wait";
 import type { DocMdpLevel } from "@quorvel/forms/digital/verification/revisions/signaturesAndChanges";
 import { type ReactNode, useEffect, useId, useState } from "react";
 import { useForms } from "../formsStore";

@@ -69,6 +69,11 @@ export class TextForms {
     return isStandard(letter) || this.fonts.fallbacksFor(font).some((face) => face.hasAll(letter));
   }
 
+  /** With a question mark for each letter that no font has. */
+  drawable(text: string, font: MarkupFont): string {
+    return Array.from(text, (letter) => (this.has(letter, font) ? letter : "?")).join("");
+  }
+
   width(line: FormLine): number {
     return layOutText(itemOf(line), this.fonts)[0].width;
   }

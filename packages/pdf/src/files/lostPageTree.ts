@@ -76,20 +76,28 @@ function largestTree(objects: PdfObjects, found: readonly Found[]): PdfRef | nul
   return largest.ref;
 }
 
+/** The entries of a page for another place in the tree, with all that it has from those above it. */
+export function pageEntriesBelow(
+  parent: PdfRef,
+  objects: PdfObjects,
+  page: PdfDict,
+  ref: PdfRef,
+): Map<string, PdfValue> {
+  const entries = new Map(page.entries).set("Parent", parent);
+  for (const key of INHERITED_KEYS) {
+    const value = nearestValue(withAncestors(objects, page, ref), key);
+    if (value !== undefined) entries.set(key, value);
+  }
+  return entries;
+}
+
 /** Of all pages, in the order of their numbers; null where there are none. */
 function newTree(objects: PdfObjects, found: readonly Found[], trunk: PdfRef) {
   const certain = found.filter((one) => isOfType(objects, one, "Page") && !isCatalogue(one));
   // Of a page that was damaged itself, what it is may be lost.
   const pages = certain.length > 0 ? certain : found.filter(({ dict }) => looksLikePage(dict));
   if (pages.length === 0) return null;
-  const leaves = pages.map(({ ref, dict }) => {
-    const entries = new Map(dict.entries).set("Parent", trunk);
-    for (const key of INHERITED_KEYS) {
-      const value = nearestValue(withAncestors(objects, dict, ref), key);
-      if (value !== undefined) entries.set(key, value);
-    }
-    return itemOf(ref, entries);
-  });
+  const leaves = pages.map(({ ref, dict }) => itemOf(ref, pageEntriesBelow(trunk, objects, dict, ref)));
   const entries: [string, PdfValue][] = [
     ["Type", nameValue("Pages")],
     ["Kids", pages.map(({ ref }) => ref)],

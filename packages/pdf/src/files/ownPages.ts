@@ -10,8 +10,7 @@ import {
 } from "../objects/syntax/pdfValue";
 import type { CopyItem } from "../security/document-security/fileWriter";
 import { unusedNumber, withObjects } from "./lostEnd";
-import { INHERITED_KEYS } from "./lostPageTree";
-import { nearestValue, withAncestors } from "./page-readers/inheritance";
+import { pageEntriesBelow } from "./lostPageTree";
 
 /** A small file can lead to one page with thousands of annotations from thousands of places. */
 const MOST_COPIES = 50_000;
@@ -64,11 +63,7 @@ class PageCopies {
     const listed = objects.array(dict.entries.get("Annots")) ?? [];
     if (dict.stream || items.length + listed.length >= MOST_COPIES) return page;
     const copy = this.#newRef();
-    const entries = new Map(dict.entries).set("Parent", parent);
-    for (const key of INHERITED_KEYS) {
-      const value = nearestValue(withAncestors(objects, dict, page), key);
-      if (value !== undefined) entries.set(key, value);
-    }
+    const entries = pageEntriesBelow(parent, objects, dict, page);
     for (const key of TAG_KEYS) entries.delete(key);
     if (listed.length > 0) entries.set("Annots", this.#annotations(listed, copy));
     items.push({ num: copy.num, gen: 0, value: dictValue(entries) });

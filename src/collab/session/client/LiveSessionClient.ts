@@ -33,11 +33,12 @@ import { type Claim, isChangeRequest } from "../shared-markups/ChangeRequests";
 import { LiveSessionState } from "../shared-markups/LiveSessionState";
 import type { RemoteChange } from "../shared-markups/RemoteNews";
 import type { KeptChange } from "../shared-markups/unansweredChange";
-import { DeletedByOthers } from "./deletedByOthers";
+import { type DeletedMarkup, tellDeletedByOthers } from "./deletedByOthers";
 import { markupsOfFile } from "./fileMarkups";
+import { GatheredNews } from "./GatheredNews";
 import { isKnownAuthor, keepAuthor } from "./knownAuthors";
 import { currentLiveClient, liveSavingOf, liveStore, setCurrentLiveClient } from "./liveStore";
-import { MarkupAlerts } from "./markupAlerts";
+import { type AlertedMarkup, alertText } from "./markupAlerts";
 import { ReadRevisions } from "./readMarks";
 import { SessionConnection } from "./SessionConnection";
 import { SharedSheets } from "./SharedSheets";
@@ -65,8 +66,20 @@ interface FetchedDocument {
 export class LiveSessionClient {
   readonly #state: LiveSessionState;
   readonly #connection: SessionConnection;
-  readonly #alerts: MarkupAlerts;
-  readonly #deletions: DeletedByOthers;
+  readonly #alerts = new GatheredNews<AlertedMarkup>((markups) => {
+    const text = alertText(markups, {
+      person: this.nameOf,
+      drawing: (docId) => this.#document(docId)?.name,
+      docInFront: () => this.#inFront?.docId ?? null,
+    });
+    showToast(text);
+  });
+  readonly #deletions = new GatheredNews<DeletedMarkup>((deleted) =>
+    tellDeletedByOthers(deleted, this.#state, {
+      person: this.nameOf,
+      openDrawing: (docId) => [...this.#sheets.values()].find((sheets) => sheets.docId === docId)?.drawing,
+    }),
+  );
   readonly #reads = new ReadRevisions();
   /** The session's documents that are open here, or were. */
   readonly #sheets = new Map<Drawing, SharedSheets>();
@@ -119,7 +132,7 @@ export class LiveSessionClient {
       apply: (change) => this.#apply(change),
       notice: (text, kind) => showToast(text, kind === "conflict" ? "error" : "info"),
       changed: this.#publishSoon,
-      deleted: (markups, by) => this.#deletions.add(markups, by),
+      deleted: (markups, by) => this.#deletions.add(markups.map((markup) => ({ markup, by }))),
       ended: (reason) => this.#end(reason),
     });
     this.#endVisit = beginVisit(this.#state.changes.visit);
@@ -132,15 +145,6 @@ export class LiveSessionClient {
       prepare: (messages) => this.#prepare(messages),
       heard: (messages) => this.#hear(messages),
       lost: () => liveStore.patch({ status: "offline", pending: this.#state.changes.pending }),
-    });
-    this.#alerts = new MarkupAlerts({
-      person: this.nameOf,
-      drawing: (docId) => this.#document(docId)?.name,
-      docInFront: () => this.#inFront?.docId ?? null,
-    });
-    this.#deletions = new DeletedByOthers(this.#state, {
-      person: this.nameOf,
-      openDrawing: (docId) => [...this.#sheets.values()].find((sheets) => sheets.docId === docId)?.drawing,
     });
   }
 
@@ -591,7 +595,7 @@ export class LiveSessionClient {
 
   #alert({ docId, page, parentId, rev, deleted }: SessionMarkup, by: string): void {
     const isNew = !deleted && rev === 1 && by !== this.me();
-    if (isNew && this.canDo("markupAlert")) this.#alerts.add({ by, docId, page, isReply: parentId !== null });
+    if (isNew && this.canDo("markupAlert")) this.#alerts.add([{ by, docId, page, isReply: parentId !== null }]);
   }
 
   // ---- What the person takes along

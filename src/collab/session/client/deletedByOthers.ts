@@ -5,53 +5,30 @@ import { tellDeletion } from "../../tellDeletion";
 import type { SessionMarkup } from "../protocol/sessionRecords";
 import type { LiveSessionState } from "../shared-markups/LiveSessionState";
 
-interface DeletedMarkup {
+export interface DeletedMarkup {
   /** The person's own, or an answer to one. */
   readonly markup: SessionMarkup;
   /** An attendee's id; null where nobody tells. */
   readonly by: string | null;
 }
 
-/** What comes within so many milliseconds is told together. */
-const GATHERING = 800;
-
 /** Tells the person what the session's owner, or somebody with full control, has deleted of theirs. */
-export class DeletedByOthers {
-  #gathered: readonly DeletedMarkup[] = [];
-  #timer: ReturnType<typeof setTimeout> | undefined;
-
-  constructor(
-    private readonly state: LiveSessionState,
-    private readonly names: { person(id: string): string; openDrawing(docId: string): Drawing | undefined },
-  ) {}
-
-  add(markups: readonly SessionMarkup[], by: string | null): void {
-    this.#gathered = [...this.#gathered, ...markups.map((markup) => ({ markup, by }))];
-    this.#timer ??= setTimeout(() => this.#tell(), GATHERING);
-  }
-
-  stop(): void {
-    clearTimeout(this.#timer);
-    this.#timer = undefined;
-    this.#gathered = [];
-  }
-
-  #tell(): void {
-    const { state, names } = this;
-    const gathered = this.#gathered;
-    this.stop();
-    for (const [docId, deleted] of groupBy(gathered, ({ markup }) => markup.docId)) {
-      const drawing = names.openDrawing(docId);
-      if (!drawing) continue;
-      const markups = deleted.map(({ markup }) => markup);
-      const people = new Set(deleted.map(({ by }) => (by === null ? "Somebody" : names.person(by))));
-      const deletion = {
-        by: people.size === 1 ? [...people][0]! : "Somebody",
-        count: markups.filter(({ owner }) => owner === state.you?.id).length,
-        bringBack: () => state.bringBack(markups),
-        deleteAgain: () => state.deleteAgain(markups),
-      };
-      tellDeletion(drawing, deletion, (text, action) => showToast(text, "info", action));
-    }
+export function tellDeletedByOthers(
+  gathered: readonly DeletedMarkup[],
+  state: LiveSessionState,
+  names: { person(id: string): string; openDrawing(docId: string): Drawing | undefined },
+): void {
+  for (const [docId, deleted] of groupBy(gathered, ({ markup }) => markup.docId)) {
+    const drawing = names.openDrawing(docId);
+    if (!drawing) continue;
+    const markups = deleted.map(({ markup }) => markup);
+    const people = new Set(deleted.map(({ by }) => (by === null ? "Somebody" : names.person(by))));
+    const deletion = {
+      by: people.size === 1 ? [...people][0]! : "Somebody",
+      count: markups.filter(({ owner }) => owner === state.you?.id).length,
+      bringBack: () => state.bringBack(markups),
+      deleteAgain: () => state.deleteAgain(markups),
+    };
+    tellDeletion(drawing, deletion, (text, action) => showToast(text, "info", action));
   }
 }

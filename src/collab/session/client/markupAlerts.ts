@@ -1,4 +1,3 @@
-import { showToast } from "@app/state/app-store/toasts";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 
 export interface AlertedMarkup {
@@ -16,34 +15,7 @@ export interface AlertNames {
   readonly docInFront: () => string | null;
 }
 
-/** What comes within so many milliseconds is told together. */
-const GATHERING = 800;
-
-/** Tells the person of new markups of the others. */
-export class MarkupAlerts {
-  #gathered: readonly AlertedMarkup[] = [];
-  #timer: ReturnType<typeof setTimeout> | undefined;
-
-  constructor(private readonly names: AlertNames) {}
-
-  add(markup: AlertedMarkup): void {
-    this.#gathered = [...this.#gathered, markup];
-    this.#timer ??= setTimeout(() => this.#tell(), GATHERING);
-  }
-
-  stop(): void {
-    clearTimeout(this.#timer);
-    this.#timer = undefined;
-    this.#gathered = [];
-  }
-
-  #tell(): void {
-    const gathered = this.#gathered;
-    this.stop();
-    showToast(alertText(gathered, this.names));
-  }
-}
-
+/** Tells of new markups of the others. */
 export function alertText(markups: readonly AlertedMarkup[], names: AlertNames): string {
   const people = joinNames([...new Set(markups.map(({ by }) => names.person(by)))]);
   const [first] = markups;

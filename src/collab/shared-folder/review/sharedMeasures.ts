@@ -1,12 +1,11 @@
 import { SCALES, VIEWPORTS } from "@app/adapter/markups/exchange/drawingElements";
-import type { PageWay } from "@app/drawings/drafts/pageWays";
+import { entriesOf, type PageWay } from "@app/drawings/drafts/pageWays";
 import { countText } from "@app/model/wording";
 import type { PageScales } from "@app/state/app-store/appState";
 import { parseViewport, type SavedViewport, savedViewport } from "@quorvel/annotations/model/quantities/viewports";
 import { readPageScales } from "@quorvel/annotations/pdf/page-measures/pageScales";
-import { textOf, type XmlElement } from "@quorvel/core/guardedXml";
+import type { XmlElement } from "@quorvel/core/guardedXml";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { type DrawingScale, metresPerPoint } from "@quorvel/measure/scales/drawingScale";
 import { shortHash } from "../shortHash";
@@ -128,8 +127,7 @@ export function measuresByPage(
 export function measuresInElements(elements: readonly XmlElement[], toFile: PageWay): MeasuresByPage {
   const listIn = (wanted: string) => {
     const element = elements.find(({ name }) => name === wanted);
-    const list = element && parseJson(textOf(element));
-    return Array.isArray(list) ? list : [];
+    return (element && entriesOf(element)) ?? [];
   };
   const scales = readPageScales(listIn(SCALES), Number.POSITIVE_INFINITY).map(({ page, scale }) => [page, scale]);
   const viewports = listIn(VIEWPORTS).flatMap((entry) => parseViewport(entry, Number.POSITIVE_INFINITY) ?? []);

@@ -3,6 +3,7 @@ import type { SheetWay, SheetWays } from "@app/drawings/drafts/pageWays";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { Matrix, PageRotation, Point, Size } from "@quorvel/core/geometry/geometry";
 import { composeMatrices, IDENTITY_MATRIX, transformPoint } from "@quorvel/core/geometry/matrix";
+import { pointDistance } from "@quorvel/core/geometry/point";
 import { type ReaderSpace, readerSpace } from "@quorvel/core/geometry/readerSpace";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { loadPdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
@@ -112,9 +113,7 @@ function showsSameTexts(before: readonly TextRun[], after: readonly TextRun[], w
   const places = textPlaces(after);
   const distances = [...textPlaces(before)].flatMap(([text, place]) => {
     const there = places.get(text);
-    if (!there) return [];
-    const { x, y } = transformPoint(way, place);
-    return Math.hypot(there.x - x, there.y - y);
+    return there ? pointDistance(there, transformPoint(way, place)) : [];
   });
   const astray = distances.filter((distance) => distance > reach).length;
   return distances.length >= LEAST_TEXTS && astray <= distances.length * MOST_ASTRAY;

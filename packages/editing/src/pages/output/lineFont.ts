@@ -43,7 +43,7 @@ export class LineFont {
     const { forms } = this;
     if (!forms?.isFor(text)) return this.#font.drawable(text);
     const { font } = lineOf(this.name, { text, size: 10, colour: BLACK });
-    return Array.from(text, (letter) => (forms.has(letter, font) ? letter : "?")).join("");
+    return forms.drawable(text, font);
   }
 
   width(text: string, size: number): number {

@@ -109,7 +109,10 @@ export function setLabelRange(
  * The ranges after a change of the page sequence: pages keep their labels, and new ones go on from the page before them.
  * Labels that only say the pages' numbers, as many files have them, are no names to keep.
  */
-export function remapLabelRanges(ranges: readonly LabelRange[], { oldCount, newToOld }: PageMap): LabelRange[] {
+export function remapLabelRanges(
+  ranges: readonly LabelRange[],
+  { oldCount, newToOld }: Pick<PageMap, "oldCount" | "newToOld">,
+): LabelRange[] {
   const labels = labelsByPage(oldCount, ranges);
   return labels.every(isJustNumber) ? [] : rangesOfPages(labels, newToOld);
 }

@@ -1,4 +1,5 @@
 import type { PageRotation, Rect } from "@quorvel/core/geometry/geometry";
+import { degToRad } from "@quorvel/core/geometry/numbers";
 import { rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { cssFont } from "@quorvel/fonts/measuring/text-width/cssFont";
 import type { PageWidget, WidgetAppearance } from "@quorvel/viewer/document/widgets/widgetRecords";
@@ -298,7 +299,7 @@ function turnedCopy(canvas: HTMLCanvasElement, rotation: PageRotation): HTMLCanv
   [copy.width, copy.height] = rotation % 180 === 0 ? [width, height] : [height, width];
   const context = copy.getContext("2d");
   context?.translate(copy.width / 2, copy.height / 2);
-  context?.rotate((rotation * Math.PI) / 180);
+  context?.rotate(degToRad(rotation));
   context?.drawImage(canvas, -width / 2, -height / 2);
   return copy;
 }

@@ -14,6 +14,7 @@ import { checkContentIsWhole, pageByIndex } from "@quorvel/editing/content/strea
 import type { CjkRegion } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk/cjkRegions";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { flowedEdit, writeFlowed } from "../flowing/flowText";
+import { MOST_EXTRA } from "../paragraphs/wrapParagraphs";
 import { type BoxPlace, rtlTexts } from "../right-to-left/addRightToLeftText";
 import { changedRtlLine } from "../right-to-left/changedLine";
 import { hasRightToLeftChars } from "../right-to-left/editDirection";
@@ -200,13 +201,10 @@ function editRightToLeftLines(
   return { bounds, substituted: false, face: null };
 }
 
-/** As a multiple of the size: a line with wider gaps is left ragged. */
-const MOST_GAP = 1.5;
-
 /** What is added to each blank of a line to fill the room that is left; 0 where that would tear it apart. */
 function gapsToFill(line: string, free: number, size: number): number {
   const extra = free / Math.max(1, line.split(" ").length - 1);
-  return free > 0 && extra < MOST_GAP * size ? extra : 0;
+  return free > 0 && extra < MOST_EXTRA * size ? extra : 0;
 }
 
 function editRightToLeftLine(

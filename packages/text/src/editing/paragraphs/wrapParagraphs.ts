@@ -46,7 +46,7 @@ const ROOM_FACTOR = 1.01;
 const ROOM_ALLOWANCE = 0.25;
 const LEAST_EXTRA = 0.01;
 /** As a multiple of the size: a line with wider gaps is left ragged. */
-const MOST_EXTRA = 1.5;
+export const MOST_EXTRA = 1.5;
 
 /** Breaks a text into lines and places them in their box. */
 export function wrapParagraphs(text: string, layout: ParagraphLayout): WrappedLine[] {

@@ -1,3 +1,4 @@
+import { clamp } from "@quorvel/core/geometry/numbers";
 import { isParsingTask, OperationLimit } from "./operationLimit";
 import { type Entries, onFirstDocument } from "./parsedDocument";
 
@@ -82,9 +83,7 @@ function limitRuns(): void {
 }
 
 function withinCodes(members: readonly unknown[]): unknown[] {
-  return members.map((member) =>
-    typeof member === "number" ? Math.max(-MAX_CODE, Math.min(member, MAX_CODE)) : member,
-  );
+  return members.map((member) => (typeof member === "number" ? clamp(member, -MAX_CODE, MAX_CODE) : member));
 }
 
 /** Past the end of a font the renderer takes the length of a name for -1, and steps back. */

@@ -7,13 +7,10 @@ import { pageForm } from "../../../pages/output/imposition";
 import { contentNumbers } from "../../../pages/output/pageDrawing";
 import { pageInfoOf } from "../../../pages/sequence/pageGeometry";
 import { readLabelRanges, remapLabelRanges, writeLabelRanges } from "../../../pages/sequence/pageLabels";
-import { mapOfPlan, planInsertBlank } from "../../../pages/sequence/pagePlan";
 import { checkContentIsWhole, pageByIndex } from "../../stream/pageContents";
 import { removeHiddenContent } from "../hiddenContent";
 
 const LEAST_SIDE = 1;
-/** For a plan that only tells where pages go. */
-const ANY_SIZE = { width: 612, height: 792 };
 const SHOWN_BOXES = ["CropBox", "TrimBox", "BleedBox", "ArtBox"];
 
 /** Narrows what a page shows, and gives the box that it has then. */
@@ -41,14 +38,17 @@ export async function snipToNewPage(
   const form = pageForm(document, { copy: (value) => value }, document.getPages()[index], { ...info, cropBox: rect });
   const labels = readLabelRanges(document);
   settleNumberedPages(document);
-  const plan = planInsertBlank(document.getPageCount(), [insertAt], 1, ANY_SIZE);
+  const before = document.getPageIndices();
   const { node } = document.insertPage(insertAt, [rectWidth(rect), rectHeight(rect)]);
   const drawing = `q 1 0 0 1 ${contentNumbers([-rect.x1, -rect.y1], 5)} cm /Snip Do Q`;
   node.set(PDFName.of("Contents"), context.register(context.flateStream(drawing)));
   node.set(PDFName.of("Resources"), context.obj({ XObject: { Snip: context.register(form) } }));
   node.set(PDFName.of("Rotate"), PDFNumber.of(info.rotation));
   if (info.userUnit !== 1) node.set(PDFName.of("UserUnit"), PDFNumber.of(info.userUnit));
-  if (labels.length > 0) writeLabelRanges(document, remapLabelRanges(labels, mapOfPlan(plan)));
+  if (labels.length > 0) {
+    const newToOld = [...before.slice(0, insertAt), null, ...before.slice(insertAt)];
+    writeLabelRanges(document, remapLabelRanges(labels, { oldCount: before.length, newToOld }));
+  }
   // What lies outside would go out with the part, unseen.
   removeHiddenContent(document, insertAt, { covered: false });
   return insertAt;

@@ -30,10 +30,7 @@ export class AreaTexts {
     const { forms } = this;
     if (!forms?.isFor(textOf(area))) return undefined;
     const font = fontOf(area, size);
-    const lineOf = (line: string) => ({
-      text: Array.from(line, (letter) => (forms.has(letter, font) ? letter : "?")).join(""),
-      font,
-    });
+    const lineOf = (line: string) => ({ text: forms.drawable(line, font), font });
     return {
       width: (line) => forms.width(lineOf(line)),
       shown(line, { x, y }) {

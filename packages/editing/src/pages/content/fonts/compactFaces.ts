@@ -6,9 +6,9 @@ import { readCffIndex } from "@quorvel/fonts/programs/cff/cffStructure";
 import { namesOfCode } from "@quorvel/fonts/programs/glyph-programs/encodings";
 import { type PDFDict, type PDFDocument, PDFName, type PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
-import { arrayEntry, nameObject } from "../../frame/dictionaryEntries";
+import { arrayEntry } from "../../frame/dictionaryEntries";
 import { glyphNamesOf, standardMetrics } from "../font-metrics/glyphNames";
-import { keepTexts } from "./mendLetters";
+import { differencesOf, keepTexts } from "./mendLetters";
 
 const STYLES = {
   Times: ["Times-Roman", "Times-Bold", "Times-Italic", "Times-BoldItalic"],
@@ -89,6 +89,3 @@ export function describeCompactFont(
   };
   for (const [key, value] of Object.entries(entries)) font.set(PDFName.of(key), value);
 }
-
-const differencesOf = (names: ReadonlyMap<number, string>) =>
-  [...names].sort(([a], [b]) => a - b).flatMap(([code, name]) => [code, nameObject(name)]);

@@ -75,8 +75,12 @@ function clearEncoding(document: PDFDocument, { font, codes }: LetterFault): boo
 }
 
 function writtenEncoding(document: PDFDocument, differences: ReadonlyMap<number, string>): PDFDict {
-  const list = [...differences].sort(([a], [b]) => a - b).flatMap(([code, name]) => [code, nameObject(name)]);
+  const list = differencesOf(differences);
   return document.context.obj({ Type: "Encoding", BaseEncoding: "WinAnsiEncoding", Differences: list });
+}
+
+export function differencesOf(names: ReadonlyMap<number, string>): (number | PDFName)[] {
+  return [...names].sort(([a], [b]) => a - b).flatMap(([code, name]) => [code, nameObject(name)]);
 }
 
 /** Without the names of its letters a text can't be found or copied any more, unless the file tells them all. */

@@ -1,14 +1,14 @@
-import { writeSfnt } from "@quorvel/fonts/embedding/faces/sfntWriter";
 import { readCmap } from "@quorvel/fonts/programs/truetype/cmap";
 import { type Contour, glyphContours } from "@quorvel/fonts/programs/truetype/glyphContours";
 import { parseTrueType, requiredTable, SfntReader, type TableDirectory } from "@quorvel/fonts/programs/truetype/sfnt";
+import { fileWithGlyphs } from "./trueTypeFiles";
 
 /** What makes letters crisp on a coarse screen was made for the wide ones, and the names are theirs. */
 const KEPT_TABLES = ["head", "hhea", "hmtx", "maxp", "cmap", "OS/2", "post"];
 
 /** Offsets into the tables of font files. */
-const HEAD = { adjustment: 8, box: 36, locaFormat: 50 };
-const HHEA = { widest: 10, leftBearing: 12, rightBearing: 14, extent: 16, longMetrics: 34 };
+const HEAD = { box: 36 };
+const HHEA = { widest: 10, leftBearing: 12, rightBearing: 14, extent: 16 };
 const MAXP = { points: 6, contours: 8 };
 
 /**
@@ -28,7 +28,7 @@ export function narrowFontFile(bytes: Uint8Array, codePoints: Iterable<number>, 
   setLargestOutline(written.get("maxp")!, [...outlines.values()]);
   const glyphCount = reader.u16(requiredTable(tables, "maxp").offset + 4);
   const glyphs = Array.from({ length: glyphCount }, (_, glyph) => glyphData(outlines.get(glyph) ?? []));
-  return writeSfnt(new Map([...copiesOf(written), ...glyphTables(glyphs)]));
+  return fileWithGlyphs(new Map(copiesOf(written)), glyphs);
 }
 
 function copiedTables(bytes: Uint8Array, tables: TableDirectory): Map<string, DataView<ArrayBuffer>> {
@@ -52,8 +52,6 @@ function narrowMetrics(tables: ReadonlyMap<string, DataView>, factor: number): v
   for (const at of [HHEA.widest, HHEA.leftBearing, HHEA.rightBearing, HHEA.extent]) narrow(hhea, at);
   // Widths and bearings take turns, and at the end bearings stand alone.
   for (let at = 0; at + 2 <= hmtx.byteLength; at += 2) narrow(hmtx, at);
-  head.setUint32(HEAD.adjustment, 0);
-  head.setInt16(HEAD.locaFormat, 1);
 }
 
 function setLargestOutline(maxp: DataView, outlines: readonly (readonly Contour[])[]): void {
@@ -79,26 +77,10 @@ function glyphData(contours: readonly Contour[]): Uint8Array {
   const steps = (values: readonly number[]) => values.map((value, index) => value - (values[index - 1] ?? 0));
   const before = [contours.length, Math.min(...x), Math.min(...y), Math.max(...x), Math.max(...y), ...ends, 0];
   const after = [...steps(x), ...steps(y)];
-  const length = 2 * before.length + points.length + 2 * after.length;
-  const view = new DataView(new ArrayBuffer(length + (length % 2)));
+  const view = new DataView(new ArrayBuffer(2 * before.length + points.length + 2 * after.length));
   for (const [index, value] of before.entries()) view.setInt16(2 * index, value);
   for (const [index, { on }] of points.entries()) view.setUint8(2 * before.length + index, on ? 1 : 0);
   const start = 2 * before.length + points.length;
   for (const [index, value] of after.entries()) view.setInt16(start + 2 * index, value);
   return new Uint8Array(view.buffer);
-}
-
-function glyphTables(glyphs: readonly Uint8Array[]): [string, Uint8Array][] {
-  const loca = new DataView(new ArrayBuffer(4 * (glyphs.length + 1)));
-  const glyf = new Uint8Array(glyphs.reduce((sum, { length }) => sum + length, 0));
-  let end = 0;
-  glyphs.forEach((glyph, index) => {
-    glyf.set(glyph, end);
-    end += glyph.length;
-    loca.setUint32(4 * (index + 1), end);
-  });
-  return [
-    ["glyf", glyf],
-    ["loca", new Uint8Array(loca.buffer)],
-  ];
 }

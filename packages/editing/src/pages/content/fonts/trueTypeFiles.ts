@@ -33,25 +33,29 @@ export function subsetFontFile(bytes: Uint8Array, glyphs: Iterable<number>): Uin
   const kept = withParts(reader, tables, glyphs, offsets.length - 1);
   if (!kept) return null;
 
-  const parts = [...kept].sort((a, b) => a - b).map((glyph) => [glyph, glyphBytes(reader, tables, glyph)] as const);
-  const glyf = new Uint8Array(parts.reduce((sum, [, part]) => sum + paddedLength(part.length), 0));
-  const loca = new DataView(new ArrayBuffer(4 * offsets.length));
-  let end = 0;
-  let next = 0;
-  for (const [glyph, part] of parts) {
-    for (; next <= glyph; next++) loca.setUint32(4 * next, end);
-    glyf.set(part, end);
-    end += paddedLength(part.length);
-  }
-  for (; next < offsets.length; next++) loca.setUint32(4 * next, end);
-
   const written = new Map(
     Array.from(tables, ([tag, { offset, length }]) => [tag, bytes.slice(offset, offset + length)] as const),
   );
-  const head = new DataView(written.get("head")!.buffer);
+  const shown = offsets.slice(1).map((_, glyph) => (kept.has(glyph) ? glyphBytes(reader, tables, glyph) : NO_GLYPH));
+  return fileWithGlyphs(written, shown);
+}
+
+const NO_GLYPH = new Uint8Array();
+
+/** A font file of these tables, which are copies, with these glyphs in place of its own. */
+export function fileWithGlyphs(tables: ReadonlyMap<string, Uint8Array>, glyphs: readonly Uint8Array[]): Uint8Array {
+  const glyf = new Uint8Array(glyphs.reduce((sum, { length }) => sum + paddedLength(length), 0));
+  const loca = new DataView(new ArrayBuffer(4 * (glyphs.length + 1)));
+  let end = 0;
+  for (const [glyph, part] of glyphs.entries()) {
+    glyf.set(part, end);
+    end += paddedLength(part.length);
+    loca.setUint32(4 * (glyph + 1), end);
+  }
+  const head = new DataView(tables.get("head")!.buffer);
   head.setUint32(HEAD.adjustment, 0);
   head.setInt16(HEAD.locaFormat, 1);
-  return writeSfnt(written.set("glyf", glyf).set("loca", new Uint8Array(loca.buffer)));
+  return writeSfnt(new Map([...tables, ["glyf", glyf], ["loca", new Uint8Array(loca.buffer)]]));
 }
 
 /** The tables of a font file, whatever it has; null for what isn't one. */

@@ -2,11 +2,11 @@ import { aesCbcDecrypt } from "@quorvel/pdf/security/ciphers/aes";
 import {
   type Algorithm,
   child,
-  DerError,
   expect,
   isUniversal,
   parseDer,
   readAlgorithm,
+  readEach,
   readSmallInt,
   stringBytes,
   TAG,
@@ -94,12 +94,7 @@ export async function decryptStored(
 
 /** As everything is that is stored. What a wrong password makes of it may by chance end in well-formed padding. */
 function isSequence(bytes: Uint8Array): boolean {
-  try {
-    return isUniversal(parseDer(bytes), TAG.SEQUENCE);
-  } catch (error) {
-    if (error instanceof DerError) return false;
-    throw error;
-  }
+  return readEach([bytes], parseDer).some((value) => isUniversal(value, TAG.SEQUENCE));
 }
 
 interface CipherKey {
