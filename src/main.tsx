@@ -30,6 +30,8 @@ interface FirstFile {
 // fails here is tried again by the first drawing, which tells what is wrong.
 const useFirstWorker = startFirstWorker();
 const desktop = window.quorvelDesktop;
+// A wheel turned beside the sheet would enlarge the whole window, also in later runs, and no key leads back.
+if (desktop) addEventListener("wheel", (event) => event.ctrlKey && event.preventDefault(), { passive: false });
 const file = desktop ? shellFile(desktop) : servedFile();
 const ready = desktop?.keptSheet && !hasDrafts(desktop.keptSheet.name) ? showKeptSheet(desktop) : Promise.resolve();
 const renderer = ready.then(loadRenderer);

@@ -33,8 +33,11 @@ describe.skipIf(missing.length > 0)(`the whole application (needs ${missing.join
     const ratios = await app.evaluate(`[...document.querySelectorAll("canvas")]
       .filter((canvas) => canvas.checkVisibility() && canvas.width > 600)
       .map((canvas) => Math.round((canvas.width / canvas.getBoundingClientRect().width) * 100) / 100)`);
+    const wheel = 'new WheelEvent("wheel", { ctrlKey: true, bubbles: true, cancelable: true })';
+    const enlargesWindow = await app.evaluate(`document.querySelector(".header").dispatchEvent(${wheel})`);
     await app.close();
     expect(new Set(ratios as number[])).toEqual(new Set([2]));
+    expect(enlargesWindow).toBe(false);
   }, 90_000);
 
   test("what was drawn a second before the application dies is there at the next start", async () => {

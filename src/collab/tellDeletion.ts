@@ -5,9 +5,15 @@ import { endOfferOnceSeen } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { hasTab } from "@app/state/viewer-store/viewerStore";
 
+/** Who did it all, where that was one person whose name is known. */
+export function nameOfAll(names: readonly (string | null | undefined)[]): string {
+  const [name, ...others] = new Set(names);
+  return (others.length === 0 && name) || "Somebody";
+}
+
 /** Markups of the person's that somebody else has deleted. */
 export interface OthersDeletion {
-  /** The name of who did it, or "Somebody". */
+  /** See `nameOfAll`. */
   readonly by: string;
   readonly count: number;
   readonly bringBack: () => void;

@@ -13,7 +13,7 @@ import { addLayer } from "./markup-and-view/layers";
 import { deleteSelection, selectPageMarkups, updateSelectedMarkups } from "./markup-and-view/markups";
 import { promptAnchors, setNotesWide } from "./markup-and-view/panels";
 import { quickSearch, searchAndShowHit, searchText, stepSearchHit } from "./markup-and-view/search";
-import { chooseRibbonTab, chooseTool, setTextFont, setToolStyle } from "./tool-choice/chooseTool";
+import { chooseRibbonTab, chooseTool, installToolMemory, setTextFont, setToolStyle } from "./tool-choice/chooseTool";
 import { importToolsFile, saveCurrentTool } from "./tool-choice/savedTools";
 import { readLastTools, readStartTab } from "./tool-choice/toolMemory";
 
@@ -42,6 +42,16 @@ test("each ribbon tab remembers its tool, and a tool brings its tab along", () =
   chooseRibbonTab("forms");
   expect(state().tool).toBe("freeText");
   ribbonHooks.pickOwn = undefined;
+});
+
+test("nobody gets the eraser in hand by coming back to a tab", () => {
+  const endMemory = installToolMemory();
+  chooseRibbonTab("measure");
+  chooseTool("eraser");
+  chooseRibbonTab("shapes");
+  chooseRibbonTab("measure");
+  expect(state().tool).toBe("select");
+  endMemory();
 });
 
 test("what a browser remembers of tabs and tools is checked", () => {

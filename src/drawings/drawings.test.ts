@@ -3,7 +3,7 @@ import { isUnsaved } from "@app/state/drawing/changes";
 import { type Drawing, makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
-import { desktopHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { desktopHooks, libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import type { SaveAnswer } from "@app/state/saveQuestion";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { groupBy } from "@quorvel/core/groupBy";
@@ -102,8 +102,8 @@ async function reopened(path: string, file: string, drafts: DraftStorage, held: 
   const drawing = makeDrawing({ name: nameOf(path), bytes: encode(plain(file)), pageIds: newPageIds(pages.length) });
   drawing.store.put(markups.filter(isKnown).map(markupOf), { origin: "import" });
   if (nameOf(path) !== "big") {
-    const key = await draftKeyForOpening(drawing.name, encode(file), {
-      token: path,
+    const key = await draftKeyForOpening(drawing.name, [encode(file)], {
+      home: path,
       storage: drafts,
       heldKeys: () => held,
     });
@@ -115,6 +115,9 @@ async function reopened(path: string, file: string, drafts: DraftStorage, held: 
   }
   return seenIn(pages, marksOf(drawing.store));
 }
+
+/** No file is moved away: what was drawn on it comes to no equal one. */
+libraryHooks.hasFile = async () => true;
 
 const KINDS = ["a", "b", "locked", "signed", "lockedSigned", "big", "x/copy", "y/copy"];
 const RISKS: Record<string, number> = { append: 0.1, copy: 0.1, answer: 0.05, bytes: 0.2, "own markups": 0.03 };

@@ -17,9 +17,18 @@ vi.mock("@app/state/dialogQuestion", () => ({ askInDialog }));
 
 test("drawings that the page before left unsaved are tabs again", async () => {
   setCurrentAdapter(fakeAdapter());
-  setPageActions({ openBytes, goTo: () => {}, downloadBlob: () => true, copyOfOpenPdf: () => Promise.reject() });
+  const opening = vi.fn(openBytes);
+  setPageActions({
+    openBytes: opening,
+    goTo: () => {},
+    downloadBlob: () => true,
+    copyOfOpenPdf: () => Promise.reject(),
+  });
   installTabs();
-  for (const name of ["kept.pdf", "clean.pdf", "later.pdf"]) await keepCopyOf(name, new TextEncoder().encode(name));
+  for (const name of ["kept.pdf", "later.pdf"])
+    await keepCopyOf(name, new TextEncoder().encode(name), `key of ${name}`);
+  // An equal file of the library that another window has open.
+  await keepCopyOf("kept.pdf", new TextEncoder().encode("kept.pdf"), "kept.pdf|8|a@7", "7");
   await draftStorage().keep("gone.pdf|1|a", { name: "gone.pdf", xfdf: "", at: 1 });
   const keys = draftStorage().keys.bind(draftStorage());
   vi.spyOn(draftStorage(), "keys").mockImplementation((start) =>
@@ -31,7 +40,14 @@ test("drawings that the page before left unsaved are tabs again", async () => {
   libraryHooks.cameFrom = cameFrom;
   sessionStorage.setItem(
     "quorvel-markup.unsaved",
-    JSON.stringify(["kept.pdf", "gone.pdf", "unread.pdf", "wiped.pdf", { name: "later.pdf", account }, inLibrary]),
+    JSON.stringify([
+      { name: "kept.pdf", draftKey: "key of kept.pdf" },
+      "gone.pdf",
+      "unread.pdf",
+      "wiped.pdf",
+      { name: "later.pdf", account },
+      inLibrary,
+    ]),
   );
   let openBefore = 0;
   const openFromLibrary = vi.fn(async () => {
@@ -43,23 +59,25 @@ test("drawings that the page before left unsaved are tabs again", async () => {
   expect(openBefore).toBe(2); // it was in front, and is so again
   const { tabs } = viewerStore.get().tabs;
   expect(tabs.map(({ name }) => name)).toEqual(["kept.pdf", "later.pdf"]);
+  expect(opening.mock.calls[0]![2]?.keptCopy?.id).toMatch(/ key of kept.pdf$/);
   expect(cameFrom.mock.calls).toEqual([[tabs[1].drawing, account]]); // it is saved back there
   expect(askInDialog.mock.calls).toMatchObject([[{ text: expect.stringContaining(" gone.pdf and unread.pdf again") }]]);
   expect(appStore.get().toast?.text).toContain("has lost wiped.pdf and its unsaved markups");
 
   // It stays noted until its drafts can be laid over it, and is noted again as soon as it is unsaved.
-  const noted = () => sessionStorage.getItem("quorvel-markup.unsaved");
-  expect(noted()).toBe('["kept.pdf","later.pdf"]');
+  const noted = () => JSON.parse(sessionStorage.getItem("quorvel-markup.unsaved")!);
+  const [kept, later] = [{ name: "kept.pdf" }, { name: "later.pdf" }];
+  expect(noted()).toEqual([kept, later]);
   viewerStore.set({ tabs: { tabs, active: tabs[0].id } });
-  expect(noted()).toBe('["later.pdf","kept.pdf"]');
+  expect(noted()).toEqual([later, kept]);
   for (const { drawing } of tabs) drawing.ownMarkups = "read";
   viewerStore.set({ menu: null });
-  expect(noted()).toBe("[]");
+  expect(noted()).toEqual([]);
   noteChange(tabs[0].drawing);
-  expect(noted()).toBe('["kept.pdf"]');
+  expect(noted()).toEqual([kept]);
   libraryHooks.fileOf = () => "2";
   viewerStore.set({ menu: null });
-  expect(noted()).toBe('[{"name":"kept.pdf","libraryFile":"2"}]');
+  expect(noted()).toEqual([{ ...kept, libraryFile: "2" }]);
 
   // A duplicated tab begins with the storage of this one, which is still open.
   await bringBackLostDrawings(openFromLibrary);
@@ -68,7 +86,7 @@ test("drawings that the page before left unsaved are tabs again", async () => {
 });
 
 test("the kept copy of a file of the library opens as that file", async () => {
-  const copy = await keepCopyOf("mine.pdf", new Uint8Array(5), "9");
+  const copy = await keepCopyOf("mine.pdf", new Uint8Array(5), "mine.pdf|5|a", "9");
   libraryHooks.openFile = vi.fn(async () => true);
   await openKeptFile((copy as { id: string }).id);
   expect(libraryHooks.openFile).toHaveBeenCalledWith("9", "mine.pdf");

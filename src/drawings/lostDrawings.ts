@@ -7,11 +7,12 @@ import type { DrawingTab } from "@app/state/viewer-store/tabList";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { KeptFileMeta } from "./drafts/draftRecords";
 import { draftStorage } from "./drafts/draftStorage";
-import { listKeptFiles, openKeptFile } from "./drafts/keptFiles";
+import { draftKeyOfCopy, listKeptFiles, openKeptFile } from "./drafts/keptFiles";
 import { nameForKey } from "./drafts/keyNames";
 import { hasEnded, thisPage } from "./drafts/openPages";
 import { type LostDrawing, lostDrawings, notePage, noteUnsaved } from "./lostNames";
 import { openPdfDialog } from "./opening/openFiles";
+import { onSaved } from "./save-state/runSave";
 import { tabsInstalled } from "./tabs/drawingTabs";
 
 /**
@@ -43,30 +44,49 @@ export async function bringBackLostDrawings(
   };
   note(); // a drawing that ends the page is opened once, and not again and again
   viewerStore.subscribe(note);
+  onSaved(note); // its drafts lie elsewhere then
   if (lost.length === 0) return;
-  const kept = await listKeptFiles();
-  const others = new Set<string>();
-  for (const { name, libraryFile } of lost) {
+  const kept = new Set(await listKeptFiles());
+  const missing = new Set<string>();
+  for (const one of lost) {
+    const { name, libraryFile } = one;
     if (libraryFile !== undefined && (await openFromLibrary(libraryFile, name))) continue;
-    if (!others.has(name)) await openAll(kept.filter((file) => file.name === name));
-    others.add(name);
+    const copies = copiesOf(one, [...kept], lost);
+    for (const copy of copies) kept.delete(copy);
+    await openAll(copies);
+    if (copies.length === 0) missing.add(name);
   }
   areBack = true;
   await rememberAccounts(lost);
   note();
-  const missing = [...others].filter((name) => !kept.some((file) => file.name === name));
-  const withDrafts = await draftedAmong(missing);
-  const without = missing.filter((name) => !withDrafts.includes(name));
+  const withDrafts = await draftedAmong([...missing]);
+  const without = [...missing].filter((name) => !withDrafts.includes(name));
   if (without.length > 0) showToast(lostForGood(without), "error");
   if (withDrafts.length > 0) void askForFiles(withDrafts);
+}
+
+/** Its own copy; without one those of its name that no other drawing is known to have. */
+function copiesOf(
+  { name, draftKey, libraryFile }: LostDrawing,
+  kept: readonly KeptFileMeta[],
+  lost: readonly LostDrawing[],
+): readonly KeptFileMeta[] {
+  const keyOf = ({ id }: KeptFileMeta) => draftKeyOfCopy(id) ?? undefined;
+  const own = kept.filter((file) => draftKey !== undefined && keyOf(file) === draftKey);
+  if (own.length > 0) return own;
+  const known = new Set(lost.flatMap((one) => one.draftKey ?? []));
+  const isFree = (file: KeptFileMeta) =>
+    !known.has(keyOf(file) ?? "") && [undefined, libraryFile].includes(file.libraryFile);
+  return kept.filter((file) => file.name === name && isFree(file));
 }
 
 /** Else people would save to this browser what the account is waiting for. */
 async function rememberAccounts(lost: readonly LostDrawing[]): Promise<void> {
   if (!lost.some(({ account }) => account)) return;
   await libraryHooks.coming;
-  for (const { name, account } of lost) {
-    const tabs = viewerStore.get().tabs.tabs.filter((tab) => tab.name === name);
+  for (const { name, draftKey, account } of lost) {
+    const isIt = ({ drawing }: DrawingTab) => !draftKey || drawing.drafts.some(({ key }) => key === draftKey);
+    const tabs = viewerStore.get().tabs.tabs.filter((tab) => tab.name === name && isIt(tab));
     // Of two with one name the other may be saved elsewhere.
     if (account && tabs.length === 1) libraryHooks.cameFrom?.(tabs[0]!.drawing, account);
   }
@@ -105,7 +125,8 @@ async function askForFiles(names: readonly string[]): Promise<void> {
 function lostDrawingOf({ name, drawing }: DrawingTab): LostDrawing {
   const libraryFile = libraryHooks.fileOf?.(drawing);
   const account = libraryHooks.accountOf?.(drawing);
-  return { name, ...(libraryFile && { libraryFile }), ...(account && { account }) };
+  const draftKey = drawing.drafts[0]?.key;
+  return { name, ...(draftKey && { draftKey }), ...(libraryFile && { libraryFile }), ...(account && { account }) };
 }
 
 /** For the desktop: opens drawings again that were made here and never saved. Only a crash leaves any. */

@@ -7,6 +7,8 @@ const PAGE = "quorvel-markup.page";
 /** A drawing that wasn't saved when its page ended. */
 export interface LostDrawing {
   readonly name: string;
+  /** Where its drafts lie: others may have the same name, and the same file. */
+  readonly draftKey?: string;
   /** The id of its file in the library, for one that belongs there. */
   readonly libraryFile?: string;
   /** Where it lies in an account, which it is saved back to. */
@@ -30,15 +32,15 @@ export function lostDrawings(): readonly LostDrawing[] {
 
 function isLost(value: unknown): value is LostDrawing {
   if (!isPlainObject(value) || typeof value.name !== "string") return false;
-  const { libraryFile, account } = value;
-  const isFile = libraryFile === undefined || typeof libraryFile === "string";
-  return isFile && (account === undefined || isAccountOrigin(account));
+  const { draftKey, libraryFile, account } = value;
+  const areTexts = [draftKey, libraryFile].every((text) => text === undefined || typeof text === "string");
+  return areTexts && (account === undefined || isAccountOrigin(account));
 }
 
 let written: string | null = null;
 
 export function noteUnsaved(drawings: readonly LostDrawing[]): void {
-  const text = JSON.stringify(drawings.map((one) => (one.libraryFile || one.account ? one : one.name)));
+  const text = JSON.stringify(drawings);
   if (text === written) return;
   written = text;
   try {

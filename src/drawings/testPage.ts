@@ -172,7 +172,7 @@ export class TestPage {
         : makeDrawing({
             ...{ ...known, bytes: from, disk: { bytes, plain: from, from } },
             ...(plain !== stored && { lock: {} as never }),
-            drafts: [{ key: await draftKeyForOpening(known.name, encode(seen), { token: path as never }), pageIds }],
+            drafts: [{ key: await draftKeyForOpening(known.name, [encode(seen)], { home: path }), pageIds }],
           });
       await this.#adapter.leaveDrawing(turn);
       await this.#adapter.showDrawing(drawing, turn);

@@ -1,6 +1,9 @@
 import { TestScreen } from "@app/adapter/engine/testScreen";
+import { installSaveWatch } from "@app/drawings/save-state/saveWatch";
 import { installTimeline } from "@app/drawings/undo-timeline/timeline";
 import { redo, undo } from "@app/drawings/undo-timeline/undoing";
+import { isUnsaved } from "@app/state/drawing/changes";
+import { frontDrawing } from "@app/state/drawing/front";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { testForm } from "@quorvel/forms/fields/testForm";
 import { expect, test, vi } from "vitest";
@@ -10,6 +13,7 @@ import { installForms } from "./openForm";
 test("what is typed into a field until it is left is one step to undo", async () => {
   const screen = await TestScreen.start();
   setCurrentAdapter(screen.adapter);
+  installSaveWatch();
   const ends = [installTimeline(), installForms(() => {})];
   await screen.open(testForm({ room: { entries: "/FT /Tx" }, door: { entries: "/FT /Tx" } }));
   const fields = () => [...document.querySelectorAll<HTMLInputElement>(".qv-field input")];
@@ -29,13 +33,13 @@ test("what is typed into a field until it is left is one step to undo", async ()
   const seen = [];
   for (const step of [undo, undo, undo, redo]) {
     await step();
-    seen.push(values());
+    seen.push([...values(), isUnsaved(frontDrawing()!)]);
   }
   expect(seen).toEqual([
-    ["Hall", "D 12"],
-    ["Hall", ""],
-    ["", ""],
-    ["Hall", ""],
+    ["Hall", "D 12", true],
+    ["Hall", "", true],
+    ["", "", false],
+    ["Hall", "", true],
   ]);
 
   // By keys in another field, whose browser would change the first one behind the form's back.

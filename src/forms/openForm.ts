@@ -7,7 +7,7 @@ import type { DocumentStep } from "@app/drawings/undo-timeline/undoTimeline";
 import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
-import { noteChange } from "@app/state/drawing/changes";
+import { noteUndoable } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { formHooks, type OpenedForm } from "@app/state/engine-access/hooks/adapterHooks";
@@ -42,6 +42,8 @@ const FILLING_TOOLS: readonly ToolKind[] = ["select", "pan"];
 /** The form that is on the screen. */
 interface ShownForm extends OpenedForm {
   readonly layer: FormsLayer;
+  /** The drawing's bytes that it was read from, with the values of the fields there. */
+  readonly inFile: { readonly bytes: Drawing["bytes"]; readonly values: ReadonlyMap<string, FieldValue> };
   /** While typed values are put back, they are no news. */
   isRestoring: boolean;
 }
@@ -55,6 +57,14 @@ export function installForms(openWebLink: (address: string) => void): () => void
   Object.assign(formHooks, {
     opened: (opened: OpenedForm) => showForm(opened, openWebLink),
     finishNeeded: () => typedValuesOf(frontDrawing()?.forms).size > 0 || mayHaveOldLooks(),
+    isInFile(drawing: Drawing, name: string, value: FieldValue) {
+      if (shown?.drawing !== drawing || drawing.bytes === null) return false;
+      const { form, inFile } = shown;
+      const field = form.field(name);
+      return (
+        field !== null && drawing.bytes === inFile.bytes && isSameValue(field, value, inFile.values.get(name) ?? null)
+      );
+    },
     beforeSave: withTypedValues,
     restored: (drawing: Drawing, { undoable }: { readonly undoable: boolean }) => {
       if (shown?.drawing !== drawing) return;
@@ -64,7 +74,8 @@ export function installForms(openWebLink: (address: string) => void): () => void
     },
   });
   return () => {
-    for (const hook of ["opened", "finishNeeded", "beforeSave", "restored"] as const) delete formHooks[hook];
+    for (const hook of ["opened", "finishNeeded", "isInFile", "beforeSave", "restored"] as const)
+      delete formHooks[hook];
   };
 }
 
@@ -87,7 +98,8 @@ function showForm(opened: OpenedForm, openWebLink: (address: string) => void): (
       undoCommand();
     },
   });
-  const now: ShownForm = { ...opened, layer, isRestoring: false };
+  const inFile = { bytes: drawing.bytes, values: new Map(form.fields.map(({ name, value }) => [name, value])) };
+  const now: ShownForm = { ...opened, layer, inFile, isRestoring: false };
   shown = now;
   restore(now);
   const stopListening = form.events.on("field-changed", (name) => noteTyped(now, name));
@@ -148,7 +160,7 @@ function noteTyped(now: ShownForm, name: string): void {
   const isHidden = form.hiddenNow(name);
   const filled = { value, display: form.displayValue(name) ?? "", ...(isHidden !== null && { isHidden }) };
   drawing.forms = new Map([...typed, [name, filled]]);
-  noteChange(drawing);
+  noteUndoable(drawing);
   publish(now);
 }
 

@@ -67,6 +67,7 @@ export function CheckedField<Value>({
           aria-describedby={problem && explains ? noteId : undefined}
           value={typed ?? value}
           onChange={(event) => setTyping({ text: event.target.value, over: value })}
+          onFocus={({ target }) => target.select()}
           onBlur={take}
           // The next key may be that of a tool, or the one to undo this.
           onKeyDown={({ key, currentTarget }) => key === "Enter" && currentTarget.blur()}

@@ -1,20 +1,7 @@
 import { parseLocalDate } from "@app/model/custom-columns/columnDates";
 import { parseIsoDate } from "@app/model/custom-columns/columnText";
 import { parseTypedNumber } from "@app/model/custom-columns/columnValues";
-import { normaliseLineBreaks } from "@quorvel/annotations/rich-text/lineBreaks";
 import { dateLocale } from "../model/stamps/dateLocale";
-
-/** What stands for a character that was saved in another encoding. */
-export const UNREADABLE = "\ufffd";
-
-/** The text as every program keeps it: NULs, line ends and halves of characters don't outlive a file. */
-export function plainCellText(text: string): string {
-  return normaliseLineBreaks(text.replaceAll("\0", "")).replace(/\p{Cs}/gu, UNREADABLE);
-}
-
-export function trimmedText(text: string): string {
-  return plainCellText(text).trim();
-}
 
 /**
  * Spreadsheets write what they take for a number, a truth value, an amount, a time or a day in their own way: door 007

@@ -2,20 +2,34 @@ import type { ColumnValue, CustomColumn } from "@app/model/custom-columns/column
 import { coerceColumnValue, columnValueIn, parseTypedNumber } from "@app/model/custom-columns/columnValues";
 import { columnCellText } from "@app/model/custom-columns/formula/cellText";
 import type { FormulaRow } from "@app/model/custom-columns/formula/formulaSources";
-import { guardFormulas, unguardCell } from "@quorvel/annotations/measuring/takeoff/csv";
+import {
+  guardFormulas,
+  plainCellText,
+  trimmedText,
+  UNREADABLE,
+  unguardCell,
+} from "@quorvel/annotations/measuring/takeoff/csv";
 import {
   REVIEW_STATUS_NAMES,
   REVIEW_STATUSES,
   type ReviewStatus,
   statusText,
 } from "@quorvel/annotations/model/markupRecord";
+import { isLegend } from "../markuplist/legend/legendRows";
 import type { MarkupRow } from "../model/markupRow";
-import { groupTextsOf, MARKUP_CSV_HEADINGS } from "../model/measuring/csvExport";
-import { isRewritten, maySayTheSame, plainCellText, trimmedText, UNREADABLE } from "./cellTexts";
+import {
+  type ComparedHeading,
+  cellMark,
+  cellMarksIn,
+  groupTextsOf,
+  MARKUP_CSV_HEADINGS,
+} from "../model/measuring/csvExport";
+import { isRewritten, maySayTheSame } from "./cellTexts";
 
 export type CsvMarkup = FormulaRow &
   Pick<
     MarkupRow,
+    | "kind"
     | "subject"
     | "contents"
     | "status"
@@ -43,14 +57,14 @@ export interface MarkupChanges {
   /** By column id; null clears the cell. */
   readonly values: ReadonlyMap<string, ColumnValue | null>;
   readonly badCells: number;
+  /** Cells in which somebody typed, but whose markup was given something else since the file was written. */
+  readonly newerHere: number;
   /** Columns in which somebody typed, and which aren't read back. */
   readonly unread: readonly string[];
 }
 
-/** Headings of the list's own; of the last five people are told when they typed there in vain. */
-type BuiltIn =
-  | ("Id" | "Page" | "Subject" | "Comment" | "Status")
-  | ("Layer" | "Colour" | "Author" | "Group texts" | "Measured value");
+/** Headings of the list's own. */
+type BuiltIn = "Id" | "Page" | ComparedHeading;
 
 /** The cells of one record that are looked at. */
 export interface MarkupCsvCells {
@@ -61,6 +75,8 @@ export interface MarkupCsvCells {
   readonly unread: readonly (readonly [column: CustomColumn, cell: string])[];
   /** The file comes from where "1,234" may be little more than one. */
   readonly hasDecimalCommas: boolean;
+  /** Of what stood in the cells when the file was written; empty where nobody knows. */
+  readonly marks: ReadonlySet<string>;
 }
 
 /** Null without an Id column. */
@@ -93,7 +109,22 @@ export function cellReader(
     unread: namesakes.map(([column, place]) => [column, cellAt(record, place)]),
     own: [...places].map(([column, place]) => [column, cellAt(record, place)]),
     hasDecimalCommas,
+    marks: cellMarksIn(cellAt(record, names.lastIndexOf("Import check"))),
   });
+}
+
+/** Without the cells that nobody touched since the file was written: their markups may say something newer. */
+function typedCells(cells: MarkupCsvCells): MarkupCsvCells {
+  const isTyped = (heading: string, cell: string) => !cells.marks.has(cellMark(heading, unguardCell(cell)));
+  return {
+    ...cells,
+    builtIn(heading) {
+      const cell = cells.builtIn(heading);
+      return cell !== undefined && isTyped(heading, cell) ? cell : undefined;
+    },
+    own: cells.own.filter(([{ name }, cell]) => isTyped(name, cell)),
+    unread: cells.unread.filter(([{ name }, cell]) => isTyped(name, cell)),
+  };
 }
 
 /** Finds what a cell names, guarded or not. What could stand for two things stands for none. */
@@ -112,32 +143,42 @@ export function findByCell<Item>(
 /** What a cell says of a value: it is still the same, it has another one, or nobody knows. */
 type Reading<Value> = "same" | "unreadable" | { readonly value: Value };
 
-export function changesOf(markup: CsvMarkup, cells: MarkupCsvCells): MarkupChanges {
-  const { builtIn, own, hasDecimalCommas } = cells;
+export function changesOf(markup: CsvMarkup, record: MarkupCsvCells): MarkupChanges {
+  const cells = typedCells(record);
+  const { builtIn, own, hasDecimalCommas, marks } = cells;
   const patch: MarkupCsvPatch = {};
   const values = new Map<string, ColumnValue | null>();
   let badCells = 0;
-  const take = <Value>(reading: Reading<Value>, change: (value: Value) => void) => {
+  let newerHere = 0;
+  const isNewer = (heading: string, present: string) =>
+    marks.size > 0 && present.trim() !== "" && !marks.has(cellMark(heading, present));
+  const take = <Value>(heading: string, present: string, reading: Reading<Value>, change: (value: Value) => void) => {
     if (reading === "unreadable") badCells++;
-    else if (reading !== "same") change(reading.value);
+    else if (reading === "same") return;
+    else if (isNewer(heading, present)) newerHere++;
+    else change(reading.value);
   };
-  take(readText(builtIn("Subject"), markup.subject), (subject) => {
+  take("Subject", markup.subject, readText(builtIn("Subject"), markup.subject), (subject) => {
     if (subject.trim()) patch.subject = subject;
   });
-  take(readText(builtIn("Comment"), markup.contents), (contents) => {
-    patch.contents = contents;
-    patch.richContents = null;
-  });
-  take(readStatus(builtIn("Status"), markup), (status) => {
+  // A legend's words are those of its table, which may have changed since the file was written.
+  if (!isLegend(markup)) {
+    take("Comment", markup.contents, readText(builtIn("Comment"), markup.contents), (contents) => {
+      patch.contents = contents;
+      patch.richContents = null;
+    });
+  }
+  take("Status", statusText(markup), readStatus(builtIn("Status"), markup), (status) => {
     patch.status = status;
   });
   for (const [column, cell] of own) {
     const isForeignNumber = hasDecimalCommas && column.type === "number";
     const isUnclear = isForeignNumber && THOUSANDS_OR_DECIMALS.test(cell.trim());
     const reading = readValue(column, isForeignNumber ? withDecimalPoint(cell) : cell, markup);
-    take(isUnclear && reading !== "same" ? "unreadable" : reading, (value) => values.set(column.id, value));
+    const read = isUnclear && reading !== "same" ? "unreadable" : reading;
+    take(column.name, csvCellOf(markup, column), read, (value) => values.set(column.id, value));
   }
-  return { patch, values, badCells, unread: unreadColumns(markup, cells) };
+  return { patch, values, badCells, newerHere, unread: unreadColumns(markup, cells) };
 }
 
 /** As "1.234" and "1,234": in such a file either sign can stand before decimals. */
@@ -201,9 +242,12 @@ const CHECKS = new Map([
   ...["no", "false", "0", "n"].map((word) => [word, false] as const),
 ]);
 
+function csvCellOf(markup: CsvMarkup, column: CustomColumn): string {
+  return columnCellText(markup, column, [column], { csv: true });
+}
+
 function readValue(column: CustomColumn, cell: string, markup: CsvMarkup): Reading<ColumnValue | null> {
-  const shown = columnCellText(markup, column, [column], { csv: true });
-  const reading = readText(cell, shown, trimmedText);
+  const reading = readText(cell, csvCellOf(markup, column), trimmedText);
   if (typeof reading === "string") return reading;
   const typed = reading.value.trim();
   if (!typed) return { value: null };

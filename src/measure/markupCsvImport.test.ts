@@ -93,6 +93,8 @@ describe("edited files", () => {
     ["Id,Subject\na, ", { patches: [] }],
     ["Id,Comment\nb,", { patches: [{ id: "b", patch: { contents: "", richContents: null } }] }],
     ['Id,Comment\nb,"two\r\nlines"', { patches: [] }],
+    // What a legend says follows the markups.
+    ["Id,Comment\nlegend,3 ea", { patches: [], badCells: 0 }],
     ["Id,Status\na, ACCEPTED\nb,Approved", { patches: [{ id: "a", patch: { status: "accepted" } }], badCells: 1 }],
     ["Id,Comment\na,caf\ufffd", { patches: [], badCells: 1 }],
     [
@@ -143,6 +145,7 @@ describe("edited files", () => {
       markup,
       { ...markup, id: "locked", locked: true },
       { ...markup, id: "foreign", subject: "Wall", notMine: true },
+      { ...markup, id: "legend", kind: "stamp", subject: "Markup legend", contents: "2 ea" },
     ];
     expect(plan(csv, markups)).toMatchObject(expected);
   });
@@ -255,6 +258,24 @@ test("a number with a decimal comma never becomes a thousand times as much", () 
     expect(plan(`Id;Rate\n${markup.id};${cell}`, rated)).toMatchObject({ changed: 0, badCells });
   }
   expect(plan(`Id,Rate\n${markup.id},"1,567"`, rated).cells).toMatchObject([{ value: 1567 }]);
+});
+
+test("what was changed in the drawing since the export stays, and people are told where they typed there in vain", () => {
+  const before: Markup = { ...markup, contents: "Ask", columns: { text: "old", rate: 2 } };
+  const after: Markup = { ...before, status: "rejected", color: "#00ff00", contents: "Done", columns: { text: "new" } };
+  const csv = markupListCsv([before], columns, [], [], "");
+  expect(plan(csv, [after]).message).toBe("The CSV changes nothing.");
+
+  const edited = csv.replace("Door", "Gate").replace("Ask", "Why?").replace(",old,2,", ",old,3,");
+  expect(plan(edited, [{ ...after, columns: before.columns }])).toMatchObject({
+    patches: [{ id: "a", patch: { subject: "Gate" } }],
+    cells: [{ columnId: "rate", value: 3 }],
+    message: "Updated 1 markup from the CSV. 1 cell was left: the drawing has something newer there.",
+  });
+  expect(plan(edited, [before]).patches[0]!.patch).toMatchObject({ subject: "Gate", contents: "Why?" });
+  expect(plan("Id,Status\na,None", [after]).message).toBe(
+    "Updated 1 markup from the CSV. 1 status was set back to None: undo the import if the drawing's were newer.",
+  );
 });
 
 describe("an export that nobody edited changes nothing", () => {

@@ -1,10 +1,9 @@
 import type { ColumnValue, CustomColumn } from "@app/model/custom-columns/columnTypes";
-import { unguardCell } from "@quorvel/annotations/measuring/takeoff/csv";
+import { plainCellText, unguardCell } from "@quorvel/annotations/measuring/takeoff/csv";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { isFixed } from "../model/markupRow";
 import { type Refusal, refuse } from "../model/refusal";
 import type { CsvNote } from "../state/engine-access/operations/pagePictures";
-import { plainCellText } from "./cellTexts";
 import { delimiterOf, parseCsvText } from "./csvText";
 import {
   type CsvMarkup,
@@ -35,6 +34,10 @@ export interface MarkupCsvPlan {
   /** Markups that the file would change, but that are locked or another person's. */
   readonly skipped: number;
   readonly badCells: number;
+  /** Cells in which somebody typed, but whose markups were given something else since the file was written. */
+  readonly newerHere: number;
+  /** Markups whose status goes, though the file can't tell whether it is newer: its last column is missing. */
+  readonly clearedStatuses: number;
   /** Columns in which somebody typed, and which aren't read back. */
   readonly unread: readonly string[];
   readonly newRows: readonly CsvNote[];
@@ -60,9 +63,11 @@ export function importMarkupCsvById(
   const markupWithId = findByCell(markups, ({ id }) => id);
   const changes = new Map<CsvMarkup, MarkupChanges>();
   const skipped = new Set<CsvMarkup>();
+  const cleared = new Set<CsvMarkup>();
   const unmatched: MarkupCsvCells[] = [];
   const unread = new Set<string>();
   let badCells = 0;
+  let newerHere = 0;
   for (const cells of records.map(cellsOf)) {
     const markup = markupWithId(cells.builtIn("Id") ?? "");
     if (!markup) {
@@ -71,10 +76,15 @@ export function importMarkupCsvById(
     }
     const change = changesOf(markup, cells);
     badCells += change.badCells;
+    newerHere += change.newerHere;
     for (const name of change.unread) unread.add(name);
     if (Object.keys(change.patch).length + change.values.size === 0) continue;
-    if (isFixed(markup)) skipped.add(markup);
-    else changes.set(markup, withChanges(changes.get(markup), change));
+    if (isFixed(markup)) {
+      skipped.add(markup);
+      continue;
+    }
+    if (change.patch.status === "open" && cells.marks.size === 0) cleared.add(markup);
+    changes.set(markup, withChanges(changes.get(markup), change));
   }
   const notes = readNotes(unmatched, pageCount);
   const changed = markups.flatMap((markup) => {
@@ -89,6 +99,8 @@ export function importMarkupCsvById(
     unmatched: unmatched.length,
     skipped: skipped.size,
     badCells: badCells + notes.badCells,
+    newerHere,
+    clearedStatuses: cleared.size,
     unread: [...unread],
     newRows: notes.rows,
     added: addNew ? notes.rows : [],
@@ -138,7 +150,17 @@ function readNotes(records: readonly MarkupCsvCells[], pageCount: number): { row
 
 /** What came of a plan; `addedNotes` is the number of notes that were really made. */
 export function markupCsvMessage(
-  { changed, added, unmatched, skipped, badCells, unread, newRefused }: Omit<MarkupCsvPlan, "message">,
+  {
+    changed,
+    added,
+    unmatched,
+    skipped,
+    badCells,
+    newerHere,
+    clearedStatuses,
+    unread,
+    newRefused,
+  }: Omit<MarkupCsvPlan, "message">,
   addNew: boolean,
   addedNotes = added.length,
 ): string {
@@ -164,6 +186,14 @@ export function markupCsvMessage(
   if (badCells > 0) {
     const cells = counted(badCells, "cell", "cells");
     sentences.push(`${cells} could not be read and ${badCells === 1 ? "was" : "were"} left.`);
+  }
+  if (clearedStatuses > 0) {
+    const statuses = counted(clearedStatuses, "status was", "statuses were");
+    sentences.push(`${statuses} set back to None: undo the import if the drawing's were newer.`);
+  }
+  if (newerHere > 0) {
+    const cells = counted(newerHere, "cell", "cells");
+    sentences.push(`${cells} ${newerHere === 1 ? "was" : "were"} left: the drawing has something newer there.`);
   }
   if (unread.length > 0) {
     const names = unread.map((name) => `"${name}"`).join(", ");

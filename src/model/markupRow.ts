@@ -89,14 +89,7 @@ export interface MarkupReaction {
   readonly emoji: string;
 }
 
-export interface MarkupRowStyle {
-  readonly width: number;
-  readonly opacity: number;
-  /** "#rrggbb" in lower case. */
-  readonly fill: string | null;
-  readonly fontSize: number;
-  readonly fontFamily: string;
-  readonly dashed: boolean;
+export interface MarkupRowStyle extends Readonly<StyledMarkup["style"]> {
   readonly startArrow: boolean;
   readonly endArrow: boolean;
 }

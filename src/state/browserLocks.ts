@@ -11,6 +11,12 @@ export async function takeLock(name: string, waitMs = 0): Promise<(() => Promise
   return letGo || waitMs <= 0 ? letGo : request(locks, name, { signal: AbortSignal.timeout(waitMs) });
 }
 
+/** Of all that this browser's windows hold. */
+export async function namesOfLocks(): Promise<string[]> {
+  const { held = [] } = (await globalThis.navigator?.locks?.query()) ?? {};
+  return held.flatMap(({ name }) => name ?? []);
+}
+
 function request(locks: LockManager, name: string, patience: LockOptions): Promise<(() => Promise<void>) | null> {
   return new Promise((resolve, reject) => {
     const released: Promise<void> = locks.request(name, patience, async (lock) => {

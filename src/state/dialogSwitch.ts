@@ -8,4 +8,10 @@ export class DialogSwitch<Dialog> extends Store<{ readonly open: Dialog | null }
 
   /** Null closes it. */
   readonly show = (dialog: Dialog | null): void => this.set({ open: dialog });
+
+  /** For long work that was begun in the dialog that is open now: closes that one, and none that was opened since. */
+  closerOfThis(): () => void {
+    const state = this.get();
+    return () => this.get() === state && this.show(null);
+  }
 }

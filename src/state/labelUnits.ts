@@ -1,7 +1,7 @@
 import { sameFields } from "@app/model/measuring/quantity-units/measureTools";
 import type { MeasureChoice } from "@app/model/saved-tools/savedTool";
 import { appStore } from "./app-store/appStore";
-import { noteChange } from "./drawing/changes";
+import { noteUndoable } from "./drawing/changes";
 import type { Drawing } from "./drawing/drawing";
 import { frontDrawing } from "./drawing/front";
 import { applyToolToEngine } from "./engine-access/engineCommands";
@@ -28,7 +28,7 @@ export function unitsOf(drawing: Drawing): MeasureChoice {
 export function keepUnits(drawing: Drawing, choice: MeasureChoice | null): void {
   const isNews = !sameFields(choice ?? AS_SCALED, unitsOf(drawing));
   drawing.labelUnits = choice;
-  if (isNews) noteChange(drawing);
+  if (isNews) noteUndoable(drawing);
   measureAsDrawing();
 }
 

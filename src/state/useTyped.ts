@@ -1,4 +1,5 @@
 import { useEffect, useState } from "react";
+import { isUnsaved } from "./drawing/changes";
 import { frontDrawing } from "./drawing/front";
 import { Typing } from "./drawing/typing";
 import { callEngine, engineInFront } from "./engine-access/adapterAccess";
@@ -31,6 +32,12 @@ export class Typed<Value> {
   change(value: Value): void {
     this.#typed = { value };
     this.#typing.typed((markup) => engineInFront().markupWithEdit(markup, this.field.edit(value)));
+  }
+
+  /** Whether the last save has all that was typed. */
+  get isSaved(): boolean {
+    const { drawing } = this.#typing;
+    return this.#typed !== null && drawing !== null && !isUnsaved(drawing);
   }
 
   /** The typing ends: stores the value if it was changed. */

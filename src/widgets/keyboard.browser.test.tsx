@@ -4,6 +4,7 @@ import { DialogSwitch } from "@app/state/dialogSwitch";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { useOpenDialog } from "@app/state/useOpenDialog";
 import { type ReactNode, useState } from "react";
+import { flushSync } from "react-dom";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
@@ -15,6 +16,7 @@ import { HexField } from "./colour-picker/HexField";
 import { DialogShell } from "./dialog-shell/DialogShell";
 import { PageRangeField, usePageRangeText } from "./dialog-shell/PageRangeField";
 import { Choice, openListByKey, SearchField, Segments } from "./field/choices";
+import { Form } from "./field/Form";
 import { NameField } from "./field/NameField";
 import { TypedField } from "./field/TypedField";
 import { later } from "./late-views/later";
@@ -98,6 +100,14 @@ test("Escape closes the topmost thing only, and the focus goes back", async () =
   document.removeEventListener("keydown", behind);
 });
 
+test("what is typed after a click into a field replaces its value", async () => {
+  const committed = vi.fn();
+  await show(<TypedField label="Page" value="7" read={(text) => text} onCommit={committed} />);
+  await userEvent.click(host.querySelector("input")!);
+  await press("8{Enter}");
+  expect(committed).toHaveBeenCalledExactlyOnceWith("8");
+});
+
 test("a press that begins in a dialog leaves it open; one beside it closes it", async () => {
   const closed = vi.fn();
   await show(
@@ -113,6 +123,29 @@ test("a press that begins in a dialog leaves it open; one beside it closes it", 
   expect(closed).not.toHaveBeenCalled();
   pressAt(dialog, 2);
   expect(closed).toHaveBeenCalledOnce();
+});
+
+test("a press beside a dialog keeps what was typed: its field stores it, or it stays for the main button", async () => {
+  const [closed, committed] = [vi.fn(), vi.fn()];
+  const typeAndPressBeside = async (footer?: ReactNode, button?: ReactNode) => {
+    await show(
+      <DialogShell title="Settings" onClose={closed} footer={footer}>
+        <Form onSubmit={nothing}>
+          <TypedField label="Name" value="" read={(text) => text} onCommit={committed} />
+          {button}
+        </Form>
+      </DialogShell>,
+    );
+    await press("Ada");
+    const beside = new MouseEvent("mousedown", { bubbles: true, clientX: 2, clientY: 2, detail: 1 });
+    document.querySelector("dialog")!.dispatchEvent(beside);
+  };
+  await typeAndPressBeside(<Button kind="primary">Save</Button>);
+  await typeAndPressBeside(null, <Button submits>Add</Button>);
+  expect(closed).not.toHaveBeenCalled();
+  await typeAndPressBeside();
+  expect(closed).toHaveBeenCalledOnce();
+  expect(committed.mock.calls.at(-1)?.[0]).toContain("Ada");
 });
 
 test("a menu of which one row always holds opens on that row", async () => {
@@ -342,9 +375,31 @@ test.each(["s", "w"])("a name in typing keeps its keys, and is there before the 
   const [frame, closed] = [vi.fn((event: KeyboardEvent) => event.preventDefault()), vi.fn()];
   window.addEventListener("keydown", frame);
   await show(<NameField label="Name" name="Door" onClose={closed} />);
-  await press(`{Home}{Delete}{Control>}${key}{/Control}{Enter}`);
+  await press(`{Home}{Delete}{Control>}${key}{/Control}`);
   window.removeEventListener("keydown", frame);
   expect(frame.mock.calls.map(([event]) => event.key)).toEqual([key]);
   expect(closed.mock.calls).toEqual([["oor"]]);
   expect(closed.mock.invocationCallOrder[0]).toBeLessThan(frame.mock.invocationCallOrder[0]!);
+});
+
+test("a name in typing is kept when its row goes, once, unless it was given up", async () => {
+  const closed = vi.fn();
+  for (const keys of ["Gate", "Gate{Enter}", "Door", "Gate{Escape}"]) {
+    await show(<NameField key={keys} label="Name" name="Door" onClose={closed} />);
+    await vi.waitFor(() => expect(focused()).toBe("Name"));
+    await press(keys);
+    flushSync(() => root.render(null));
+  }
+  expect(closed.mock.calls).toEqual([["Gate"], ["Gate"], [null]]);
+});
+
+test("a name that is refused stays in its field, which gives the next one", async () => {
+  const closed = vi.fn();
+  await show(<NameField label="Name" name="Door" buttons={["Save", "Cancel"]} onClose={closed} />);
+  await press("Gate{Enter}");
+  await userEvent.click(host);
+  await userEvent.fill(host.querySelector("input")!, "Wall");
+  await userEvent.click(page.getByText("Save"));
+  await userEvent.click(page.getByText("Cancel"));
+  expect(closed.mock.calls).toEqual([["Gate"], ["Wall"], [null]]);
 });

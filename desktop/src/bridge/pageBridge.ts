@@ -107,6 +107,10 @@ export function makePageBridge(host: HostConnection): QuorvelDesktop {
         const picked = host.pickedFile(setFile);
         return picked === null ? null : ask("desktop:set-member-read")(picked, relativePath, probe === true);
       },
+      async find(setFile, names) {
+        const picked = host.pickedFile(setFile);
+        return picked === null ? [] : ask("desktop:set-member-find")(picked, names);
+      },
     },
     relieveMemory: () => host.clearCaches(),
   };

@@ -19,6 +19,7 @@ export function answerDrawings({ host, page, window, drawings }: Shell): void {
     return isAcceptablePickedPath(path, host.platform) ? drawings.notePicked(path) : null;
   });
   page.answer("desktop:has-file", (token) => drawings.hasFile(token));
+  page.answer("desktop:has-changed", (token, seen) => drawings.hasChanged(token, seen));
   page.answer("desktop:recent", () => recent.list());
   page.on("desktop:open-recent", (key) => {
     const path = recent.pathOf(key);

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, rmSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
@@ -56,6 +56,20 @@ test("all drawings that were open when the application died come back: first the
     { name: "a.pdf", comesBack: { page: 1, behind: { before: token } } },
     { name: "c.pdf", comesBack: { page: 3, behind: { before: null } } },
   ]);
+});
+
+test("what could not be noted on a full disk is noted once there is room again", async () => {
+  const app = await shellWith(["a", "b"]);
+  const file = join(app.host.userData, "open-drawings.json");
+  rmSync(file, { force: true });
+  mkdirSync(file); // nothing can take its place
+  const told = vi.spyOn(console, "error").mockImplementation(() => {});
+  app.report("a! b*");
+  expect(told).toHaveBeenCalledOnce();
+  rmSync(file, { recursive: true });
+  app.report("a! b*");
+  expect(noted(app)).toBe("a! b*");
+  told.mockRestore();
 });
 
 test("a drawing that ends the application at once is opened again by itself only as long as it has unsaved markups", async () => {

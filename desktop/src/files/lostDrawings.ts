@@ -36,7 +36,6 @@ class OpenDrawingsNote {
   /** Those of them that the page hasn't opened yet. */
   #waiting: readonly OpenDrawing[];
   #written = "";
-  #isClosing = false;
   #isSteady: boolean;
 
   constructor(
@@ -46,7 +45,7 @@ class OpenDrawingsNote {
   ) {
     this.#lost = this.#waiting = lost;
     this.#isSteady = lost.length === 0;
-    const { window, page, drawings } = shell;
+    const { window, drawings } = shell;
     window.events.on("reported", () => this.#noteOpen());
     window.events.on("page-lost", () => {
       this.#lost = this.#waiting = this.#openOrWaiting();
@@ -56,12 +55,9 @@ class OpenDrawingsNote {
       this.#waiting = this.#waiting.filter((one) => one.path !== path);
     });
     window.events.on("closing", () => {
-      this.#isClosing = this.#isSteady = true;
+      this.#isSteady = true;
       // After an update the person goes on where they were.
       this.#write(shell.updates.isRestarting ? this.#openOrWaiting() : [...this.#unseen(), ...this.#unopened()]);
-    });
-    page.events.on("ready", () => {
-      this.#isClosing = false;
     });
     if (this.#isSteady) return;
     this.#write(lost);
@@ -73,7 +69,7 @@ class OpenDrawingsNote {
   }
 
   #noteOpen(): void {
-    if (!this.#isClosing) this.#write(this.#openOrWaiting());
+    if (!this.shell.window.isClosing) this.#write(this.#openOrWaiting());
   }
 
   #write(drawings: readonly OpenDrawing[]): void {
@@ -81,9 +77,9 @@ class OpenDrawingsNote {
     const open = drawings.filter((one) => one.isUnsaved || sound.includes(one));
     const text = JSON.stringify(open);
     if (text === this.#written) return;
-    this.#written = text;
     try {
       writeJsonSync(this.file, open);
+      this.#written = text;
     } catch (error) {
       console.error("The open drawings could not be noted:", error); // their drafts are there all the same
     }

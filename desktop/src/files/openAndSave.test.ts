@@ -42,6 +42,11 @@ test("a save replaces the file that the page saw, and no other", async () => {
   expect(await save(path, bytes, state)).toMatchObject({ ok: false });
   expect(await save(token, "text", state)).toEqual({ ok: false, error: "Nothing to save." });
   expect(await readFile(path, "utf8")).toBe("old");
+  const hasChanged = (seen: unknown) => app.host.ask("desktop:has-changed", [token, seen]);
+  expect(await hasChanged(state)).toBe(false);
+  await appendFile(path, "er");
+  expect(await hasChanged(state)).toBe(true);
+  await truncate(path, 3);
   const saved = (await save(token, bytes, state)) as { state: FileState };
   expect(saved).toMatchObject({ ok: true, state: { size: 3 } });
 

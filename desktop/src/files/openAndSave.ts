@@ -351,6 +351,15 @@ export class DrawingFiles {
     return Promise.race([isThere, wait(PATIENCE_MS, true)]);
   }
 
+  /** Whether somebody else has written the file since the page saw it so. One that can't be read has no news. */
+  async hasChanged(token: unknown, seen: unknown): Promise<boolean> {
+    const path = this.registry.resolve(token);
+    const state = parseFileState(seen);
+    if (!path || !state) return false;
+    const isOther = this.turns.read(path, async () => (await stateOnDisk(path)).digest !== state.digest);
+    return Promise.race([isOther.catch(() => false), wait(PATIENCE_MS, false)]);
+  }
+
   /** The page's name for a file that the person picked there. */
   notePicked(path: string): FileToken {
     this.#latest = path;
@@ -407,6 +416,7 @@ export class DrawingFiles {
       this.#page.send("desktop:open", { ...file, ...(comesBack && { comesBack }) });
     } catch (error) {
       this.events.emit("open-failed", path);
+      if (this.#page.isReady) this.#page.send("desktop:open-failed", this.registry.register(path));
       this.#tellOpenFailed(path, error as NodeJS.ErrnoException);
     }
   }

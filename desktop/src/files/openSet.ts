@@ -18,7 +18,6 @@ interface SetNote {
 export function keepOpenSet({ host, page, window, drawings, updates }: Shell): void {
   const file = join(host.userData, "open-set.json");
   let note = readNote(readJsonSync(file));
-  let isClosing = false;
   const keep = (now: SetNote | null) => {
     if (now === note) return; // mostly there is none
     note = now;
@@ -29,7 +28,7 @@ export function keepOpenSet({ host, page, window, drawings, updates }: Shell): v
     }
   };
   page.on("desktop:keep-set", (text, files) => {
-    if (isClosing) return;
+    if (window.isClosing) return;
     const paths = Array.isArray(files) ? files.map((token) => drawings.registry.resolve(token)) : [];
     keep(readNote({ text, paths }));
   });
@@ -39,11 +38,7 @@ export function keepOpenSet({ host, page, window, drawings, updates }: Shell): v
     if (path) void drawings.openForPage(path);
   });
   window.events.on("closing", () => {
-    isClosing = true;
     if (!updates.isRestarting) keep(null);
-  });
-  page.events.on("ready", () => {
-    isClosing = false;
   });
 }
 

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { type FileHandle, open, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { isCount } from "@quorvel/core/isCount";
 import { pathKey } from "./access/fileRegistry";
 import { copyPart } from "./access/putInPlace";
 import { MAX_FILE_BYTES } from "./access/readPdf";
@@ -201,10 +202,6 @@ async function isIntact({ opening }: Held): Promise<boolean> {
 function parseRange(start: unknown, length: unknown): Range | null {
   const isFit = isCount(start) && isCount(length) && length > 0 && length <= MAX_RANGE_BYTES;
   return isFit ? { start, length } : null;
-}
-
-function isCount(value: unknown): value is number {
-  return Number.isSafeInteger(value) && (value as number) >= 0;
 }
 
 async function fill(file: RangeFile, bytes: Uint8Array, start: number): Promise<number> {

@@ -74,7 +74,6 @@ export class MainWindow {
   readonly #stateFile: string;
   #window: DesktopWindow | null = null;
   #state = NOTHING_OPEN;
-  /** The person has decided to close. */
   #isClosing = false;
   /** The person has decided to close it when all is saved, and hasn't started the application again since. */
   #closesOnceSaved = false;
@@ -92,6 +91,9 @@ export class MainWindow {
     host.events.on("second-instance", () => {
       this.#closesOnceSaved = false;
     });
+    page.events.on("ready", () => {
+      this.#isClosing = false;
+    });
     page.on("desktop:state", (state) => this.#takeState(parseState(state)));
     page.on("desktop:save-all-done", (id, isSaved) => {
       this.#requests.get(id)?.(isSaved === true);
@@ -102,6 +104,11 @@ export class MainWindow {
   /** The host's window; null before it is made and after it has closed. */
   get current(): DesktopWindow | null {
     return this.#window;
+  }
+
+  /** The person has decided to close, and there is no other page yet: what this one still reports isn't what they had open. */
+  get isClosing(): boolean {
+    return this.#isClosing;
   }
 
   /** What the page last reported. */
@@ -122,17 +129,16 @@ export class MainWindow {
     });
     this.#window = window;
     this.#page.follow(window.contents);
-    let isWanted = false;
     window.onCloseRequest(async () => {
-      isWanted = await this.#mayClose(window);
-      if (isWanted) this.events.emit("closing");
-      return isWanted;
+      this.#isClosing = await this.#mayClose(window);
+      if (this.#isClosing) this.events.emit("closing");
+      return this.#isClosing;
     });
     window.events.once("ready-to-show", () => this.bringToFront());
     window.events.once("closed", () => {
       this.#window = null;
       this.#page.follow(null);
-      if (!isWanted) this.#forgetDrawings(); // the next start brings them back
+      if (!this.#isClosing) this.#forgetDrawings(); // the next start brings them back
     });
     window.contents.events.on("new-document", () => this.#forgetDrawings());
     window.contents.events.on("crashed", () => this.#offerReload(window));

@@ -1,4 +1,5 @@
 import { SaxesParser } from "saxes";
+import { isSameName } from "./isSameName";
 
 /** An element as written: names keep their prefix, attributes their order, values are decoded. */
 export interface XmlElement {
@@ -198,11 +199,7 @@ export function attributeOf(element: XmlElement, name: string): string | null {
 
 function attributeIndex({ attributes }: XmlElement, name: string): number {
   const exact = attributes.findIndex((attribute) => attribute.name === name);
-  return exact >= 0 ? exact : attributes.findIndex((attribute) => sameName(attribute.name, name));
-}
-
-function sameName(a: string, b: string): boolean {
-  return a.toLowerCase() === b.toLowerCase();
+  return exact >= 0 ? exact : attributes.findIndex((attribute) => isSameName(attribute.name, name));
 }
 
 /** The name without its prefix, in lower case. */
@@ -260,7 +257,7 @@ export function makeJsonElement(name: string, value: unknown): XmlElement {
 /** A copy in which `attributeOf` gives that value; a replaced attribute keeps its place and its name as written. */
 export function withAttribute(element: XmlElement, name: string, value: string | null): XmlElement {
   if (value === null) {
-    return { ...element, attributes: element.attributes.filter((attribute) => !sameName(attribute.name, name)) };
+    return { ...element, attributes: element.attributes.filter((attribute) => !isSameName(attribute.name, name)) };
   }
   const index = attributeIndex(element, name);
   if (index < 0) return { ...element, attributes: [...element.attributes, { name, value }] };

@@ -17,6 +17,11 @@ export function squareAt(id: string, x = 0, y = 0, fields: Partial<MarkupOf<"squ
   return markupOf("square", id, { box: { x1: x, y1: y, x2: x + 10, y2: y + 10 }, rotation: 0, ...fields });
 }
 
+export function countMarker(id: string, fields: Partial<MarkupOf<"text">> = {}): MarkupOf<"text"> {
+  const note = { position: { x: 0, y: 0 }, icon: "Check", open: false, state: null, stateModel: null } as const;
+  return markupOf("text", id, { ...note, count: { group: "Doors" }, ...fields });
+}
+
 /** The store of the user "ann", whose clock stands at 1000. */
 export function storeOf(...markups: readonly Annotation[]): AnnotationStore {
   const store = new AnnotationStore({ clock: () => 1000, currentUser: "ann" });

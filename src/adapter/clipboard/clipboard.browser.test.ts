@@ -1,6 +1,7 @@
 import { appStore } from "@app/state/app-store/appStore";
 import { noteCopied } from "@app/state/copyText";
 import { inTurn } from "@app/state/drawing/turns";
+import { liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { measureStore } from "@app/state/panel-stores/measureStore";
 import type { MarkupOf } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
@@ -178,6 +179,23 @@ describe("on a drawing", () => {
     expect(markup).toMatchObject({ type: "freetext", autoSize: "fixed-width", rotation: 90 });
   });
 
+  test("who pastes a picture while typing learns where it goes", async () => {
+    const picture = new File([await pictureOf(9, 9, "image/png")], "photo.png", { type: "image/png" });
+    const field = document.createElement("textarea");
+    field.addEventListener("paste", (event) => event.preventDefault());
+    host.append(field);
+    const pasteThere = (clipboardData: DataTransfer) => {
+      field.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+      return appStore.get().toast?.text;
+    };
+    const cells = textData("Door 12");
+    cells.items.add(picture);
+    expect(pasteThere(cells)).toBeUndefined();
+    const photo = new DataTransfer();
+    photo.items.add(picture);
+    expect(pasteThere(photo)).toBe("Pictures go on the sheet: click it, then paste.");
+  });
+
   test("a picture becomes a stamp, and is told of when it can't", async () => {
     const data = new DataTransfer();
     data.items.add(new File([await pictureOf(60, 40, "image/png")], "a.png", { type: "image/png" }));
@@ -188,6 +206,14 @@ describe("on a drawing", () => {
     const [{ page, box }] = selection.annotations as MarkupOf<"stamp">[];
     const [left, right] = [box.x1, box.x2].map((x) => adapter.pdfToClient(page, x, box.y1)!.x);
     expect(right - left).toBeCloseTo(300, 0); // a third of the view
+    liveSessionHooks.savingOf = () => ({ status: "open", pending: 0, unshared: 0 });
+    appStore.set({ toast: null });
+    await adapter.placeImageAsStamp(await pictureOf(1280, 960, "image/jpeg"));
+    expect(appStore.get().toast).toBeNull();
+    await adapter.placeImageAsStamp(await pictureOf(4000, 3000, "image/jpeg"));
+    liveSessionHooks.savingOf = undefined;
+    expect(selection.annotations).toMatchObject([{ image: { mimeType: "image/jpeg", pixelWidth: 1280 } }]);
+    expect(appStore.get().toast?.text).toContain("1280 pixels at most");
     await adapter.placeImageAsStamp(new Blob(["torn"], { type: "image/png" }));
     expect(appStore.get().toast).toMatchObject({ kind: "error", text: "That image could not be read." });
   });

@@ -78,8 +78,11 @@ export function clipboardOperations(adapter: Adapter): ClipboardOperations {
 
   function takePaste(event: ClipboardEvent): void {
     const { clipboardData } = event;
-    if (event.defaultPrevented || !clipboardData || !isReady()) return;
-    if (!request && isElsewhere(event.target)) return;
+    if (!clipboardData || !isReady()) return;
+    const isTyping = !request && isTextEntryTarget(event.target);
+    if (isTyping && clipboardData.getData("text/plain") === "" && pictureIn(clipboardData))
+      showToast("Pictures go on the sheet: click it, then paste.");
+    if (event.defaultPrevented || (!request && isElsewhere(event.target))) return;
     clearTimeout(fallback);
     event.preventDefault();
     if (request) request.isHandled = true;

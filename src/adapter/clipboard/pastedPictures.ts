@@ -21,7 +21,8 @@ const UNREADABLE: Refusal = { ok: false, reason: "That image could not be read."
 const TOO_LARGE: Refusal = { ok: false, reason: "That image is too large to paste." };
 const JPEG_QUALITY = 0.92;
 
-export type PastedPicture = { readonly ok: true; readonly picture: MarkupPicture } | Refusal;
+export type PastedPicture =
+  { readonly ok: true; readonly picture: MarkupPicture; readonly isMadeSmaller: boolean } | Refusal;
 
 /** Makes a picture ready for a stamp, which holds PNG and JPEG files alone. Its longer side gets `keepSide` pixels at most. */
 export async function readPastedPicture(
@@ -42,7 +43,7 @@ export async function readPastedPicture(
     // A PDF shows a photo as it is stored, whichever way the camera was held.
     const isUpright = uprightWay(bytes) === IDENTITY_MATRIX;
     if (mimeType && isUpright && Math.max(size.width, size.height) <= keepSide) {
-      return { ok: true, picture: pictureOf(bytes, mimeType, size) };
+      return { ok: true, picture: pictureOf(bytes, mimeType, size), isMadeSmaller: false };
     }
     return await encodedAnew(blob, mimeType ?? "image/png", keepSide);
   } catch {
@@ -81,7 +82,8 @@ async function encodedAnew(blob: Blob, mimeType: MarkupPicture["mimeType"], keep
     context.imageSmoothingQuality = "high";
     context.drawImage(bitmap, 0, 0, size.width, size.height);
     const encoded = await canvas.convertToBlob({ type: mimeType, quality: JPEG_QUALITY });
-    return { ok: true, picture: pictureOf(new Uint8Array(await encoded.arrayBuffer()), mimeType, size) };
+    const picture = pictureOf(new Uint8Array(await encoded.arrayBuffer()), mimeType, size);
+    return { ok: true, picture, isMadeSmaller: Math.max(bitmap.width, bitmap.height) > keepSide };
   } finally {
     bitmap.close();
   }

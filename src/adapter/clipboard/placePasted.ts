@@ -1,6 +1,8 @@
 import { type ToolStyle, toolStyleFor } from "@app/model/saved-tools/toolStyle";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
+import { copiedSnipOf } from "@app/state/copiedSnip";
+import { liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
 import type { PastePosition } from "@app/state/engine-access/operations/clipboard";
 import { borderForDash, cloudyBorder, colourFromHex } from "@quorvel/annotations/drawing/borderStyles";
 import { markupOnSheet } from "@quorvel/annotations/geometry/bounds/carryMarkup";
@@ -13,6 +15,7 @@ import { transformPoint } from "@quorvel/core/geometry/matrix";
 import { clamp } from "@quorvel/core/geometry/numbers";
 import type { ReaderSpace } from "@quorvel/core/geometry/readerSpace";
 import { rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { worldMetresPerPoint } from "@quorvel/measure/scales/scale";
 import { defaultDrawStyle } from "@quorvel/tools/drawing/defaults/drawStyle";
 import type { Adapter } from "../engine/adapter";
 import type { MarkupEngine } from "../engine/openDrawing";
@@ -120,9 +123,23 @@ function textBorderOf({ cloudBorder, lineStyle = "solid", width }: ToolStyle): M
   return cloudBorder ? cloudyBorder() : borderForDash(lineStyle, width);
 }
 
+/** How large a part that was copied from a sheet is at the scale of this one. Null for other pictures, and without room. */
+function snipSize(adapter: Adapter, pixels: Size, place: Annotation, sheet: Size): Size | null {
+  const snip = copiedSnipOf(pixels);
+  if (!snip) return null;
+  const settings = adapter.settingsFor(place);
+  const factor = snip.metresPerPoint && settings ? snip.metresPerPoint / worldMetresPerPoint(settings.scale) : 1;
+  const size = { width: snip.size.width * factor, height: snip.size.height * factor };
+  return size.width <= sheet.width && size.height <= sheet.height ? size : null;
+}
+
+/** Session servers refuse large markups, and the photo of a phone would be one: nobody else would see it. */
+const SHARED_SIDE = 1280;
+
 export async function placePicture(adapter: Adapter, blob: Blob, position: PastePosition): Promise<void> {
   const open = adapter.needDoc();
-  const read = await readPastedPicture(blob);
+  const isShared = Boolean(liveSessionHooks.savingOf?.(open.drawing));
+  const read = await readPastedPicture(blob, isShared ? SHARED_SIDE : undefined);
   if (adapter.state.doc !== open) return;
   if (!read.ok) {
     showToast(read.reason, "error");
@@ -137,10 +154,10 @@ export async function placePicture(adapter: Adapter, blob: Blob, position: Paste
     height: Math.min(PICTURE_PART * sheet.height, PICTURE_PART_OF_VIEW * seen.height),
   };
   const factor = Math.min(1, most.width / pixelWidth, most.height / pixelHeight);
-  const size = { width: pixelWidth * factor, height: pixelHeight * factor };
+  const placed = (size: Size) => boxAt(sheet, { ...position, atPointer: false }, size);
   const stamp = createAnnotation("stamp", {
     ...common(adapter),
-    box: boxAt(sheet, { ...position, atPointer: false }, size),
+    box: placed({ width: pixelWidth * factor, height: pixelHeight * factor }),
     rotation: 0,
     page: position.page,
     name: "Image",
@@ -148,5 +165,11 @@ export async function placePicture(adapter: Adapter, blob: Blob, position: Paste
     toolName: "stamp",
     image: read.picture,
   });
-  add(adapter.mk(open), markupOnSheet(stamp, sheet));
+  const pixels = { width: pixelWidth, height: pixelHeight };
+  const snip = snipSize(adapter, pixels, markupOnSheet(stamp, sheet), sheet);
+  const sized = snip ? updateAnnotation(stamp, { box: placed(snip) }) : stamp;
+  add(adapter.mk(open), markupOnSheet(sized, sheet));
+  if (isShared && read.isMadeSmaller) {
+    showToast(`In a live session the longer side of a picture has ${SHARED_SIDE} pixels at most.`);
+  }
 }

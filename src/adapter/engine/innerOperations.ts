@@ -6,7 +6,6 @@ import type { ContinueOffer } from "@app/state/panel-stores/measureStore";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
-import type { GeoMeasures } from "@quorvel/annotations/pdf/page-measures/currentGeoMeasures";
 import type { KeptAppearance } from "@quorvel/annotations/pdf/reading/keptAppearance";
 import type { XmlElement } from "@quorvel/core/guardedXml";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
@@ -46,8 +45,6 @@ export interface InnerLifecycleOperations {
   /** A file that has the drawing's markups: for a drawing that is read by ranges a small one made of them. */
   markupSource(open: OpenDrawing): Promise<Uint8Array>;
   previewLabels(preview: Preview, labels: readonly string[]): void;
-  /** For whoever reads the file of a drawing: keeps where on earth it places its pages, and tells those who measure there. */
-  keepGeoMeasures(open: OpenDrawing, measures: GeoMeasures): void;
 }
 
 /** What is read of a drawing before it is open. */
@@ -131,8 +128,6 @@ export interface InnerLabelOperations {
 export interface InnerPageScaleOperations {
   /** Measurements that were drawn before the file had told of its scales get those. */
   scaleWaiting(): void;
-  /** What a markup should be measured by; null leaves it as it is. */
-  settingsFor(markup: Annotation): MeasureSettings | null;
   /** By the own scale of the saved tool in hand. */
   chestSettings(page: PageIndex): MeasureSettings | null;
   /** Asks whether measurements follow their page, where one of these has brought another scale along. */

@@ -6,6 +6,8 @@ test.each([
   ['AFSimple_Calculate("SUM", new Array("a", "b"));', 12],
   ["AFSimple_Calculate('AVG', ['a', 'b'])", 6],
   ['AFSimple_Calculate("MAX", new Array("a", "unknown"))', 10],
+  ['AFSimple_Calculate("PRD", "a, b");', 20],
+  ['AFSimple_Calculate("PRD", "a", "b");', undefined],
   ['event.value = (this.getField("a").value - 4) * getField("b").value / 3;', 4],
   ['/** a + b **/ event.value = AFMakeNumber(getField("a").value) + AFMakeNumber(getField("b").value)', 12],
   ["event.value = -2 - -3", 1],

@@ -70,7 +70,7 @@ export function hidingFields(script: string): readonly string[] | null {
 type NumberOf = (name: string) => number;
 type FieldFunction = (numberOf: NumberOf) => number;
 
-const SIMPLE_CALL = /^\s*AFSimple_Calculate\s*\(\s*(["'])(SUM|PRD|AVG|MIN|MAX)\1\s*,\s*(?:new\s+Array\s*\(|\[)/;
+const SIMPLE_CALL = /^\s*AFSimple_Calculate\s*\(\s*(["'])(SUM|PRD|AVG|MIN|MAX)\1\s*,\s*(new\s+Array\s*\(|\[)?/;
 
 const SIMPLE_FUNCTIONS: Readonly<Record<string, (numbers: readonly number[]) => number>> = {
   SUM: sumOf,
@@ -98,9 +98,12 @@ function simpleFieldFunction(script: string, fieldsOf: FieldsCalled): FieldFunct
     if (script[at] !== ",") break;
     at++;
   }
-  if (!/^[)\]]\s*\)\s*;?\s*$/.test(script.slice(at))) return null;
+  const isList = call[3] !== undefined;
+  if (!(isList ? /^[)\]]\s*\)\s*;?\s*$/ : /^\)\s*;?\s*$/).test(script.slice(at))) return null;
+  if (!isList && names.length > 1) return null;
   const combine = SIMPLE_FUNCTIONS[call[2]];
-  const fields = names.flatMap(fieldsOf);
+  // One text can name several fields, too: "Quantity, Price".
+  const fields = (isList ? names : names[0].split(",").map((name) => name.trim())).flatMap(fieldsOf);
   return (numberOf) => combine(fields.map(numberOf));
 }
 

@@ -164,6 +164,21 @@ test("Enter opens the selected text, and nothing else", async () => {
   expect(openByEnter([id])).toEqual([id, true]);
 });
 
+test("a double click opens a text with the tool that made it, too", async () => {
+  const drawing = await open();
+  await adapter.settleBackgroundWork("reading");
+  choose("freeText");
+  drag([at(100, 400), at(150, 350), at(260, 340)]);
+  const id = textEditState().id!;
+  drawing.store.update(id, { contents: "Door 12" });
+  endTextEdit();
+  adapter.select([]);
+  const before = drawing.store.size;
+  for (const _ of "12") drag([at(110, 393)]);
+  fire("dblclick", at(110, 393), {});
+  expect([textEditState(), drawing.store.size]).toEqual([{ id, fresh: false }, before]);
+});
+
 test("a text box that goes away again leaves a saved drawing saved, unless something else has changed", async () => {
   const drawing = await open();
   await adapter.settleBackgroundWork("reading");

@@ -3,6 +3,7 @@ import { showToast } from "@app/state/app-store/toasts";
 import { answerDiscardConfirm, requestDiscardConfirm } from "@app/state/discardConfirm";
 import { noteChange } from "@app/state/drawing/changes";
 import { historyHooks, toolEventHooks } from "@app/state/engine-access/hooks/adapterHooks";
+import { mayChangeAll, sessionPermissions } from "@app/state/engine-access/sessionPermissions";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { rectAbout } from "@quorvel/annotations/geometry/bounds/boxKinds";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
@@ -40,7 +41,7 @@ const HANDLE_REACH = 5;
 /** Puts the tools to work on the drawing's store and history, which were there before and outlive them. */
 export function startMarkup(adapter: Adapter, open: OpenDrawing, viewer: PdfViewer): void {
   const { store } = open.drawing;
-  setStoreUser(store, appStore.get().author);
+  followRights(open);
   adapter.hideLockedLayers(open, store);
   const selection = new MarkupSelection(store);
   open.drawing.history ??= new MarkupHistory(store);
@@ -72,6 +73,7 @@ export function startMarkup(adapter: Adapter, open: OpenDrawing, viewer: PdfView
     drawable: (page) => adapter.withoutOwnLooks(adapter.onSheet(page)),
     hasMeasurements: (page) => holdsMeasurements(adapter.onSheet(page)),
     pageLines: (page) => pageLinesOf(snap, page),
+    isOnGround: (markup) => adapter.onGroundMap(markup),
     selectedIds: () => selection.ids,
     activeTool: () => tools.active?.name ?? null,
     handleAt: (pointer) => tools.handleAt(pointer) !== null,
@@ -136,6 +138,11 @@ function toolContext(adapter: Adapter, open: OpenDrawing, viewer: PdfViewer, par
   };
 }
 
+/** True when the person may change other markups than before. */
+function followRights({ drawing }: OpenDrawing): boolean {
+  return setStoreUser(drawing.store, appStore.get().author, mayChangeAll(drawing));
+}
+
 /** The shape that is being drawn, with the label that it will have. */
 function labelled(adapter: Adapter, draft: Annotation): Annotation {
   return draft.measure ? adapter.draftLabel(draft) : draft;
@@ -156,7 +163,10 @@ function connect(adapter: Adapter, open: OpenDrawing, viewer: PdfViewer, mk: Mar
     appStore.subscribe(() => {
       if (author === appStore.get().author) return;
       author = appStore.get().author;
-      if (setStoreUser(store, author)) adapter.publish();
+      if (followRights(open)) adapter.publish();
+    }),
+    sessionPermissions.subscribe(() => {
+      if (followRights(open)) adapter.publish();
     }),
     store.events.on("change", (change) => {
       if (state.doc === open) adapter.onChange(change);

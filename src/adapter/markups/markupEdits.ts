@@ -35,6 +35,7 @@ import { isImperialUnit } from "@quorvel/measure/units/units";
 import { deleteMarkups, duplicateMarkups, isCopyable, pasteCopied } from "@quorvel/tools/editing/markupOperations";
 import {
   canEditMarkup,
+  type EditRights,
   groupMarkups,
   groupsOf,
   isCommentReply,
@@ -143,19 +144,21 @@ export function editOperations(adapter: Adapter): EditOperations {
       const isTaken = (markup: Annotation) =>
         !markup.flags.locked && markup.type !== "unknown" && !isCommentReply(markup);
       const ids = mk.selection.annotations.filter(isTaken).map(({ id }) => id);
-      if (ids.length === 0) return;
+      if (ids.length === 0) return 0;
       const offsetOn = (page: PageIndex) =>
         transformVector(adapter.readerSpace(page + 1)?.toPage ?? IDENTITY_MATRIX, COPY_OFFSET);
       const copies = asStep(mk, () => duplicateMarkups(mk.store, ids, offsetOn));
       adapter.carryLayer(adapter.needDoc(), ids, copies);
       mk.selection.set(copies.map(({ id }) => id));
+      return copies.length;
     },
     groupSelected() {
       const mk = engineFor("editing");
       const { ids } = mk.selection;
-      if (ids.length < 2) return;
+      if (ids.length < 2) return 0;
       asStep(mk, () => groupMarkups(mk.store, ids[0], ids.slice(1)));
       mk.selection.set(ids);
+      return ids.length;
     },
     ungroupSelected() {
       const mk = engineFor("editing");
@@ -201,7 +204,7 @@ export function editOperations(adapter: Adapter): EditOperations {
 
     selectionMayEdit() {
       const mk = state.doc?.mk;
-      return !mk || mayEditAll(mk.selection.annotations, mk.store.currentUser);
+      return !mk || mayEditAll(mk.selection.annotations, mk.store.rights);
     },
     markupDragging() {
       const tools = state.doc?.mk?.tools;
@@ -233,22 +236,22 @@ function followingUnits(markup: Annotation, scale: Scale, chosen: MeasureChoice 
 /** A group is one row to people: whoever puts it on another layer means all of it, and whoever renames a count all markers. */
 function meantIds(store: AnnotationStore, ids: readonly string[], { subject, layer }: MarkupEdit): Iterable<string> {
   if (subject === undefined && layer === undefined) return ids;
-  const rights = { user: store.currentUser };
+  const rights = store.rights;
   const isMeant = (member: Annotation) =>
     (layer !== undefined || isCountMarker(member)) && canEditMarkup(member, rights);
   const meant = groupsOf(store, ids).flat().filter(isMeant);
   return new Set([...ids, ...meant.map(({ id }) => id)]);
 }
 
-const editability = new WeakMap<readonly Annotation[], { readonly user: string | null; readonly isFree: boolean }>();
+const editability = new WeakMap<readonly Annotation[], { readonly rights: EditRights; readonly isFree: boolean }>();
 
 /** Whether nobody else's and no read-only markup is among them. Every frame asks, and thousands may be selected. */
-function mayEditAll(markups: readonly Annotation[], user: string | null): boolean {
+function mayEditAll(markups: readonly Annotation[], rights: EditRights): boolean {
   const known = editability.get(markups);
-  if (known?.user === user) return known.isFree;
+  if (known?.rights.user === rights.user && known.rights.admin === rights.admin) return known.isFree;
   // A locked one can be unlocked.
-  const isFree = markups.every((markup) => mayEditByAuthor(markup, { user }) && !markup.flags.readOnly);
-  editability.set(markups, { user, isFree });
+  const isFree = markups.every((markup) => mayEditByAuthor(markup, rights) && !markup.flags.readOnly);
+  editability.set(markups, { rights, isFree });
   return isFree;
 }
 

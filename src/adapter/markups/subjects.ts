@@ -74,10 +74,10 @@ export function textEditToolFor(subject: string | null, isReplacement: boolean):
   return isReplacement || subject?.toLowerCase() === "replace text" ? "replaceText" : "insertText";
 }
 
-/** Makes the author the one whose markups the tools may change; true when it was somebody else before. */
-export function setStoreUser(store: AnnotationStore, author: string): boolean {
+/** Lets the tools change the author's markups, or with `changesAll` everybody's; true when they could change others before. */
+export function setStoreUser(store: AnnotationStore, author: string, changesAll: boolean): boolean {
   const user = author.trim() || null;
-  if (store.currentUser === user) return false;
-  store.currentUser = user;
+  if (store.currentUser === user && store.changesAll === changesAll) return false;
+  Object.assign(store, { currentUser: user, changesAll });
   return true;
 }

@@ -9,6 +9,7 @@ interface SwitchedLayers {
   readonly inFile: LayerStates;
   /** The ids of those that are off. */
   readonly hidden: ReadonlySet<string>;
+  readonly layers: readonly KnownLayer[];
 }
 
 /** How the layers of a drawing were when a person last switched one: they are so again when it is shown the next time. */
@@ -22,7 +23,8 @@ const inFiles = new WeakMap<OptionalContentConfig, LayerStates>();
 
 export function noteSwitched(drawing: Drawing, config: OptionalContentConfig): void {
   const left = statesOf(config);
-  switched.set(drawing, { left, inFile: inFiles.get(config) ?? left, hidden: hiddenIn(config) });
+  const layers = layersOf(config);
+  switched.set(drawing, { left, inFile: inFiles.get(config) ?? left, hidden: hiddenIn(config), layers });
   shown.set(drawing, left);
 }
 
@@ -57,9 +59,11 @@ export function switchAsBefore(drawing: Drawing, config: OptionalContentConfig):
   const before = switched.get(drawing);
   const known = shown.get(drawing);
   const layers = layersOf(config);
-  const switchedBefore = layers.filter(
-    ({ key, isOn }) => before?.inFile.get(key) === isOn && before.left.get(key) === !isOn,
-  );
+  const formerKeys = formerKeysOf(layers, before?.layers ?? []);
+  const switchedBefore = layers.filter(({ isOn }, index) => {
+    const key = formerKeys[index]!;
+    return before?.inFile.get(key) === isOn && before.left.get(key) === !isOn;
+  });
   const hiddenByName = layers.filter(
     ({ key, name, isOn }) => isOn && known?.has(key) === false && isHidden(known, name),
   );
@@ -80,8 +84,22 @@ function statesOf(config: OptionalContentConfig): LayerStates {
   return new Map(layersOf(config).map(({ key, isOn }) => [key, isOn]));
 }
 
+interface KnownLayer {
+  readonly id: string;
+  readonly name: string | null;
+  readonly key: string;
+  readonly isOn: boolean;
+}
+
+/** Where some layers of a name are gone, the ids tell which are left. */
+function formerKeysOf(layers: readonly KnownLayer[], before: readonly KnownLayer[]): readonly string[] {
+  const known = new Map(before.map((layer) => [layer.id, layer]));
+  const renumbered = new Set(layers.filter(({ id, name }) => known.get(id)?.name !== name).map(({ name }) => name));
+  return layers.map(({ id, name, key }) => (renumbered.has(name) ? key : known.get(id)!.key));
+}
+
 /** Edited pages come as a new file with other ids: layers are known by their names, and by their order within one name. */
-function layersOf(config: OptionalContentConfig) {
+function layersOf(config: OptionalContentConfig): KnownLayer[] {
   const counts = new Map<string | null, number>();
   return Array.from(config, ([id, { name, visible }]) => {
     const count = counts.get(name) ?? 0;

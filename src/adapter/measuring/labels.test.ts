@@ -2,9 +2,9 @@ import { NO_SCALE, needsNoScaleNote } from "@app/model/measuring/rules/noScale";
 import { appStore } from "@app/state/app-store/appStore";
 import { isUnsaved } from "@app/state/drawing/changes";
 import { measureStore } from "@app/state/panel-stores/measureStore";
-import { MARKUP_DATA_KEYS, MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
+import { MARKUP_DATA_KEYS, MEASURING_KEYS, TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { DEFAULT_FLAGS } from "@quorvel/annotations/model/markupRecord";
-import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { createAnnotation, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { publishGeoMeasures } from "@quorvel/annotations/pdf/page-measures/currentGeoMeasures";
 import { customScale } from "@quorvel/measure/scales/drawingScale";
 import { makeScale, scaleKey } from "@quorvel/measure/scales/scale";
@@ -129,6 +129,32 @@ test("on a map lengths are those on the ground", () => {
   const scale = customScale(1, "mm", 50, "mm");
   adapter.setPageScale(1, scale);
   expect(adapter.rescaleMeasurements(1, scale, false)).toBe(0); // nobody is asked about what can't follow
+});
+
+test("curves on a map, and lengths that leave it, measure on the ground", () => {
+  const { adapter } = measuringDrawing();
+  const wgs84 = { type: "GEOGCS", epsg: 4326, wkt: null };
+  // A point of paper is 1.39 m both ways.
+  const corners = [51, 0, 51.01, 0, 51.01, 0.01188, 51, 0.01188];
+  const whole = { gpts: corners, lpts: null, bounds: null, gcs: wgs84, dcs: null, pcsm: null, name: "" };
+  publishGeoMeasures(new Map([[0, [{ ...whole, bbox: [0, 0, 600, 800] }]]]));
+  const { measure } = lengthAt("a", NO_SCALE);
+  const data = { [units]: "metric", [precision]: 0, ...follows };
+  const circle = { page: 0, box: { x1: 200, y1: 300, x2: 400, y2: 500 }, rotation: 0, measure };
+  const points = [
+    { x: 200, y: 400 },
+    { x: 300, y: 500 },
+    { x: 400, y: 400 },
+  ] as const;
+  const markups = [
+    createAnnotation("circle", { ...circle, data: { ...data, [TAKEOFF_KEYS.kind]: "radius" } }),
+    createAnnotation("circle", { ...circle, data }),
+    createAnnotation("arc", { page: 0, points, measure, data }),
+    lengthAt("leaves", NO_SCALE, { start: { x: 300, y: 400 }, end: { x: 300, y: 1200 }, data }),
+  ];
+  const labelled = markups.map((markup) => adapter.relabel(markup));
+  expect(labelled.map((markup) => markup?.measure?.label)).toEqual(["R 139 m", "60,715 sq m", "437 m", "1,112 m"]);
+  expect(labelled.map((markup) => markup?.data[noScale])).toEqual(Array(4).fill(undefined));
 });
 
 test("choices for the labels of a page hold wherever its scale is used", () => {

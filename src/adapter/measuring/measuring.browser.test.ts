@@ -2,6 +2,7 @@ import { appStore } from "@app/state/app-store/appStore";
 import { toolEventHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import { measureStore } from "@app/state/panel-stores/measureStore";
 import { labelOffsetOf } from "@quorvel/annotations/model/operations/takeoff";
+import { publishGeoMeasures } from "@quorvel/annotations/pdf/page-measures/currentGeoMeasures";
 import { rectCentre } from "@quorvel/core/geometry/rect";
 import { customScale } from "@quorvel/measure/scales/drawingScale";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
@@ -149,4 +150,19 @@ test("what is measured in a part of the sheet has the scale of that part", () =>
   screen.click(100, 500);
   expect(measureStore.get().calibrationViewport).toBeNull();
   expect(adapter.settingsForPage(0).scale).toEqual(scaleOf(100));
+});
+
+test("what is measured on a map adds up, though it is stretched there from place to place", () => {
+  const wgs84 = { type: "GEOGCS", epsg: 4326, wkt: null };
+  const map = { bbox: [0, 0, 600, 800], gpts: [51, 0, 52, 0, 52, 1, 51, 1], lpts: null, bounds: null, gcs: wgs84 };
+  publishGeoMeasures(new Map([[0, [{ ...map, dcs: null, pcsm: null, name: "" }]]]));
+  screen.choose("rectArea");
+  screen.drag([320, 300], [400, 380], [500, 400]);
+  screen.drag([320, 600], [400, 680], [500, 700]);
+  const scales = rows().map(({ measurement }) => measurement?.scale);
+  expect([scales, takeoff().quantities().rows]).toMatchObject([
+    ["Ground", "Ground"],
+    [{ scaleText: "Ground", items: 2 }],
+  ]);
+  publishGeoMeasures(new Map());
 });

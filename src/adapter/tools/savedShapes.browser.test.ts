@@ -1,5 +1,6 @@
 import { appStore } from "@app/state/app-store/appStore";
 import { measureStore } from "@app/state/panel-stores/measureStore";
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
@@ -41,16 +42,17 @@ test("a drag of the eraser wipes away what it meets, also below markups that are
   expect(all()).toHaveLength(4);
 });
 
-test("erasing the first marker of a count leaves the others, and its comments", () => {
+test("erasing the first marker of a count leaves the others, its comments and its price", () => {
   const { adapter } = screen;
   screen.choose("count");
   for (const x of [100, 200, 300]) screen.click(x, 200);
   const [first, second] = all();
   adapter.addReply(first.id, "Checked", "Ann");
+  adapter.annotationStore()?.update(first.id, { data: { ...first.data, [MARKUP_DATA_KEYS.columns]: { price: 10 } } });
   screen.choose("eraser");
   screen.click(100, 200);
   expect(appStore.get().markups).toMatchObject([
-    { id: second.id, measurement: { value: 2 }, replies: [{ text: "Checked" }] },
+    { id: second.id, measurement: { value: 2 }, replies: [{ text: "Checked" }], columns: { price: 10 } },
   ]);
   adapter.undo();
   expect(appStore.get().markups).toMatchObject([{ id: first.id, measurement: { value: 3 } }]);

@@ -6,6 +6,7 @@ import { newSavedToolId, type SavedTool } from "@app/model/saved-tools/savedTool
 import { type BaselineScale, cleanScaleText, parseScaleRatio } from "@app/model/saved-tools/toolScales";
 import { lineEndings } from "@app/model/tool-registry/styleChoices";
 import type { MarkupKind } from "@quorvel/annotations/model/markupRecord";
+import { isSameName } from "@quorvel/core/isSameName";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { customScale, type DrawingScale } from "@quorvel/measure/scales/drawingScale";
 
@@ -180,10 +181,6 @@ export function renameSavedTool(
   if (name === "") return refuse("Type a name");
   if (!tools.some((tool) => tool.id === id)) return refuse("That tool is gone");
   return { ok: true, tools: tools.map((tool) => (tool.id === id ? { ...tool, name } : tool)) };
-}
-
-function isSameName(a: string, b: string): boolean {
-  return a.toLowerCase() === b.toLowerCase();
 }
 
 // What a tool does

@@ -4,6 +4,7 @@ import { newPageIds } from "@app/state/drawing/drawing";
 import type { PageMoves } from "@app/state/engine-access/operations/paging";
 import type { GuideLine } from "@app/state/engine-access/operations/selectionAndSearch";
 import { measureStore } from "@app/state/panel-stores/measureStore";
+import { endTextEdit, startTextEdit } from "@app/state/textEditing";
 import { TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, DEFAULT_FLAGS } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
@@ -132,6 +133,21 @@ test("points of the page and of the window lead to each other", () => {
   adapter.setZoom(8);
   adapter.goToPoint(2, null, 400);
   expect(adapter.pdfToClient(1, 400, 400)!.x - corner.left).toBeLessThan(100);
+});
+
+test("zooming in step by step keeps the text in sight that is being written", () => {
+  const { adapter } = screen;
+  adapter.annotationStore()?.add([square("note")]);
+  adapter.setZoom(4);
+  adapter.goToPoint(1, 90, 160);
+  const place = () => adapter.pdfToClient(0, 150, 125)!;
+  const before = place();
+  startTextEdit("note", false);
+  for (let step = 0; step < 4; step++) adapter.zoomBy(1.25);
+  endTextEdit();
+  expect(Math.hypot(place().x - before.x, place().y - before.y)).toBeLessThan(5);
+  adapter.zoomBy(1.25);
+  expect(Math.hypot(place().x - before.x, place().y - before.y)).toBeGreaterThan(5);
 });
 
 test("text is found on all pages, and the words of a place are read", async () => {

@@ -175,13 +175,13 @@ test("members of a project see and do what they may, and a join link is followed
   await expect.element(page.getByRole("menuitem", { name: "Start a session with it" })).toBeEnabled();
   await userEvent.keyboard("{Escape}");
 
-  // Opening the same link again after a failure counts.
+  // Whoever says or shows who they are goes on with the link.
   setProfile({ name: "", email: "" });
   navigateHub({ view: "join", kind: "project", code });
-  await expect.poll(() => hubStore.get().route.view).toBe("settings");
-  setProfile({ name: "Cat", email: "cat@site.example" });
-  navigateHub({ view: "join", kind: "project", code });
+  await page.getByRole("textbox", { name: "Your name" }).fill("C");
+  setProfile({ name: "Cat", email: "cat@site.example" }); // as signing in does
   await join.click();
+  expect(hubStore.get().profile.name).toBe("Cat");
   await expect.element(page.getByText("This project is private. Ask its owner to invite you.")).toBeVisible();
   expect(hubStore.get().route.view).toBe("projects");
 });
@@ -272,6 +272,9 @@ test("the desktop window has no servers, but the files of the computer", async (
   await button("Settings").click();
   await expect.element(page.getByRole("textbox", { name: "Your name" })).toBeVisible();
   await expect.element(page.getByRole("textbox", { name: "Session server" })).not.toBeInTheDocument();
+  navigateHub({ view: "join", kind: "session", code: "100-000-001" });
+  await expect.poll(toast).toBe("Live sessions can't be joined in this window. Open the link in a web browser.");
+  expect(hubStore.get().route.view).toBe("viewer");
 });
 
 test("what is typed into the settings stays when they are left without saving", async () => {
@@ -282,4 +285,13 @@ test("what is typed into the settings stays when they are left without saving", 
   navigateHub({ view: "home" });
   await expect.poll(() => hubStore.get().profile).toEqual({ name: "Anna Architect", email: "ann@site.org" });
   expect(toast()).toBe("That e-mail address does not look right.");
+});
+
+test("whoever starts a session without an address is led to where it goes", async () => {
+  setProfile({ name: "", email: "" });
+  openHubDialog("create-session");
+  const dialog = page.getByRole("dialog", { name: "Start a session" });
+  await dialog.getByRole("button", { name: "Settings" }).click();
+  await expect.element(dialog).not.toBeInTheDocument();
+  await expect.element(page.getByRole("textbox", { name: "E-mail" }).first()).toBeVisible();
 });

@@ -2,8 +2,9 @@ import { showToast } from "@app/state/app-store/toasts";
 import { bumpHubVersion } from "@app/state/hubStore";
 import { Button } from "@app/widgets/button/Button";
 import { Field } from "@app/widgets/field/Field";
+import { Form } from "@app/widgets/field/Form";
 import { Notice } from "@app/widgets/notices";
-import { type FormEvent, useEffect, useState } from "react";
+import { useEffect, useState } from "react";
 import { noteLeaving, welcome } from "./signInReturn";
 import { type SignIn, useSignIn } from "./signIns";
 import { type AuthConfig, fetchAuthConfig, oidcStartAddress, register, signIn, signOut } from "./signingIn";
@@ -74,8 +75,7 @@ function AccountForm({ server, canRegister, onSignedIn }: SignInPanelProps & { r
   const [error, setError] = useState<string | null>(null);
   const isFilled = email.trim() !== "" && password !== "" && !(isNew && name.trim() === "");
 
-  const submit = async (event: FormEvent) => {
-    event.preventDefault();
+  const submit = async () => {
     if (isBusy || !isFilled) return;
     setError(null);
     setIsBusy(true);
@@ -94,7 +94,7 @@ function AccountForm({ server, canRegister, onSignedIn }: SignInPanelProps & { r
     }
   };
   return (
-    <form onSubmit={(event) => void submit(event)}>
+    <Form onSubmit={() => void submit()}>
       {isNew && (
         <Field label="Name">
           <input className="input" value={name} autoComplete="name" onChange={({ target }) => setName(target.value)} />
@@ -130,6 +130,6 @@ function AccountForm({ server, canRegister, onSignedIn }: SignInPanelProps & { r
           </Button>
         )}
       </div>
-    </form>
+    </Form>
   );
 }

@@ -1,3 +1,4 @@
+import { noteAsRead } from "@app/adapter/documents/saving/asRead";
 import { noteChange } from "@app/state/drawing/changes";
 import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
@@ -49,6 +50,8 @@ export class TestPerson {
   readonly notices: string[] = [];
   /** What others have deleted of this person's, with the answers to it. */
   readonly lost: SessionMarkup[] = [];
+  /** Who did, where it is known. */
+  readonly deleters: (string | null)[] = [];
   author = "";
   /** This person is the session's owner, and takes everybody for who they say they are. */
   trusts = true;
@@ -75,11 +78,15 @@ export class TestPerson {
       settled: (rid) => void this.#outbox.done(rid),
       author: () => this.author,
       isAuthor: () => this.trusts,
+      inFile: (_, id) => this.sheets.inFile(id),
       confirmed: (markups) => copies.note(markups),
       apply: (change) => this.sheets.apply(change, (id) => id),
       notice: (text) => this.notices.push(text),
       changed: () => this.sheets.noteKept(),
-      deleted: (markups) => this.lost.push(...markups),
+      deleted: (markups, by) => {
+        this.lost.push(...markups);
+        this.deleters.push(by);
+      },
       ended: (reason) => this.notices.push(reason),
     });
     this.connection = new SessionConnection(server, {
@@ -102,6 +109,7 @@ export class TestPerson {
     });
     this.drawing.store.events.on("change", ({ origin }) => origin !== "import" && noteChange(this.drawing));
     this.drawing.store.add(fileMarkups, { origin: "import" });
+    noteAsRead(this.drawing, fileMarkups, []);
     this.drawing.ownMarkups = "read";
     this.sheets = new SharedSheets(docId, this.drawing, this.state, () => {});
     this.connection.start();

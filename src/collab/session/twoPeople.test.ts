@@ -1,7 +1,11 @@
 import { Typing } from "@app/state/drawing/typing";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { type MarkupPatch, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import {
+  createAnnotation,
+  type MarkupPatch,
+  updateAnnotation,
+} from "@quorvel/annotations/model/operations/createAndUpdate";
 import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { playInPage } from "../test-server/playInPage";
@@ -289,6 +293,51 @@ describe("markups that came with the drawing", () => {
     for (const { sheet } of [ann, bob, cy]) expect(sheet).toBe("answered gone text:Bob's");
   });
 
+  test("are shared without their pictures where these are too large for the server", async () => {
+    const image = { mimeType: "image/png", dataBase64: "A".repeat(1_000_000), pixelWidth: 9, pixelHeight: 9 } as const;
+    const box = { x1: 0, y1: 0, x2: 9, y2: 9 };
+    const stamp = (id: string) =>
+      createAnnotation("stamp", { id, page: 0, box, rotation: 0, name: "Image", image, author: "Cy" });
+    const photos = () => ["photo", "plan"].map(stamp);
+    const [ann, bob] = [join(ANN, undefined, photos()), join(BOB, undefined, photos())];
+    const sheets = () => [ann, bob].map(({ drawing }) => drawing.store.all().map(({ id }) => id));
+    await settle();
+    expect([onServer(), ann.state.changes.pending]).toEqual(["photo plan", 0]);
+    bob.state.setStatus(docId, "photo", "Review", "Accepted");
+    await settle();
+    expect(ann.drawing.store.get("photo")?.data["review.status"]).toBe("accepted");
+
+    const history = new MarkupHistory(ann.drawing.store, { windowMs: 0 });
+    ann.erase("photo");
+    await settle();
+    expect(sheets()).toEqual([["plan"], ["plan"]]);
+    const late = join(BOB, undefined, photos());
+    await settle();
+    expect(late.sheet).toBe("plan");
+    history.undo();
+    ann.send();
+    await settle();
+    expect(sheets()).toEqual([
+      ["photo", "plan"],
+      ["photo", "plan"],
+    ]);
+    change(ann, "photo", "Which door?");
+    await settle();
+    expect(bob.drawing.store.get("photo")).toMatchObject({ author: "Cy", contents: "Which door?", image });
+
+    server.live.cut(BOB);
+    ann.erase("photo");
+    change(bob, "photo", "This one");
+    await settle(5000);
+    expect(sheets()).toEqual([["plan"], ["plan"]]);
+
+    change(bob, "plan", "mine");
+    await settle();
+    expect(bob.drawing.store.get("plan")).toMatchObject({ contents: "", image });
+    expect(bob.notices.at(-1)).toMatch(/^Only the person who drew it/);
+    expect([ann, bob].map(({ state }) => state.changes.pending)).toEqual([0, 0]);
+  });
+
   test("stay on their author's sheet as they are when the change is too large to ask for", async () => {
     const [ann, cy] = [await joinAs("Ann", ANN), await joinAs("Cy", CY)];
     await admit(ann, CY);
@@ -310,6 +359,10 @@ test("a markup that somebody sends under another name shows who sent it", async 
   bob.send();
   await settle();
   expect(ann.drawing.store.get("a")).toMatchObject({ contents: "back", author: `${BOB} (Ann)` });
+
+  ann.drawing.store.update("a", { contents: "checked" }); // as the session's owner may
+  ann.send();
+  await vi.waitFor(() => expect(bob.drawing.store.get("a")).toMatchObject({ contents: "checked", author: "Ann" }));
 });
 
 test("an hour without a connection, and a page that closes meanwhile, cost nothing", async () => {
@@ -448,6 +501,16 @@ test("a server gets lost markups again from a page that doesn't have their drawi
   server.live.isDown = false;
   await settle(10_000);
   expect(onServer()).toBe("a");
+});
+
+test("what a server can't be told by its id stays on the person's own sheet, and costs no connection", async () => {
+  const [ann, bob] = [join(ANN), join(BOB)];
+  await settle();
+  const send = vi.spyOn(bob.connection, "send");
+  for (const id of ["x".repeat(1500), "two\nlines", "plain"]) bob.draw(id);
+  await settle(120_000);
+  expect([ann.sheet, bob.drawing.store.all().length, bob.state.changes.pending]).toEqual(["plain", 3, 0]);
+  expect(send).toHaveBeenCalledTimes(1);
 });
 
 test("a connection that is gone without a word is noticed", async () => {
@@ -637,6 +700,30 @@ test("whoever had no connection hears what was deleted meanwhile, and can bring 
   await settle();
   expect([ann.sheet, bob.sheet]).toEqual(["b:wall", "b:wall"]);
 });
+
+test.each([false, true])(
+  "a person is told who deleted what they drew since their last visit (%s)",
+  async (tellsDeleted) => {
+    server.live.tellsDeleted = tellsDeleted;
+    const [ann, bob] = [join(ANN), join(BOB)];
+    await settle();
+    for (const id of ["a", "b", "own"]) bob.draw(id);
+    await settle();
+    bob.erase("own");
+    await settle();
+    bob.connection.stop();
+    await settle();
+    ann.erase("b");
+    await settle();
+    const back = join(BOB, bob.kept);
+    await settle(30_000);
+    expect([back.sheet, back.lost.map(({ id }) => id), back.deleters, back.notices]).toEqual(["a", ["b"], [ANN], []]);
+    back.connection.stop();
+    const again = join(BOB, bob.kept); // told once
+    await settle(30_000);
+    expect([again.sheet, again.lost]).toEqual(["a", []]);
+  },
+);
 
 test("an answer to what was deleted meanwhile becomes a note on everybody's sheet", async () => {
   const [ann, bob] = [join(ANN), join(BOB)];

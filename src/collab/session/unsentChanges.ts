@@ -2,7 +2,7 @@ import { keepFile, XFDF_TYPE } from "@app/drawings/exporting/downloads";
 import { openNewFile } from "@app/drawings/opening/openBytes";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { groupBy } from "@quorvel/core/groupBy";
-import { drawingWithMarkups, recordsOf } from "./download/sessionDrawing";
+import { drawingWithMarkups, markupsInFile, recordsOf } from "./download/sessionDrawing";
 import { outbox, type Person } from "./outbox";
 import type { SessionServerApi } from "./protocol/SessionServerApi";
 import type { SessionContents, SessionMarkup } from "./protocol/sessionRecords";
@@ -46,9 +46,10 @@ async function openOne(
   const document = contents?.documents.find(({ id }) => id === docId);
   const markups = contents?.markups.filter((markup) => markup.docId === docId) ?? [];
   const changed = withChanges(markups, changes, person ?? "");
-  const records = recordsOf(changed, (id) => (id === api.personId ? api.person.name : id));
-  if (contents && document) {
-    const file = await api.document(contents.info.id, docId);
+  const file = contents && document ? await api.document(contents.info.id, docId) : null;
+  const inFile = file ? await markupsInFile(file, changed) : [];
+  const records = recordsOf(changed, (id) => (id === api.personId ? api.person.name : id), inFile);
+  if (file && document) {
     const own = await drawingWithMarkups(file, changed, records).catch((error: unknown) => {
       console.warn(`The changes could not be written into ${document.name}:`, error);
       return null;

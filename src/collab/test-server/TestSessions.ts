@@ -45,6 +45,8 @@ export class TestSessions {
   isDown = false;
   /** How long each message takes, in ms. */
   delay = 0;
+  /** Those who come in are told of deleted markups, too: that is up to a server. */
+  tellsDeleted = false;
 
   async answer(user: string, [, id, part, name, how]: readonly string[], request: Request): Promise<Response> {
     const { method } = request;
@@ -95,7 +97,9 @@ export class TestSessions {
           ({ session, email }) => session === line.session && email === line.email,
         );
         const attendee = isElsewhere ? undefined : line.session?.attendees.get(line.email);
-        if (attendee) this.#changed(line.session!, attendee, { online: false });
+        if (!attendee) return;
+        this.#changed(line.session!, attendee, { online: false });
+        this.#log(line.session!, "left", line.email);
       },
     };
   }
@@ -129,11 +133,10 @@ export class TestSessions {
     return json(this.#list().find(({ id }) => id === info.id));
   }
 
-  /** Whether deleted markups are in it is up to a server: this one leaves them out. */
   #contents({ info, documents, markups }: StoredSession) {
     return {
       ...{ info, documents: [...documents.values()].map(({ document }) => document) },
-      markups: [...markups.values()].filter(({ deleted }) => !deleted),
+      markups: [...markups.values()].filter(({ deleted }) => this.tellsDeleted || !deleted),
     };
   }
 
@@ -142,6 +145,12 @@ export class TestSessions {
       const isIn = line.session === session && session.attendees.get(line.email)?.status === "allowed";
       if (isIn && line !== except) line.send(message);
     }
+  }
+
+  #log(session: StoredSession, kind: string, by: string, more: Pick<Activity, "page" | "detail"> = {}): void {
+    const activity = { at: new Date().toISOString(), kind, by, ...more };
+    session.activity.push(activity);
+    this.#tell(session, { t: "activity", activity });
   }
 
   #changed(session: StoredSession, attendee: Writable<Attendee>, change: Partial<Attendee>): void {
@@ -173,6 +182,7 @@ export class TestSessions {
       session.attendees.set(line.email, you);
       line.session = session;
       this.#tell(session, { t: "attendee", attendee: you }, line);
+      this.#log(session, you.status === "allowed" ? "joined" : "waiting", line.email);
       if (you.status === "allowed") this.#welcome(line, session);
       else line.send({ t: "waiting", you });
       return;
@@ -196,7 +206,9 @@ export class TestSessions {
       if (!attendee) return;
       if (message.allow) this.#changed(session, attendee, { status: "allowed" });
       if (line && message.allow) this.#welcome(line, session);
-      else line?.send({ t: "ended", reason: "denied" });
+      if (!message.allow) this.#turnOut(session, message.email, "denied");
+    } else if (message.t === "remove") {
+      this.#turnOut(session, message.email, "removed");
     } else if (message.t === "permissions") {
       this.#changed(session, session.attendees.get(message.email)!, { permissions: message.permissions });
     } else if (message.t === "rename" || message.t === "restricted" || message.t === "finish") {
@@ -206,6 +218,16 @@ export class TestSessions {
         session,
         message.t === "finish" ? { t: "ended", reason: "finished" } : { t: "info", info: session.info },
       );
+    }
+  }
+
+  #turnOut(session: StoredSession, email: string, reason: "denied" | "removed"): void {
+    session.attendees.delete(email);
+    this.#log(session, reason, session.info.owner, { detail: email });
+    for (const line of this.#lines) {
+      if (line.session !== session || line.email !== email) continue;
+      line.session = null;
+      line.send({ t: "ended", reason });
     }
   }
 
@@ -224,6 +246,8 @@ export class TestSessions {
     const removed = markup.deleted ? answers.map((answer) => ({ ...answer, deleted: true, rev: answer.rev + 1 })) : [];
     for (const answer of removed) session.markups.set(keyOf(answer), answer);
     this.#tell(session, { t: "markup", markup, removed, by: line.email }, line);
+    const deed = markup.deleted ? "markup-deleted" : current ? "markup-changed" : "markup-added";
+    this.#log(session, deed, line.email, { page: markup.page });
     if (this.losesAnswers) line.end();
     else line.send({ t: "ack", rid, markup, removed });
   }
@@ -256,9 +280,9 @@ function refusalOf(
   if (info.state === "finished") return "session-finished";
   if (!isAdmin && !permissions.includes("markup")) return "no-permission";
   if (!documents.has(op.docId)) return "unknown-document";
+  if (op.type === "put" && op.payload.length > MAX_PAYLOAD) return "too-large";
   if (current?.deleted) return op.type === "put" && op.baseRev === 0 ? null : "deleted";
   if (op.type === "status") return current ? null : "unknown-markup";
-  if (op.type === "put" && op.payload.length > MAX_PAYLOAD) return "too-large";
   if (!current) return op.type === "delete" || op.baseRev > 0 ? "unknown-markup" : null;
   if (!isAdmin && current.owner !== id) return "not-owner";
   if (op.type === "put" && op.baseRev === 0) return "exists";

@@ -4,6 +4,7 @@ import { appStore } from "@app/state/app-store/appStore";
 import { isUnsaved, noteChange } from "@app/state/drawing/changes";
 import { setSessionPermissions } from "@app/state/engine-access/sessionPermissions";
 import { keepTyped } from "@app/state/textEditing";
+import type { MarkupOf } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { addPicture } from "@quorvel/editing/content/pictures/pagePictures";
 import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
@@ -247,6 +248,13 @@ test("a snip is copied as the person has the sheet before them, turned or not", 
   };
   expect([await copied(0), await copied(90)]).toEqual(["wide", "high"]);
   adapter.engineHandles()!.viewer.setRotation(0);
+  // Pasted, it is as large as what it shows is at the scale of the sheet.
+  adapter.setPageScale(1, customScale(1, "mm", 50, "mm"));
+  await copied(0);
+  adapter.setPageScale(1, customScale(1, "mm", 100, "mm"));
+  await adapter.placeImageAsStamp(await write.mock.lastCall![0][0]!.getType("image/png"));
+  const [{ box }] = adapter.requireMarkupEngine().selection.annotations as MarkupOf<"stamp">[];
+  expect([box.x2 - box.x1, box.y2 - box.y1]).toEqual([expect.closeTo(50), expect.closeTo(15)]);
   write.mockRestore();
   await end();
 });

@@ -93,6 +93,22 @@ test("what was redacted is in no part of the saved file, and nothing brings it b
   await end();
 });
 
+test("marks that came with the file leave nothing of their words once they are applied", async () => {
+  const before = await openForCommands(plan());
+  before.drawing.store.remove("dropped");
+  markTextForRedaction(0, [quadFromRect(NAME)], "Sommerfeld");
+  const marked = await before.adapter.savePdf();
+  await before.end();
+  expect(await everythingIn(marked)).toMatch(SECRET);
+
+  const { adapter, end } = await openForCommands(marked);
+  await applyRedactionMarks(null);
+  await checked();
+  expect(redactionCheckStore.get().result).toMatchObject({ passed: true });
+  expect(await everythingIn(await adapter.savePdf())).not.toMatch(SECRET);
+  await end();
+});
+
 test("a page's old picture, which stays until it is drawn anew, never shows what was redacted", async () => {
   const { adapter, host, end } = await openForCommands(plan());
   let pictures = 0;
@@ -173,6 +189,16 @@ test("what stays in part isn't told as removed", async () => {
   await end();
 });
 
+test("a file that is pinned under a mark is told as deleted", async () => {
+  const pin = "<< /Subtype /FileAttachment /NM (beside) /Rect [100 198 110 208] /FS << /F (keys.txt) >> >>";
+  const { end } = await openForCommands(plan(CONTENT, (file) => file.object(11, pin)));
+  markTextForRedaction(0, [quadFromRect(NAME)], "Sommerfeld");
+  await applyRedactionMarks(null);
+  expect(appStore.get().toast?.text).toContain("1 markup deleted, 1 attached file deleted.");
+  await checked();
+  await end();
+});
+
 test("what the box of a mask cuts off raises no alarm", async () => {
   const { end } = await openForCommands(
     plan("/Masked gs 0 0 400 300 re f", (file) => {
@@ -183,6 +209,15 @@ test("what the box of a mask cuts off raises no alarm", async () => {
     }),
   );
   markTextForRedaction(0, [quadFromRect(NAME)], "");
+  await applyRedactionMarks(null);
+  await checked();
+  expect(redactionCheckStore.get().result).toMatchObject({ passed: true });
+  await end();
+});
+
+test("the rims that are left of a shape raise no alarm", async () => {
+  const { end } = await openForCommands(plan("100 99.5 20 21 re f"));
+  markTextForRedaction(0, [quadFromRect({ x1: 50, y1: 100, x2: 150, y2: 120 })], "");
   await applyRedactionMarks(null);
   await checked();
   expect(redactionCheckStore.get().result).toMatchObject({ passed: true });

@@ -10,6 +10,7 @@ import { sharedReviewFolder } from "@app/state/reviewFolder";
 import type { FileLink } from "@app/state/viewer-store/viewerState";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { FileToken } from "@quorvel/core/bridge/files";
+import { isSameName } from "@quorvel/core/isSameName";
 import { pickFiles } from "./pickFiles";
 
 /** Links from one drawing to a page of another file. The one that waits to be followed is `fileLink` of viewerStore. */
@@ -95,10 +96,6 @@ function isShown(name: string): Promise<boolean> {
 
 function nameOf({ file }: FileLink): string {
   return file.slice(file.lastIndexOf("/") + 1);
-}
-
-function isSameName(a: string, b: string): boolean {
-  return a.toLowerCase() === b.toLowerCase();
 }
 
 function shortened(name: string): string {

@@ -2,7 +2,7 @@ import { recordCustomSteps } from "@app/drawings/undo-timeline/timeline";
 import type { MarkupLayer } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
-import { noteChange } from "@app/state/drawing/changes";
+import { noteUndoable } from "@app/state/drawing/changes";
 import { frontDrawing } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 
@@ -16,7 +16,7 @@ export function switchMarkupLayer({ name, visible, locked }: MarkupLayer, to: Pa
   const put = (state: Partial<MarkupLayer>) => {
     setMarkupLayers(appStore.get().layers.map((layer) => (layer.name === name ? { ...layer, ...state } : layer)));
     const front = frontDrawing();
-    if (front) noteChange(front); // its file tells which layers are hidden
+    if (front) noteUndoable(front); // its file tells which layers are hidden
   };
   put(to);
   recordCustomSteps([{ what: `Switch layer ${name}`, undo: () => put({ visible, locked }), redo: () => put(to) }]);

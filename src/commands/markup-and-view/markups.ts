@@ -40,6 +40,7 @@ export async function selectPageMarkups(): Promise<boolean> {
   const taken = engineFor(drawing).engineHandles()?.markup?.selection;
   // Those on hidden and locked layers aren't.
   if (taken && taken.size < appStore.get().selection.length) appStore.set({ selection: taken.ids });
+  announceLive(`${countText(appStore.get().selection.length, "markup")} selected.`);
   return true;
 }
 
@@ -79,11 +80,13 @@ export function deleteSelection(): void {
 }
 
 export function duplicateSelection(): void {
-  callEngine("Duplicating", (adapter) => adapter.duplicateSelected());
+  const count = callEngine("Duplicating", (adapter) => adapter.duplicateSelected());
+  if (count) announceLive(`${countText(count, "markup")} duplicated.`);
 }
 
 export function groupSelection(): void {
-  callEngine("Grouping", (adapter) => adapter.groupSelected());
+  const count = callEngine("Grouping", (adapter) => adapter.groupSelected());
+  if (count) announceLive(`${countText(count, "markup")} grouped.`);
 }
 
 export function ungroupSelection(): void {

@@ -131,11 +131,10 @@ async function recognisePages({ signal, bytes, pages }: ReadingInput): Promise<W
   ]);
   const { document, close } = await openPlainDocument(bytes);
   try {
-    const engine = await startOcrEngine(language, (share) => {
+    const onProgress = (share: number) => {
       if (current !== null) show(current, { state: "reading", pct: Math.round(100 * share) });
-    });
-    const end = () => void engine.end();
-    signal.addEventListener("abort", end);
+    };
+    const engine = await startOcrEngine(language, { signal, onProgress });
     try {
       for (const number of pages) {
         if (signal.aborted) break;
@@ -153,7 +152,6 @@ async function recognisePages({ signal, bytes, pages }: ReadingInput): Promise<W
         }
       }
     } finally {
-      signal.removeEventListener("abort", end);
       await engine.end();
     }
   } finally {

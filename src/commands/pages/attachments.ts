@@ -1,7 +1,7 @@
 /** The files that a drawing carries: attached to it as a whole, in a portfolio, or pinned to its pages. */
 
 import { downloadBlob } from "@app/drawings/exporting/downloads";
-import { presentFile, presentFiles } from "@app/drawings/exporting/presentFiles";
+import { fileForOthers, presentFiles } from "@app/drawings/exporting/presentFiles";
 import { countText, shortenName } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
 import { assertInFront, frontDrawing } from "@app/state/drawing/front";
@@ -42,7 +42,7 @@ export function readCarriedFilesNow(): Promise<void> {
 
 /** The drawing is the one that was in front when the person asked for files. */
 export async function addAttachments(picked: readonly File[], drawing = frontDrawing()): Promise<boolean> {
-  const files = await presentFiles("Add attachments", picked);
+  const files = await presentFiles("Add attachments", picked, fileForOthers);
   if (!files) return false;
   return op(
     "Add attachments",
@@ -114,7 +114,7 @@ async function download(
 export async function startPin(files: readonly File[], drawing = frontDrawing()): Promise<boolean> {
   try {
     const { PAGE_ATTACH_LIMITS } = await attachments();
-    const present = await Promise.all(files.map(presentFile));
+    const present = await Promise.all(files.map(fileForOthers));
     const { kept, note }: LimitedPick<File> = limitFilePick(present, PAGE_ATTACH_LIMITS);
     if (kept.length === 0) throw new Error(note ?? "Choose at least one file");
     const pin = { names: kept.map(({ name }) => shortenName(name)), files: await contentsOf(kept) };

@@ -1,13 +1,15 @@
 /** What changes the layers that the PDF itself has. */
 
 import { hiddenPdfLayers } from "@app/drawings/exporting/pdfCopies";
-import { presentFiles } from "@app/drawings/exporting/presentFiles";
+import { presentFiles, withLayersOfTab } from "@app/drawings/exporting/presentFiles";
 import type { DrawingContents } from "@app/drawings/undo-timeline/drawingMoment";
 import { countText, shortenName } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
+import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { OptionalContentMembership } from "@quorvel/annotations/pdf/optional-content/membership";
 import type { LayerConfiguration } from "@quorvel/editing/pages/layers/layerConfigs";
 import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
@@ -33,7 +35,9 @@ export function mergeDrawingLayers(ids: readonly string[], into: string): Promis
     const { bytes } = await mergeLayers(await bytesForEdit(), ids, into);
     const { withOtherLayers } = await import("@quorvel/annotations/pdf/optional-content/membership");
     const layers = countText(ids.length, "layer");
-    const contents = contentsOnLayers((own) => withOtherLayers(own, (id) => (ids.includes(id) ? into : id)));
+    const contents = contentsOnLayers(frontDrawing(), (own) => {
+      return withOtherLayers(own, (id) => (ids.includes(id) ? into : id));
+    });
     await reopenWith(`Merge ${layers}`, bytes, null, contents);
     showToast(`Merged ${layers}`);
   });
@@ -45,37 +49,40 @@ export function flattenDrawingLayers(): Promise<boolean> {
     const { flattenLayers } = await import("@quorvel/editing/pages/layers/layerEdits");
     const hidden = hiddenPdfLayers();
     const { bytes } = await flattenLayers(await bytesForEdit(), hidden);
-    await reopenWith("Flatten layers", bytes, null, contentsWithoutLayers());
+    const contents = contentsWithoutLayers(frontDrawing(), engineInFront().layerHiddenMarkups());
+    await reopenWith("Flatten layers", bytes, null, contents);
     showToast("Flattened the layers");
   });
 }
 
 /**
- * What lies on the pages of the drawing in front once its layers are flattened: markups on hidden ones went with these. A tool
- * that took others away gives those that it left, as XFDF.
+ * What lies on a drawing's pages once its layers are flattened: markups on hidden ones went with these. A tool that took
+ * others away gives those that it left.
  */
-export function contentsWithoutLayers(left?: string): DrawingContents {
-  const contents = contentsOnLayers(() => null);
-  const gone = engineInFront().layerHiddenMarkups();
-  const staying = left === undefined ? contents.markups : engineInFront().readXfdfForDocument(left).annotations;
-  const markups = staying.filter((markup) => {
+export function contentsWithoutLayers(
+  drawing: Drawing | null,
+  gone: ReadonlySet<string>,
+  left?: readonly Annotation[],
+): DrawingContents {
+  const contents = contentsOnLayers(drawing, () => null);
+  const markups = (left ?? contents.markups).filter((markup) => {
     return !gone.has(markup.id) && !(isCommentReply(markup) && gone.has(markup.inReplyTo ?? ""));
   });
   return { ...contents, markups };
 }
 
-/** What lies on the pages of the drawing in front, once its markups are on other layers. */
+/** What lies on a drawing's pages, once its markups are on other layers. Scales and such stay as they are. */
 function contentsOnLayers(
+  drawing: Drawing | null,
   change: (own: OptionalContentMembership) => OptionalContentMembership | null,
 ): DrawingContents {
-  const drawing = frontDrawing();
   const looks = [...(drawing?.looks ?? [])].map(([id, look]) => {
     return [id, { ...look, layers: look.layers && change(look.layers) }] as const;
   });
   return {
     markups: drawing?.store.all() ?? [],
     looks: new Map(looks),
-    beside: engineInFront().elementsBesideMarkups(),
+    beside: [],
   };
 }
 
@@ -127,7 +134,7 @@ export async function importAsLayer({ file: picked, sourcePage, name, ...placing
   const importFile = async () => {
     const { importLayerIntoFile, LAYER_LIMITS } = await import("@quorvel/editing/pages/layers/list-and-import");
     if (file.size > LAYER_LIMITS.sourceBytes) throw new Error(`${file.name} is too large (over 64 MB)`);
-    const source = new Uint8Array(await file.arrayBuffer());
+    const source = await withLayersOfTab(picked, new Uint8Array(await file.arrayBuffer()));
     const place = { page, sourcePage: sourcePage - 1 };
     const { bytes } = await importLayerIntoFile(await bytesForEdit(), { ...placing, ...place, name, source });
     await reopenWith(name ? `Import ${name}`.slice(0, MAX_STEP_NAME) : "Import layer", bytes);

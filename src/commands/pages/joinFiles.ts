@@ -1,4 +1,4 @@
-import { broughtBeside } from "@app/drawings/drafts/pageWays";
+import { broughtBeside, broughtMarkups } from "@app/drawings/drafts/pageWays";
 import type { XmlElement } from "@quorvel/core/guardedXml";
 import type { CombineEntry, CombineOptions, CombineResult } from "@quorvel/editing/pages/files/combineFiles";
 
@@ -21,7 +21,7 @@ export async function joinFiles(
     complete(document, starts) {
       if (files.every((elements) => elements.length === 0)) return;
       const moved = files.map((elements, index) => ({ elements, way: (page: number) => starts[index] + page }));
-      writeOtherElements(document, broughtBeside(moved));
+      writeOtherElements(document, [...broughtBeside(moved), ...broughtMarkups(moved)]);
     },
   });
 }

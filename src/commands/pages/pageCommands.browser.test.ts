@@ -12,6 +12,7 @@ import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
+import { quadFromRect } from "@quorvel/core/geometry/quad";
 import { readDocumentFacts } from "@quorvel/editing/pages/files/document-facts/documentFacts";
 import { LayerStates } from "@quorvel/editing/pages/hidden-information/layerStates";
 import { customScale } from "@quorvel/measure/scales/drawingScale";
@@ -27,7 +28,7 @@ import { extractPages } from "./insert-replace-extract/extracting";
 import { clipboardImage, insertFiles, insertFromFile, replacePages } from "./insert-replace-extract/inserting";
 import { readSource, readSources } from "./insert-replace-extract/readSources";
 import { pairBySheetNumbers } from "./insert-replace-extract/sheetOrder";
-import { movePages, rotatePages } from "./pageOrder";
+import { deletePages, movePages, rotatePages } from "./pageOrder";
 import { openForCommands } from "./testCommands";
 import { trimToContent } from "./trimToContent";
 
@@ -159,6 +160,28 @@ test("files that are dropped come in their order, as one step, with the scales o
   const { source } = await readSources([planFile("a.pdf"), scaled]);
   expect(await insertFromFile(source, [2, 5], 1)).toBe(true);
   expect([await marks(), Object.keys(appStore.get().scales)]).toEqual(["stamp1 stamp2 stamp4", ["2", "4"]]);
+});
+
+test("marks for redaction go with their pages, and with no others", async () => {
+  const quads = [quadFromRect({ x1: 100, y1: 100, x2: 200, y2: 150 })];
+  drawing.store.add([0, 2].map((page) => createAnnotation("redact", { page, quads })));
+  const marked = new File([(await adapter.savePlainPdf()) as BlobPart], "marked.pdf");
+  await end();
+  ({ adapter, drawing, end } = await openForCommands(await readSource(marked).then(({ bytes }) => bytes)));
+  expect(await marks()).toBe("redact1 redact3 stamp2");
+  expect(await extractPages([2, 3], true, false)).toBe(true);
+  expect(kinds(await markupsIn(keepCopy.mock.calls[0]![1]))).toBe("redact2 stamp1");
+
+  await deletePages([1]);
+  expect(await insertFromFile(await readSource(planFile()), [1], 1)).toBe(true);
+  expect(await marks()).toBe("redact3 stamp2"); // none of the page that is gone
+  expect(await insertFromFile(await readSource(marked), [1], 1)).toBe(true);
+  expect(await marks()).toBe("redact1 redact4 stamp3");
+  await undo();
+  await redo();
+  expect(await marks()).toBe("redact1 redact4 stamp3");
+  const { source } = await readSources([marked, marked]);
+  expect(kinds(await markupsIn(source.bytes))).toBe("redact1 redact3 redact4 redact6 stamp2 stamp5");
 });
 
 test("files that take the place of pages together have a bookmark each", async () => {
@@ -379,7 +402,10 @@ test("extracted pages go from the drawing only once their file is kept", async (
   keepCopy.mockResolvedValue(null);
   expect([await extractPages([2], true, true), pageCount()]).toEqual([false, 3]);
   keepCopy.mockResolvedValue({ name: "part.pdf" });
+  const attached = { index: 0, name: "keys.txt", description: "", size: 9, isPdf: false };
+  viewerStore.set(({ media }) => ({ media: { ...media, files: [attached] } }));
   expect([await extractPages([2], false, false), pageCount()]).toEqual([true, 3]);
+  expect(appStore.get().toast?.text).toBe("The attached file went along.");
   expect([await extractPages([2], true, true), pageCount(), await marks()]).toEqual([true, 2, ""]);
 
   const [, [, bare], [, part, name]] = keepCopy.mock.calls;

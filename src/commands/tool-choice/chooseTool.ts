@@ -33,12 +33,15 @@ export function chooseRibbonTab(tab: RibbonTab): void {
   const next = toolForTabSwitch(ribbon, tab, tool, lastToolsOfTabs());
   appStore.set({ ribbon: tab, popup: null });
   if (tab !== ribbon && ribbonHooks.pickOwn?.(tab)) return;
-  if (next) offerTool(unlessStamp(next));
+  if (next) offerTool(unaskedTool(next));
 }
 
-/** The stamp tool opens its panel, which would push the drawing aside. That is for who asks for the tool. */
-function unlessStamp(tool: ToolKind): ToolKind {
-  return tool === "stamp" ? "select" : tool;
+/**
+ * Some tools are only for who asks for them: that for stamps opens its panel, which would push the drawing aside, and the
+ * eraser would delete what the person clicks to look at.
+ */
+function unaskedTool(tool: ToolKind): ToolKind {
+  return tool === "stamp" || tool === "eraser" ? "select" : tool;
 }
 
 /** A stamp says "Approved" or worse: none is placed before the person has picked one. */
@@ -182,7 +185,7 @@ export function takeUpLastTool(): void {
   const start = storedStartTab();
   if (!start) return;
   appStore.set({ ribbon: start.tab });
-  const tool = unlessStamp(start.tool);
+  const tool = unaskedTool(start.tool);
   if (tool !== appStore.get().tool) chooseTool(tool);
 }
 

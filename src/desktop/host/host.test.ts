@@ -13,6 +13,7 @@ import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { desktopHooks, libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { menuHooks } from "@app/state/engine-access/hooks/interfaceHooks";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { reviewHooks } from "@app/state/reviewFolder";
 import { keepWhenTypingEnds } from "@app/state/textEditing";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
@@ -22,6 +23,7 @@ import type { ShellState } from "@quorvel/core/bridge/shell";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { fileOnShell } from "./opening/fileOnShell";
 import { openFromShell } from "./opening/openFromShell";
+import { reportState } from "./opening/stateReports";
 import { keepAllDrawings, saveDrawing, saveDrawingAs } from "./saving/saveDrawing";
 import type { SaveTiming } from "./saving/writeToDisk";
 import { runShellCommand, wireDesktop } from "./wireDesktop";
@@ -54,6 +56,7 @@ function fakeDesktop() {
     readRange: async (_token: string, _start: number, length: number) => new Uint8Array(length),
     reportState: (state: ShellState) => reports.push(state),
     onOpen: (handler: never) => Object.assign(handlers, { open: handler }),
+    onOpenFailed: () => {},
     onCommand: (handler: never) => Object.assign(handlers, { command: handler }),
     onNotSaved: (handler: never) => Object.assign(handlers, { notSaved: handler }),
     onSaveAll: (handler: never) => Object.assign(handlers, { saveAll: handler }),
@@ -179,9 +182,9 @@ describe("saving", () => {
     expect([await saveDrawing(shell.desktop), names()]).toEqual([false, "new.pdf*"]);
     expect(shell.saveAs.mock.lastCall?.slice(1)).toEqual(["new.pdf", "xfdf", "new!"]);
     expect(askInDialog.mock.calls.map(([{ text, title }]) => `${text} ${title}`)).toEqual([
-      "Full. Save the drawing as another file?",
-      "Full. Save the drawing as another file?",
-      "Full. Save the drawing as another file?",
+      "Full. Save a.pdf as another file?",
+      "Full. Save a.pdf as another file?",
+      "Full. Save a.pdf as another file?",
       "The drawing could not be saved: torn. Save its markups alone?",
     ]);
   });
@@ -381,6 +384,20 @@ test("drawings of the shell open behind the tab that the person goes to meanwhil
   expect(toast()).toBeUndefined();
 });
 
+test("a drawing that comes from outside waits for the dialog in which something was typed", async () => {
+  const { desktop } = fakeDesktop();
+  await openFromShell(desktop, opened("a.pdf"));
+  const querySelector = vi.fn<() => object | null>(() => ({}));
+  vi.stubGlobal("document", { querySelector });
+  const opening = openFromShell(desktop, opened("b.pdf"));
+  await vi.waitFor(() => expect(toast()).toBe("b.pdf opens when you have closed this dialog."));
+  expect(frontDrawing()?.name).toBe("a.pdf");
+  querySelector.mockReturnValue(null);
+  await opening;
+  vi.unstubAllGlobals();
+  expect(frontDrawing()?.name).toBe("b.pdf");
+});
+
 test("a drawing whose file others replaced gives way to the new one, unless it has unsaved changes", async () => {
   const { desktop } = fakeDesktop();
   const replaced = (text: string) => ({ ...opened("a.pdf"), bytes: bytes(text), state: stateOf(text) });
@@ -462,6 +479,15 @@ test("when the system ends, half-drawn shapes are finished in every drawing", as
   setCurrentAdapter({ ...engine, finishHalfDrawn, isHalfDrawn: (drawing) => halfDrawn.has(drawing) });
   await keepAllDrawings();
   expect(names()).toBe("a.pdf* b.pdf c.pdf*");
+});
+
+test("a change of the pages that is still being made keeps the window from closing without a question", () => {
+  const { desktop, reports } = fakeDesktop();
+  for (const busy of ["Rename bookmark", null]) {
+    pagePanelStore.set({ busy });
+    reportState(desktop);
+  }
+  expect(reports.map(({ unfinished }) => unfinished)).toEqual([["Rename bookmark is not finished."], []]);
 });
 
 test("the desktop's menu works on the page", async () => {

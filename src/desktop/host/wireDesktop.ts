@@ -1,6 +1,7 @@
 import { saveMarkups } from "@app/drawings/exporting/saveMarkups";
 import { bringBackNewDrawings } from "@app/drawings/lostDrawings";
 import { closeOpenDrawing } from "@app/drawings/opening/closeDrawing";
+import { shellOpens } from "@app/drawings/opening/pendingOpens";
 import { dropAllDrafts } from "@app/drawings/save-state/saveWatch";
 import { cycle, tabsInstalled } from "@app/drawings/tabs/drawingTabs";
 import { activeDrawing } from "@app/drawings/tabs/showing";
@@ -46,6 +47,7 @@ export async function wireDesktop(desktop: QuorvelDesktop, engineStarted: Promis
   desktopHooks.exportXfdf = (all) => exportXfdfToDisk(desktop, all);
   const canOpen = Promise.all([engineStarted, tabsInstalled]);
   openShellDrawings(desktop, (file) => void canOpen.then(() => openFromShell(desktop, file)));
+  desktop.onOpenFailed((token) => shellOpens.emit("ended", token));
   desktop.onCommand((command) => runShellCommand(desktop, command));
   desktop.onNotSaved((name) => showToast(`${name} was not saved.`));
   desktop.onSaveAll(() => saveAllDrawings(desktop));

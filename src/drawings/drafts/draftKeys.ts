@@ -1,4 +1,3 @@
-import type { FileToken } from "@quorvel/core/bridge/files";
 import { readByteRange } from "@quorvel/pdf/files/byte-ranges/blobs";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { nameForKey } from "./keyNames";
@@ -18,43 +17,51 @@ const COPY_STEP = 4096;
 const END_MARK = [..."%%EOF"].map((letter) => letter.charCodeAt(0));
 
 /**
- * Names a file by its name and content, as it lies on the disk, and by its `token` where the shell knows its place: equal copies
- * have drafts of their own. It counts up to its last end mark: what an update that broke off left behind that changes nothing.
+ * Names a file by its name and content, as it lies on the disk, and by its `home`: equal copies have drafts of their own. It
+ * counts up to its last end mark: what an update that broke off left behind that changes nothing.
  */
-export function draftKey(name: string, file: FileParts, token: FileToken | null = null): string {
+export function draftKey(name: string, file: FileParts, home: KeyedPlace["home"] = null): string {
   const length = lengthOfWhole(file);
   const hash = new Fnv1a();
   for (const bytes of stretch(file, 0, Math.min(length, KEY_STRETCH))) hash.add(bytes);
   for (const bytes of stretch(file, Math.max(KEY_STRETCH, length - KEY_STRETCH), length)) hash.add(bytes);
-  return keyOfPlace(`${nameForKey(name)}|${length}|${hash}`, { number: 1, token });
+  return keyOfPlace(`${nameForKey(name)}|${length}|${hash}`, { number: 1, home });
 }
 
 /** Which of several places for the drafts of equal files one is. */
 export interface KeyedPlace {
   /** From 1. */
   readonly number: number;
-  /** Of the file that they were made on; null where nobody knew its place. */
-  readonly token: FileToken | null;
+  /**
+   * What the drawing that they were made on has and no equal one: the token of its file on the disk, or its id in the library, an
+   * account or a session. Empty for a file that was picked in a browser; null where it wasn't noted.
+   */
+  readonly home: string | null;
 }
 
 /** `start` names the file alone. */
-export function keyOfPlace(start: string, { number, token }: KeyedPlace): string {
-  return `${start}${number > 1 ? `-${number}` : ""}${token === null ? "" : `@${token}`}`;
+export function keyOfPlace(start: string, { number, home }: KeyedPlace): string {
+  return `${start}${number > 1 ? `-${number}` : ""}${home === null ? "" : `@${encodeURIComponent(home)}`}`;
 }
 
-/** The part of a place's key that names the file alone. */
-export function fileInKey(key: string): string {
-  const hash = key.lastIndexOf("|");
-  return key.slice(0, hash) + /^[^-@]*/.exec(key.slice(hash))![0];
+/** What the key of a place tells. */
+export interface DraftKey extends KeyedPlace {
+  /** The drawing's, as `nameForKey` gives it. */
+  readonly name: string;
+  /** Names the file by its content. */
+  readonly content: string;
 }
 
-/** Null for the drafts of another file. */
-export function placeInKey(key: string, start: string): KeyedPlace | null {
-  const found = key.startsWith(start) ? /^(?:-(\d+))?(?:@(.+))?$/.exec(key.slice(start.length)) : null;
-  return found && { number: Number(found[1] ?? 1), token: found[2] ?? null };
+const DRAFT_KEY = /^(.*)(\|\d+\|[^-@|]+)(?:-(\d+))?(?:@([^@|]*))?$/s;
+
+/** Null for the drafts of a copy with changed pages. */
+export function readDraftKey(key: string): DraftKey | null {
+  const [, name, content, number = 1, home] = DRAFT_KEY.exec(key) ?? [];
+  if (name === undefined) return null;
+  return { name, content, number: Number(number), home: home === undefined ? null : decodeURIComponent(home) };
 }
 
-/** Names the kept copy of a drawing by its content. */
+/** Names a file by its content alone. */
 export function keptFileId(bytes: Uint8Array): string {
   const { length } = bytes;
   const fnv = new Fnv1a();

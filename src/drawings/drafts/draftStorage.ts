@@ -87,12 +87,6 @@ export class DraftStorage {
     return { draft: draft && local && orderOf(local) > orderOf(draft) ? local : (draft ?? local), journal };
   }
 
-  /** The number of the last change that is kept there. */
-  async lastChange(key: string): Promise<number> {
-    const { draft, journal } = await this.read(key);
-    return Math.max(draft ? orderOf(draft) : 0, journal.at(-1)?.seq ?? 0);
-  }
-
   async drop(key: string): Promise<void> {
     removeLocalDraft(this.local, key);
     this.#last.drop(key);
@@ -113,6 +107,11 @@ export class DraftStorage {
     const left = [...leftChanges(this.local).keys()].filter((key) => key.startsWith(start));
     return new Set([...stored, ...local, ...left]);
   }
+}
+
+/** The number of the last change. */
+export function lastChangeIn({ draft, journal }: StoredDrafts): number {
+  return Math.max(draft ? orderOf(draft) : 0, journal.at(-1)?.seq ?? 0);
 }
 
 /** The numbers of changes only rise, while the clock may be set back. */

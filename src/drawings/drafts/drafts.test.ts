@@ -1,6 +1,7 @@
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { makeJsonElement } from "@quorvel/core/guardedXml";
+import { linkFromXfdf, linkToXfdf } from "@quorvel/core/links/linkRecord";
 import { expect, test, vi } from "vitest";
 import { draftKey, endsOfFile, keptFileId } from "./draftKeys";
 import type { DraftRecord } from "./draftRecords";
@@ -9,7 +10,7 @@ import { readKeptWork } from "./draftTexts";
 import { keepDrawingCopy } from "./keptFiles";
 import { draftNames, localDraftKeys, readLocalDraft, removeLocalDraft, writeLocalDraft } from "./localDrafts";
 import { MemoryDurableStore } from "./memoryStore";
-import { mergedBeside, movedBeside } from "./pageWays";
+import { besideOnNewSheets, markupOnNewSheets, mergedBeside, movedBeside, type SheetWays } from "./pageWays";
 
 const encode = (text: string) => new TextEncoder().encode(text);
 const draft = (name: string, xfdf = "<xfdf/>"): DraftRecord => ({ name, xfdf, at: 1 });
@@ -148,6 +149,24 @@ test("scales and matchlines go with their pages", () => {
   ).toEqual([scales(2), makeJsonElement("quorvel-matchlines", [{ from: 2, to: 3 }])]);
   const merged = mergedBeside([scales(1, 2)], [scales(3)], (page) => page === 1);
   expect(merged).toEqual([scales(3, 2)]);
+});
+
+test("a matchline stays where it shows when a sheet that is stored turned takes the place of one", () => {
+  const at = (x: number, y: number) => ({ x, y });
+  const join = (toLine: unknown) =>
+    makeJsonElement("quorvel-matchlines", [{ id: "j", from: 1, to: 2, fromLine: [at(10, 0), at(10, 80)], toLine }]);
+  const turned = new Map([[1, { way: [0, 1, -1, 0, 100, 0], print: 1 }]]) as SheetWays;
+  const moved = besideOnNewSheets([join([at(30, 0), at(30, 80)])], turned);
+  expect(moved).toEqual([join([at(100, 30), at(20, 30)])]);
+});
+
+test("a link leads to the same place of a sheet that is stored turned in place of another", () => {
+  const to = (x: number, y: number) => ({ kind: "page", page: 1, at: { x, y, zoom: null } }) as const;
+  const link = { id: "a", page: 0, rect: { x1: 0, y1: 0, x2: 9, y2: 9 }, source: "markup" } as const;
+  const element = linkToXfdf({ ...link, target: to(30, 80) });
+  const turned = new Map([[1, { way: [0, 1, -1, 0, 100, 0], print: 1 }]]) as SheetWays;
+  const moved = markupOnNewSheets(createAnnotation("unknown", { page: 0, element }), turned);
+  expect(moved.type === "unknown" && linkFromXfdf(moved.element)?.target).toEqual(to(20, 30));
 });
 
 test("a full disk is told, although the local storage would take the draft, which serves without a database", async () => {

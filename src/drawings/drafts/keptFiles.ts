@@ -1,17 +1,16 @@
 import { browserStorage } from "@app/model/keptSetting";
-import type { CopyGuard, Drawing } from "@app/state/drawing/drawing";
+import type { CopyGuard } from "@app/state/drawing/drawing";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { pageActions } from "@app/state/engine-access/pageActions";
 import { askForPassword, needsPasswordText } from "@app/state/engine-access/passwordPrompt";
 import { decryptWithPassword } from "@quorvel/pdf/security/document-security/unlocking";
 import { afterPaint } from "@quorvel/viewer/layers/page-overlays/moments";
-import { draftKey, keptFileId } from "./draftKeys";
+import { keptFileId } from "./draftKeys";
 import type { ChangedPages, DurableStore, KeptFileMeta } from "./draftRecords";
 import { draftStorage } from "./draftStorage";
 import { localDraftKeys, readLocalDraft } from "./localDrafts";
 import { openPages } from "./openPages";
-import { unwantDrafts, wantDrafts } from "./wantedDrafts";
 
 /**
  * How the ids of those copies begin that `PageKeeper` makes. The copy of a new drawing stands by itself; any other is of use
@@ -89,17 +88,30 @@ function keepNoteText(reason: NotKeptReason): string {
   return `${cause[reason]} pick the same file again to get your markups back.`;
 }
 
-/** Keeps a copy of this file and gives its id, or else why there is none. */
+/** Names the copy that is kept of a file for the drafts at this key: equal drawings have one each. */
+export function copyIdFor(bytes: Uint8Array, draftKey: string): string {
+  return `${keptFileId(bytes)} ${draftKey}`;
+}
+
+/** Where the drafts are that lie over a copy. Null for one of earlier days: equal drawings shared it. */
+export function draftKeyOfCopy(id: string): string | null {
+  if (id.startsWith(PAGES_COPY)) return id;
+  const space = id.indexOf(" ");
+  return space < 0 ? null : id.slice(space + 1);
+}
+
+/** Keeps a copy of the file that the drafts at this key lie over, and gives its id, or else why there is none. */
 export async function keepCopyOf(
   name: string,
   bytes: Uint8Array,
+  draftKey: string,
   libraryFile?: string | null,
 ): Promise<{ id: string } | { note: string }> {
   const manager = globalThis.navigator?.storage;
   const estimate = await manager?.estimate?.().catch(() => null);
   await manager?.persist?.().catch(() => false); // a browser that refuses keeps it all the same, as long as it has room
   await afterPaint(); // the first change of a drawing asks for it
-  const id = keptFileId(bytes);
+  const id = copyIdFor(bytes, draftKey);
   const copy = await keepDrawingCopy(await draftStorage().durable, id, name, bytes, { estimate, libraryFile });
   return copy.kept ? { id } : { note: keepNoteText(copy.reason) };
 }
@@ -157,14 +169,8 @@ export async function openKeptFile(id: string): Promise<void> {
     await pageActions().openBytes(bytes, name, { newCopy: { id, guard } });
     return;
   }
-  const key = draftKey(name, [file.bytes]);
-  wantDrafts(key);
-  let drawing: Drawing | null = null;
-  try {
-    drawing = await pageActions().openBytes(file.bytes, name);
-  } finally {
-    if (!drawing) unwantDrafts(key);
-  }
+  const drawing = await pageActions().openBytes(file.bytes, name, { keptCopy: file.meta });
+  if (drawing && libraryFile) void libraryHooks.standInFor?.(drawing, libraryFile);
 }
 
 /**
@@ -197,12 +203,12 @@ export async function forgetKeptFile(id: string): Promise<void> {
   const durable = await storage.durable;
   const local = browserStorage();
   await durable.deleteFile(id).catch(() => {});
-  await storage.drop(id).catch(() => {}); // of a new drawing
+  const own = draftKeyOfCopy(id);
   const stored = await durable.keysWithDrafts("").catch(() => []);
   for (const key of new Set([...stored, ...localDraftKeys(local)])) {
     const draft = readLocalDraft(local, key) ?? (await durable.getDraft(key).catch(() => null));
-    if (draft?.file !== id) continue;
-    if (draft.changedPages) await durable.deleteFile(draft.changedPages.file).catch(() => {});
+    if (key !== own && draft?.file !== id) continue;
+    if (draft?.changedPages) await durable.deleteFile(draft.changedPages.file).catch(() => {});
     await storage.drop(key).catch(() => {});
   }
 }

@@ -1,11 +1,23 @@
+import { type Matchline, parseMatchlines } from "@app/model/measuring/rules/matchlines";
 import type { RedactionLeftover } from "@app/state/engine-access/hooks/commandHooks";
-import { newId } from "@quorvel/annotations/model/markupRecord";
+import { markupOnNewSheet } from "@quorvel/annotations/geometry/bounds/carryMarkup";
+import { type Annotation, newId } from "@quorvel/annotations/model/markupRecord";
 import { parseViewport, savedViewport } from "@quorvel/annotations/model/quantities/viewports";
 import { readPageScales } from "@quorvel/annotations/pdf/page-measures/pageScales";
 import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { IDENTITY_MATRIX, transformPoint } from "@quorvel/core/geometry/matrix";
 import { transformRect } from "@quorvel/core/geometry/rect";
-import { makeJsonElement, textOf, type XmlElement } from "@quorvel/core/guardedXml";
-import type { PageIndex } from "@quorvel/core/pageCounting";
+import {
+  attributeOf,
+  childElements,
+  makeElement,
+  makeJsonElement,
+  textOf,
+  withAttribute,
+  type XmlElement,
+} from "@quorvel/core/guardedXml";
+import { linkFromXfdf, linkToPlace } from "@quorvel/core/links/linkRecord";
+import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { printedDrawingScale } from "@quorvel/measure/scales/drawingScale";
@@ -44,18 +56,50 @@ export interface SheetWay {
 /** By the page of the old sheet. */
 export type SheetWays = ReadonlyMap<PageIndex, SheetWay>;
 
-/** Moves the boxes of viewports with what they lie on, and has all scales measure on a print of another size as before. */
+/** How entries stand on sheets that have taken the place of others. */
+const ON_NEW_SHEETS: ReadonlyMap<string, (entry: Entry, ways: SheetWays) => Entry> = new Map([
+  ["quorvel-viewports", (entry, ways) => viewportOnNewSheet(entry, ways.get(Number(entry.page)))],
+  ["quorvel-page-scales", (entry, ways) => scaleOnNewSheet(entry, ways.get(Number(entry.page) - 1))],
+  ["quorvel-matchlines", matchlineOnNewSheets],
+]);
+
+/** A markup after sheets have taken the place of others: it, and the place that a link leads to, stay where they showed. */
+export function markupOnNewSheets(markup: Annotation, ways: SheetWays): Annotation {
+  const sheet = ways.get(markup.page);
+  const carried = sheet ? markupOnNewSheet(markup, sheet.way, sheet.print) : markup;
+  const target = carried.type === "unknown" ? linkFromXfdf(carried.element)?.target : null;
+  if (carried.type !== "unknown" || target?.kind !== "page") return carried;
+  const { x = null, y = null } = target.at ?? {};
+  const way = ways.get(target.page)?.way;
+  if (!way || !target.at || x === null || y === null) return carried;
+  return {
+    ...carried,
+    element: linkToPlace(carried.element, target.page, { ...target.at, ...transformPoint(way, { x, y }) }),
+  };
+}
+
+/** Moves viewports and matchlines with what they lie on, and has all scales measure on a print of another size as before. */
 export function besideOnNewSheets(elements: readonly XmlElement[], ways: SheetWays): readonly XmlElement[] {
   return elements.map((element) => {
-    const { name } = element;
-    const entries = name === "quorvel-viewports" || name === "quorvel-page-scales" ? entriesOf(element) : null;
-    const moved = entries?.map((entry) =>
-      name === "quorvel-viewports"
-        ? viewportOnNewSheet(entry, ways.get(Number(entry.page)))
-        : scaleOnNewSheet(entry, ways.get(Number(entry.page) - 1)),
-    );
-    return moved ? makeJsonElement(name, moved) : element;
+    const onNewSheets = ON_NEW_SHEETS.get(element.name);
+    const entries = onNewSheets && entriesOf(element);
+    return entries
+      ? makeJsonElement(
+          element.name,
+          entries.map((entry) => onNewSheets(entry, ways)),
+        )
+      : element;
   });
+}
+
+function matchlineOnNewSheets(entry: Entry, ways: SheetWays): Entry {
+  const [join] = parseMatchlines([entry], Number.POSITIVE_INFINITY);
+  if (!join) return entry;
+  const onSheet = (line: Matchline, page: PageNumber) => {
+    const { way = IDENTITY_MATRIX } = ways.get(page - 1) ?? {};
+    return line.map((point) => transformPoint(way, point));
+  };
+  return { ...entry, fromLine: onSheet(join.fromLine, join.from), toLine: onSheet(join.toLine, join.to) };
 }
 
 function viewportOnNewSheet(entry: Entry, sheet: SheetWay | undefined): Entry {
@@ -75,6 +119,7 @@ function scaleOnNewSheet(entry: Entry, sheet: SheetWay | undefined): Entry {
 /** Moves what belongs to pages along with them, and drops what belongs to a page that isn't there. */
 export function movedBeside(elements: readonly XmlElement[], way: PageWay): XmlElement[] {
   return elements.map((element) => {
+    if (element.name === "annots") return { ...element, children: movedMarkups(element, way) };
     const paged = PAGED_ELEMENTS.get(element.name);
     const entries = paged && entriesOf(element);
     if (!entries) return element;
@@ -85,6 +130,14 @@ export function movedBeside(elements: readonly XmlElement[], way: PageWay): XmlE
       return isThere && { ...entry, ...Object.fromEntries(members.map((name, at) => [name, pages[at] + first])) };
     });
     return makeJsonElement(element.name, moved.filter(isPlainObject));
+  });
+}
+
+/** Of those that PDF has no annotation for, such as marks for redaction, which tell the words under them. */
+function movedMarkups(element: XmlElement, way: PageWay): XmlElement[] {
+  return childElements(element).flatMap((markup) => {
+    const page = way(Number(attributeOf(markup, "page")));
+    return page < 0 ? [] : [withAttribute(markup, "page", String(page))];
   });
 }
 
@@ -100,6 +153,15 @@ export function broughtBeside(
       entries.map((entry) => ("id" in entry ? { ...entry, id: newId() } : entry)),
     );
   });
+}
+
+/** As `broughtBeside`, the markups that PDF has no annotation for. */
+export function broughtMarkups(files: Parameters<typeof broughtBeside>[0]): XmlElement[] {
+  const markups = files.flatMap(({ elements, way }) =>
+    elements.flatMap((element) => (element.name === "annots" ? movedMarkups(element, way) : [])),
+  );
+  const renamed = markups.map((markup) => withAttribute(markup, "name", newId()));
+  return renamed.length > 0 ? [makeElement("annots", [], renamed)] : [];
 }
 
 /**

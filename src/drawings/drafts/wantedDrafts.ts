@@ -1,4 +1,4 @@
-/** Keys of drafts that the person wants, since their drawing is being opened from a copy. */
+/** Keys of drafts, and ids of files in the library, whose drafts the person wants: the drawing is being opened again for them. */
 const wanted = new Set<string>();
 /** Keys of drafts that were made for a file as it was before somebody else changed it. */
 const doubtful = new Set<string>();
@@ -17,7 +17,5 @@ export function doubtDrafts(key: string): void {
 
 /** Whether these drafts are laid over their drawing without a question. That they are wanted counts once. */
 export function comeBackUnasked(key: string, isKnownFile: boolean): boolean {
-  const wish = [...wanted].find((start) => key.startsWith(start)); // equal copies of a file have a number behind the key
-  if (wish !== undefined) return wanted.delete(wish);
-  return isKnownFile && !doubtful.has(key);
+  return wanted.delete(key) || (isKnownFile && !doubtful.has(key));
 }

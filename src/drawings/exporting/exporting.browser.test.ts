@@ -336,6 +336,11 @@ test("markups that were loaded are unsaved", async () => {
   await loadXfdfFile(new File(["<xfdf/>"], "notes.xfdf"));
   expect([isUnsaved(frontDrawing()!), drawing.changes, toast()]).toEqual([true, 2, "Loaded 1 markup from notes.xfdf."]);
 
+  const empty = await open({ importXfdf: async () => 0 });
+  const { changes } = empty;
+  await loadXfdfFile(new File(["<xfdf/>"], "empty.xfdf"));
+  expect([empty.changes - changes, toast()]).toEqual([0, "Loaded 0 markups from empty.xfdf."]);
+
   const importXfdf = async () => {
     frontDrawing()!.forms = new Map([["client", { value: "Holm", display: "Holm" }]]);
     return 0;

@@ -4,6 +4,7 @@ import { frontDrawing } from "@app/state/drawing/front";
 import { engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import type { DrawingEngine } from "@app/state/engine-access/markupAdapter";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { type DownloadData, drawingBaseName, keepFile, PDF_TYPE } from "./downloads";
 import {
   allMarkupsHidden,
@@ -79,6 +80,13 @@ export function notInCopyText(hiddenMarkups: number, hiddenLayers = hiddenPdfLay
   ]
     .filter(Boolean)
     .join(" ");
+}
+
+/** As `notInCopyText`, for parts of the drawing in front: files that are attached to no page go along with each. */
+export function partNoteText(hiddenMarkups: number): string {
+  const { length } = viewerStore.get().media.files;
+  const went = length === 1 ? "The attached file" : `The ${length} attached files`;
+  return [notInCopyText(hiddenMarkups), length > 0 && `${went} went along.`].filter(Boolean).join(" ");
 }
 
 export interface PdfCopy {

@@ -4,11 +4,12 @@ import { showToast } from "@app/state/app-store/toasts";
 import { isUnsaved } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import type { SavePicture } from "@app/state/drawing/savePicture";
-import { inTurn } from "@app/state/drawing/turns";
+import { inTurnOf } from "@app/state/drawing/turns";
 import { currentAdapter, engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { awaitsDrafts } from "@app/state/engine-access/hooks/adapterHooks";
 import { sessionAllows } from "@app/state/engine-access/sessionPermissions";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
+import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { findTabOf } from "../tabs/pickedFile";
 import { whileInFront } from "../tabs/showing";
 import { PDF_TYPE } from "./downloads";
@@ -27,22 +28,29 @@ export async function presentFile(file: File): Promise<File> {
   return new File(parts as BlobPart[], file.name, { type: PDF_TYPE });
 }
 
-/** As `presentFile`, for pages that join others: layers that the person hides in the tab don't come to light there. */
-export async function presentPages(file: File): Promise<File> {
-  const present = await presentFile(file);
+/**
+ * The content of a picked file, for pages that join others and for other people: layers that the person hides in its tab don't
+ * come to light there. The very bytes where there is none, and for a file that is still locked. `keepsSigned` spares signatures.
+ */
+export async function withLayersOfTab(file: File, bytes: Uint8Array, keepsSigned = false): Promise<Uint8Array> {
   const drawing = (await findTabOf(file))?.drawing;
-  const hidden = drawing && !drawing.lock ? layersHiddenInstead(drawing) : null;
-  if (!hidden) return present;
+  const hidden = drawing && layersHiddenInstead(drawing);
+  if (!hidden || PdfObjects.open(bytes).encrypted) return bytes;
+  const { isSignedFile } = await import("@quorvel/editing/pages/frame/loadAndSavePdf");
+  if (keepsSigned && (await isSignedFile(bytes))) return bytes;
   const { applyLayerVisibility } = await import("@quorvel/editing/pages/layers/layerConfigs");
-  const { bytes } = await applyLayerVisibility(new Uint8Array(await present.arrayBuffer()), hidden);
-  return new File([bytes as BlobPart], file.name, { type: PDF_TYPE });
+  return (await applyLayerVisibility(bytes, hidden)).bytes;
 }
 
 /** For commands that work inside a turn, to be awaited before. Null when a file can't be read, which is shown. */
-export async function presentFiles(label: string, files: readonly File[]): Promise<readonly File[] | null> {
+export async function presentFiles(
+  label: string,
+  files: readonly File[],
+  read = presentFile,
+): Promise<readonly File[] | null> {
   try {
     const present: File[] = [];
-    for (const file of files) present.push(await presentFile(file));
+    for (const file of files) present.push(await read(file));
     return present;
   } catch (error) {
     reportEngineFailure(label, error);
@@ -52,6 +60,19 @@ export async function presentFiles(label: string, files: readonly File[]): Promi
 
 export async function presentBytes(file: File): Promise<Uint8Array> {
   return new Uint8Array(await (await presentFile(file)).arrayBuffer());
+}
+
+/** As `presentFile`, for other people: layers that the person hides in its tab are hidden for them. Signatures stay valid. */
+export async function fileForOthers(file: File): Promise<File> {
+  const present = await presentFile(file);
+  if (!(await findTabOf(file))) return present;
+  const bytes = await withLayersOfTab(file, new Uint8Array(await present.arrayBuffer()), true);
+  const { name, type, lastModified } = present;
+  return new File([bytes as BlobPart], name, { type, lastModified });
+}
+
+export async function bytesForOthers(file: File): Promise<Uint8Array> {
+  return new Uint8Array(await (await fileForOthers(file)).arrayBuffer());
 }
 
 /** An open drawing with all that was done to it, never encrypted. Not to be awaited inside a turn. */
@@ -72,7 +93,7 @@ export async function drawingAheadOf(file: File): Promise<Drawing | null> {
 
 async function pictureOf(drawing: Drawing): Promise<SavePicture> {
   const take = () => engineFor(drawing).takeSavePicture();
-  const picture = await inTurn((turn) => whileInFront(drawing, turn, take));
+  const picture = await inTurnOf(drawing, (turn) => whileInFront(drawing, turn, take));
   if (!picture) throw new Error(`${drawing.name} was closed meanwhile.`);
   return picture;
 }

@@ -3,19 +3,24 @@ import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { isUnsaved, noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
+import { tellOfWait } from "@app/state/drawing/drawingToast";
 import { assertInFront, frontDrawing } from "@app/state/drawing/front";
 import type { SavePicture } from "@app/state/drawing/savePicture";
-import { inTurn, type Turn } from "@app/state/drawing/turns";
+import { inTurnOf, type Turn } from "@app/state/drawing/turns";
 import { callEngine, currentAdapter, engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { desktopHooks, libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { keepTyped } from "@app/state/textEditing";
+import { shownName } from "@app/state/viewer-store/viewerStore";
 import { typedValuesOf } from "@quorvel/forms/fields/typedValues";
+import { isSameBeside } from "../drafts/pageWays";
 import { keeperOf } from "../save-state/draftKeeper";
+import { besideOf } from "../save-state/layingOver";
 import { runSave, type SaveWriter } from "../save-state/runSave";
 import { activeDrawing, whileInFront } from "../tabs/showing";
 import { downloadBlob, drawingBaseName, PDF_TYPE, XFDF_TYPE } from "./downloads";
 import { countHiddenMarkups, hiddenLeftOutText, hiddenMarkupIdSet, hideModeOfView } from "./hiddenMarkups";
+import { downloadWithMarkups } from "./pdfCopies";
 import { onTheirSheets, withSheetNames } from "./sheetsOfMarkups";
 import { agreesToBreak } from "./signatureWarning";
 
@@ -25,14 +30,16 @@ const NOTHING_NEW = "There is nothing new to save.";
 /** The Save command. Without the desktop shell the file itself can't be written: what was drawn on it is downloaded. */
 export async function saveMarkups(saveAs = false, within?: Turn): Promise<void> {
   keepTyped(); // it belongs to the markups
-  if (saveAs && desktopHooks.saveAs) {
-    await desktopHooks.saveAs();
+  const drawing = activeDrawing();
+  if (drawing && !within) tellOfWait(drawing, `${shownName(drawing)} will be saved`);
+  // A browser's way to a file of another name is a download.
+  if (saveAs) {
+    await (desktopHooks.saveAs ?? downloadWithMarkups)();
     return;
   }
-  const drawing = activeDrawing();
   if (within || !drawing || drawing === frontDrawing()) return saveInFront(within);
   // The person has just chosen its tab, and it is still on its way. Without changes it needn't come back once they went on.
-  await inTurn(async (turn) => {
+  await inTurnOf(drawing, async (turn) => {
     if (frontDrawing() !== drawing && !isUnsaved(drawing)) return;
     await whileInFront(drawing, turn, () => saveInFront(turn));
   });
@@ -188,12 +195,13 @@ export async function loadXfdfFile(file: File, drawing = frontDrawing()): Promis
   try {
     const engine = engineFor(drawing);
     const placed = await onTheirSheets(await file.text(), engine.engineHandles()?.backend, drawing);
+    const before = drawing && besideOf(drawing);
     const count = await engine.importXfdf(placed.xfdf, { undoable: true, tell });
     assertInFront(drawing); // else nothing was put anywhere
-    if (drawing) noteChange(drawing);
+    if (drawing && before && (count > 0 || !isSameBeside(before, besideOf(drawing)))) noteChange(drawing);
     const typed = typedValuesOf(drawing?.forms).size - typedBefore;
     const what = `${countText(count, "markup")}${typed > 0 ? ` and ${countText(typed, "form value")}` : ""}`;
-    const where = placed.told && ` ${placed.told}`;
+    const where = count > 0 && placed.told ? ` ${placed.told}` : "";
     showToast(`Loaded ${what} from ${file.name}.${where}${unread}`, unread || placed.isWorrying ? "error" : "info");
   } catch (error) {
     reportEngineFailure("Loading markups", error);

@@ -125,6 +125,6 @@ test("a text that doesn't tell of sheets stays as it is, and says when it was ma
   const told = async (name: string) => (await onTheirSheets(theirs, documentOf(...ISSUE_A), open(name))).told;
   expect([await told("a.pdf"), await told("B.pdf")]).toEqual([
     "",
-    "They were made for A.PDF, and are on the pages of the same numbers here.",
+    "It was made for A.PDF: its markups are on the pages of the same numbers here.",
   ]);
 });

@@ -222,7 +222,7 @@ function otherFileText(xfdf: string, drawingName: string): string {
   const file = /<f\s/.test(xfdf) ? childNamed(parseXml(xfdf), "f") : null;
   const name = (file && attributeOf(file, "href"))?.split(/[\\/]/).at(-1) ?? "";
   if (!name || drawingBaseName(name).toLowerCase() === drawingBaseName(drawingName).toLowerCase()) return "";
-  return `They were made for ${shortenName(name)}, and are on the pages of the same numbers here.`;
+  return `It was made for ${shortenName(name)}: its markups are on the pages of the same numbers here.`;
 }
 
 function toldSheets(root: XmlElement): NamedSheet[] {

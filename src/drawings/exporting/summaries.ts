@@ -1,5 +1,7 @@
+import type { ColumnKind } from "@app/model/custom-columns/columnTypes";
+import { columnCellText } from "@app/model/custom-columns/formula/cellText";
 import type { MarkupRow } from "@app/model/markupRow";
-import { markupListCsv, quantityTotalsCsv } from "@app/model/measuring/csvExport";
+import { markupListCsv, ownHeading, quantityTotalsCsv } from "@app/model/measuring/csvExport";
 import {
   type MeasurementTotalRow,
   measurementTotalsBySubject,
@@ -21,7 +23,17 @@ export const summaryHooks: {
   spaceTotals?: (markups: readonly MarkupRow[]) => Promise<readonly MeasurementTotalRow[]>;
   /** What lies in each zone, as CSV; empty without zones. */
   zonesCsv?: (markups: readonly MarkupRow[]) => Promise<string>;
+  /** How many of the markups the lists don't show, as a filter leaves them out. */
+  filteredOut?: (markups: readonly MarkupRow[]) => number;
 } = {};
+
+/** What people may not expect of a file with these markups: it also has those that a filter hides, but no hidden ones. */
+export function contentsText(written: readonly MarkupRow[], left: number): string {
+  const filtered = summaryHooks.filteredOut?.(written) ?? 0;
+  const others = filtered === 1 ? "the one" : `the ${filtered}`;
+  const unfiltered = filtered > 0 ? ` It has all ${written.length} markups, also ${others} that a filter hides.` : "";
+  return `${unfiltered}${left > 0 ? ` ${hiddenLeftOutText(left)}` : ""}`;
+}
 
 /** The measured quantities by subject, then the spaces, then the zones. */
 export function downloadMeasurementSummary(): Promise<void> {
@@ -47,7 +59,7 @@ async function saveMeasurementSummary(): Promise<void> {
   const totals = quantityTotalsCsv([...measurementTotalsBySubject(records), ...spaces]);
   const csv = zones ? `${totals}\r\n${zones}` : totals;
   if (!(await keepCsv(csv, `${name} measurement summary.csv`, drawing))) return;
-  const leftOut = left > 0 ? ` ${hiddenLeftOutText(left)}` : "";
+  const leftOut = contentsText(withMeasuredMembers(records), left);
   if (missing.length > 0) {
     showToast(
       `Measurement summary saved as CSV without the ${missing.join(" and ")}, which failed.${leftOut}`,
@@ -63,16 +75,36 @@ export function downloadMarkupsCsv(): Promise<void> {
 async function saveMarkupsCsv(): Promise<void> {
   const drawing = frontDrawing();
   const { records, left } = await recordsOnceRead();
+  const rows = withMeasuredMembers(records);
   const { columns, constants } = currentColumnDefs();
   const { doc } = appStore.get();
   const labels = doc.pages.map(({ label }, index) => (hasPageLabels(doc) ? label : String(index + 1)));
-  const csv = markupListCsv(withMeasuredMembers(records), columns, constants, labels, revisionOfName(doc.name) ?? "");
+  const csv = markupListCsv(rows, columns, constants, labels, revisionOfName(doc.name) ?? "");
   const isKept = await keepCsv(csv, `${drawingBaseName()} markups.csv`, drawing);
-  if (isKept && left > 0) showToast(`Markups saved as CSV. ${hiddenLeftOutText(left)}`);
+  const contents = contentsText(rows, left);
+  if (isKept && contents) showToast(`Markups saved as CSV.${contents}`);
+}
+
+/** What stands in cells that nobody has filled in. */
+const SAYS_NOTHING: { readonly [kind in ColumnKind]?: string } = { checkmark: "No", formula: "0" };
+
+/** Markups as reports list them, which have no columns of people's own: what was filled in there follows the comment. */
+export function reportRows(rows: readonly MarkupRow[]): MarkupRow[] {
+  const { columns, constants } = currentColumnDefs();
+  const headings = columns.map((column) => ownHeading(column, withMeasuredMembers(rows)));
+  const filledIn = (row: MarkupRow) =>
+    columns.flatMap((column, place) => {
+      const text = row.columns || row.measurement ? columnCellText(row, column, columns, { constants }) : "";
+      return SAYS_NOTHING[column.type] === text || !text ? [] : `${headings[place]}: ${text}`;
+    });
+  return rows.map(withGroupTexts).map((row) => {
+    const texts = withMeasuredMembers([row]).flatMap(filledIn);
+    return texts.length > 0 ? { ...row, contents: [row.contents, ...texts].filter(Boolean).join("; ") } : row;
+  });
 }
 
 /** A group has one row: the number in a tag, or a text beside what it is about, is part of what that says. */
-export function withGroupTexts(row: MarkupRow): MarkupRow {
+function withGroupTexts(row: MarkupRow): MarkupRow {
   const texts = new Set([row.contents, ...(row.props?.members ?? []).map(({ contents }) => contents)]);
   return texts.size > 1 ? { ...row, contents: [...texts].filter(Boolean).join("; ") } : row;
 }
@@ -84,9 +116,9 @@ export async function downloadMarkupsSummary(): Promise<void> {
     const { records, left } = await recordsOnceRead();
     const name = drawingBaseName();
     const { buildSummaryPdf } = await import("@quorvel/convert/summary/markupsSummary");
-    const bytes = await engineFor(drawing).lockBytes(await buildSummaryPdf(records.map(withGroupTexts), name));
+    const bytes = await engineFor(drawing).lockBytes(await buildSummaryPdf(reportRows(records), name));
     if (!(await keepFile(bytes, `${name} markups summary.pdf`, PDF_TYPE, drawing))) return;
-    showToast(`Markups summary saved as a PDF.${left > 0 ? ` ${hiddenLeftOutText(left)}` : ""}`);
+    showToast(`Markups summary saved as a PDF.${contentsText(records, left)}`);
   } catch (error) {
     reportEngineFailure("Making the markups summary", error);
   }

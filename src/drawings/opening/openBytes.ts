@@ -14,12 +14,12 @@ export function openBytes(
   name: string,
   request: OpenRequest & FirstPlace = {},
 ): Promise<Drawing | null> {
-  const { id, token, seen, page, view, hasDrafts = true, libraryFile, newCopy } = request;
+  const { id, token, seen, page, view, hasDrafts = true, newCopy } = request;
   return openInTurn(name, request, async (turn, signal, isBehind) => {
     const options = { id, token, seen, page, view, signal, isBehind };
     const open = (draftKey: string | null) => currentAdapter().open(bytes, name, turn, { ...options, draftKey });
     if (newCopy) return openNewAgain(newCopy, open);
-    return hasDrafts ? openWhole(bytes, name, turn, options, libraryFile) : open(null);
+    return hasDrafts ? openWhole(bytes, name, turn, options, request) : open(null);
   });
 }
 

@@ -17,10 +17,11 @@ import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
 import { endsOfFile } from "../drafts/draftKeys";
 import { letGoOfDraftKey } from "../drafts/openPages";
+import { unwantDrafts } from "../drafts/wantedDrafts";
 import { openWithChangedPages } from "../save-state/changedPages";
-import { draftKeyForLibraryFile, draftKeyForOpening, draftKeyOfFormerVersion } from "../save-state/draftPlaces";
+import { draftKeyForCopy, draftKeyForOpening } from "../save-state/draftPlaces";
 import { isDrawingOf, notePickedFile } from "../tabs/pickedFile";
-import { type OpenRequest, openInTurn, refuseToOpen } from "./openInTurn";
+import { type FileOrigin, type OpenRequest, openInTurn, openTogether, refuseToOpen } from "./openInTurn";
 import { addPendingOpen, CLOSED, endPendingOpen } from "./pendingOpens";
 
 /** From this size on a file's pages are shown before it has been read. */
@@ -48,6 +49,7 @@ export async function openPdfFiles(files: readonly File[]): Promise<void> {
   const all = new AbortController();
   const { signal } = all;
   const staysBehind = () => signal.aborted;
+  const endGroup = openTogether(signal);
   for (const [index, file] of pdfs.slice(0, most).entries()) {
     const isBehind = signal.aborted;
     const opening = openPdfFile(file, { isQueued: index > 0, staysBehind });
@@ -59,6 +61,7 @@ export async function openPdfFiles(files: readonly File[]): Promise<void> {
     if (hasGivenWay && canOpenBehind(file)) await openPdfFile(file, { isQueued: true, staysBehind });
     else if (hasGivenWay) tellGivenWay(file.name, isDrawingOf(file), () => void openPdfFile(file));
   }
+  endGroup();
   endPendingOpen(all);
 }
 
@@ -115,27 +118,48 @@ export async function openFrom(
   const show = () => showPreview(name, signal, () => adapter.openFilePreview(file, name, turn, { signal }));
   let preview = !isBehind && file.size >= PREVIEW_MIN_BYTES ? await show() : null;
   if ((preview || isBehind) && file.size >= LAZY_OPEN_MIN_BYTES) {
-    const ends = await endsOfFile(file).catch(() => null); // opening it tells what is wrong
-    const draftKey = ends && (await draftKeyForOpening(name, ends, { token }));
-    let isShown = true;
-    const openChanged = async (content: BlobLike | Uint8Array, key: string) => {
-      isShown = false;
-      if (content instanceof Uint8Array) return adapter.open(content, name, turn, { ...known, draftKey: key });
-      await adapter.openFilePreview(content, name, turn, { signal });
-      const drawing = await adapter.openLazyFile(content, name, turn, { ...known, draftKey: key });
-      if (!drawing) throw new Error("it can't be read part by part");
-      return drawing;
+    const showAgain = async () => {
+      preview = await show();
     };
-    const changed = draftKey && (await openWithChangedPages(file, draftKey, Boolean(token), openChanged));
-    if (changed) return changed;
-    if (!isShown) preview = await show();
-    const drawing = await adapter.openLazyFile(file, name, turn, { ...known, draftKey });
+    const ends = await endsOfFile(file).catch(() => null); // opening it tells what is wrong
+    const draftKey = ends && (await draftKeyForOpening(name, ends, { home: token ?? "" }));
+    let drawing: Drawing | null = null;
+    try {
+      drawing = await openByRanges(file, name, turn, { ...known, draftKey }, showAgain);
+    } finally {
+      if (!drawing && draftKey) letGoOfDraftKey(draftKey); // another window may have them now
+    }
     if (drawing) return drawing;
   }
   if (file.size > MAX_WHOLE_BYTES) throw new Error(`${name} is larger than 1 GB, and can't be read part by part.`);
   const bytes =
     (preview && (await restOf(preview, signal))) ?? (await unlessGivenUp(readFileBytes(file), signal, UNREAD));
   return openWhole(bytes, name, turn, { ...known, adoptPreview: preview !== null });
+}
+
+/** With the pages as they were last changed, if those were kept. Null when the file has to be read whole. */
+async function openByRanges(
+  file: BlobLike,
+  name: string,
+  turn: Turn,
+  options: OpenOptions & { readonly signal: AbortSignal },
+  showAgain: () => Promise<void>,
+): Promise<Drawing | null> {
+  const adapter = currentAdapter();
+  const { draftKey, signal, token } = options;
+  let isShown = true;
+  const openChanged = async (content: BlobLike | Uint8Array, key: string) => {
+    isShown = false;
+    if (content instanceof Uint8Array) return adapter.open(content, name, turn, { ...options, draftKey: key });
+    await adapter.openFilePreview(content, name, turn, { signal });
+    const drawing = await adapter.openLazyFile(content, name, turn, { ...options, draftKey: key });
+    if (!drawing) throw new Error("it can't be read part by part");
+    return drawing;
+  };
+  const changed = draftKey && (await openWithChangedPages(file, draftKey, Boolean(token), openChanged));
+  if (changed) return changed;
+  if (!isShown) await showAgain();
+  return adapter.openLazyFile(file, name, turn, options);
 }
 
 /** If drafts are looked for longer, the pages are shown meanwhile: a browser whose storage is damaged takes 15 seconds. */
@@ -153,13 +177,17 @@ export async function openWhole(
   name: string,
   turn: Turn,
   options: OpenOptions & { readonly signal: AbortSignal },
-  libraryFile?: string,
+  origin: FileOrigin = {},
 ): Promise<Drawing> {
-  const finding = searchInOrder(() => draftKeyFor(bytes, name, options, libraryFile));
+  const finding = searchInOrder(() => draftKeyFor(bytes, name, options.token, origin));
   try {
     return await openWithDrafts(bytes, name, turn, options, finding);
   } catch (error) {
-    finding.then((draftKey) => letGoOfDraftKey(draftKey)).catch(() => {}); // another window may have them now
+    const letGo = (draftKey: string) => {
+      unwantDrafts(draftKey);
+      letGoOfDraftKey(draftKey); // another window may have them now
+    };
+    finding.then(letGo).catch(() => {});
     throw error;
   }
 }
@@ -191,11 +219,11 @@ async function openWithDrafts(
 async function draftKeyFor(
   bytes: Uint8Array,
   name: string,
-  options: OpenOptions,
-  libraryFile: string | undefined,
+  token: OpenOptions["token"],
+  { home, keptCopy }: FileOrigin,
 ): Promise<string> {
-  if (libraryFile) return draftKeyForLibraryFile(libraryFile, name, bytes);
-  return (await draftKeyOfFormerVersion(name, bytes, options.token)) ?? draftKeyForOpening(name, bytes, options);
+  if (keptCopy) return draftKeyForCopy(keptCopy, name, bytes);
+  return draftKeyForOpening(name, bytes, { home: home ?? token ?? "" });
 }
 
 const UNREAD = "The file could not be read.";

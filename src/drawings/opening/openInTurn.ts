@@ -7,14 +7,21 @@ import { inTurn, type Turn } from "@app/state/drawing/turns";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { documentHooks } from "@app/state/engine-access/hooks/commandHooks";
 import type { OpenOptions } from "@app/state/engine-access/operations/lifecycle";
-import type { NewCopy } from "@app/state/engine-access/pageActions";
+import type { KeptCopy, NewCopy } from "@app/state/engine-access/pageActions";
 import { MOST_BEHIND_MS, newDrawing } from "@app/state/newDrawing";
 import { messageOf } from "@quorvel/core/messageOf";
 import { activeDrawing, showActive } from "../tabs/showing";
 import { addPendingOpen, dropPendingOpens, endPendingOpen } from "./pendingOpens";
 
+/** Where a file's bytes are from that aren't on the disk: equal ones have drafts of their own. */
+export interface FileOrigin {
+  /** The id of the file in the library, or in an account. */
+  readonly home?: string;
+  readonly keptCopy?: KeptCopy;
+}
+
 /** What is known of a file beside its content, and how it is opened. */
-export interface OpenRequest extends Pick<OpenOptions, "id" | "token" | "seen"> {
+export interface OpenRequest extends FileOrigin, Pick<OpenOptions, "id" | "token" | "seen"> {
   /** Waits for what is being opened, where others take its place. */
   readonly isQueued?: boolean;
   /** Asked when its turn comes: whether it only gets a tab, and the drawing that is in front by then stays there. */
@@ -23,8 +30,6 @@ export interface OpenRequest extends Pick<OpenOptions, "id" | "token" | "seen"> 
   readonly within?: Turn;
   /** False for a drawing whose markups are kept elsewhere: what an earlier copy left in drafts would be laid over it. */
   readonly hasDrafts?: boolean;
-  /** The id of the file in the library that the bytes are from. */
-  readonly libraryFile?: string;
   /** The bytes are this copy of a drawing that was never saved. */
   readonly newCopy?: NewCopy;
 }
@@ -91,6 +96,27 @@ export async function openInTurn(
       endPendingOpen(pending);
     }
   }, within);
+}
+
+/** Files that are being opened together, by what was in front before them. Once the signal aborts, they open behind. */
+const groups = new Set<{ readonly before: Drawing | null; readonly signal: AbortSignal }>();
+
+/** For files that are opened together, as `stayAtWork` tells. The answer ends that. */
+export function openTogether(signal: AbortSignal): () => void {
+  const group = { before: frontDrawing(), signal };
+  groups.add(group);
+  return () => groups.delete(group);
+}
+
+/**
+ * The person has pressed or typed something. If the drawing in front was opened with others that still come, those open behind
+ * it: they would take away the dialog or the text that was begun.
+ */
+export function stayAtWork(): void {
+  const front = frontDrawing();
+  if (!front || front !== activeDrawing()) return; // one without its tab is still being opened itself
+  const isFirst = [...groups].some(({ before, signal }) => before !== front && !signal.aborted);
+  if (isFirst && dropPendingOpens()) void inTurn(showActive); // it may be about to be left
 }
 
 /** Tells that this drawing opens, from when no other is in front any more. The answer ends that. */

@@ -16,6 +16,7 @@ import { activate, installTabs } from "../tabs/drawingTabs";
 import { closeOpenDrawing } from "./closeDrawing";
 import { openBytes } from "./openBytes";
 import { openPdfFile, openPdfFiles, tellGivenWay } from "./openFiles";
+import { stayAtWork } from "./openInTurn";
 import { openPdfUrl, probeRangeSize } from "./openUrl";
 
 const MIB = 1024 * 1024;
@@ -122,6 +123,34 @@ test("of several files those that aren't open yet open behind the tab that the p
   await opening;
   unfollow();
   expect([names(), shown(), fronts]).toEqual([["former.pdf", "a.pdf", "b.pdf", "c.pdf"], "former.pdf", []]);
+});
+
+test("several files take nobody away from the first of them that the person works on", async () => {
+  await openBytes(new Uint8Array(1), "former.pdf");
+  const engine = slowEngine();
+  const opening = openPdfFiles(["a.pdf", "b.pdf", "c.pdf"].map((name) => pdf(name)));
+  await engine.isOpening();
+  stayAtWork(); // they have chosen to see the first
+  engine.go();
+  await engine.isOpening();
+  setCurrentAdapter(plain);
+  stayAtWork();
+  await opening;
+  expect([names(), shown()]).toEqual([["former.pdf", "a.pdf", "b.pdf", "c.pdf"], "a.pdf"]);
+});
+
+test("what the person opens while others open behind comes to the front, whatever they press until then", async () => {
+  const engine = slowEngine();
+  const opening = openPdfFiles(["a.pdf", "b.pdf"].map((name) => pdf(name)));
+  await engine.isOpening();
+  engine.go();
+  await engine.isOpening();
+  setCurrentAdapter(plain);
+  stayAtWork();
+  const wanted = openPdfFiles([pdf("wanted.pdf")]);
+  stayAtWork();
+  await Promise.all([opening, wanted]);
+  expect([names(), shown()]).toEqual([["a.pdf", "wanted.pdf", "b.pdf"], "wanted.pdf"]);
 });
 
 test("a file that gave way is offered until it is open", async () => {

@@ -1,3 +1,9 @@
+import type { FileToken } from "@quorvel/core/bridge/files";
+import { Emitter } from "@quorvel/core/events/emitter";
+
+/** Tells the files that the desktop's shell has opened, or tried to in vain. */
+export const shellOpens = new Emitter<{ ended: FileToken }>();
+
 /** Drawings that are being opened, and those that wait for their turn to be. */
 const pending = new Set<AbortController>();
 

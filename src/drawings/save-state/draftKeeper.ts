@@ -1,5 +1,6 @@
 import { isUnsaved, noteTakenBack } from "@app/state/drawing/changes";
 import type { DraftPlace, Drawing } from "@app/state/drawing/drawing";
+import { showToastOf } from "@app/state/drawing/drawingToast";
 import { frontDrawing } from "@app/state/drawing/front";
 import { markupAsTyped, markupsAsTyped } from "@app/state/drawing/typing";
 import {
@@ -22,17 +23,20 @@ import { changeTimes, DraftTexts } from "../drafts/draftTexts";
 import { letGoOfDraftKey } from "../drafts/openPages";
 import { movedBeside, movedLeftovers, pageWay } from "../drafts/pageWays";
 import { ChangeJournal, nextSeq } from "./changeJournal";
-import { dropFormerDrafts, hasFoundDrafts, newDraftKey } from "./draftPlaces";
+import { dropFormerDrafts, hasFoundDrafts, homeOfDrawing, newDraftKey } from "./draftPlaces";
 import { FileCopy } from "./fileCopy";
 import { besideOf } from "./layingOver";
 import { OlderDrafts } from "./olderDrafts";
 import { PageKeeper } from "./pageKeeper";
 import { Rest } from "./rest";
-import { SavedMarkups } from "./savedMarkups";
+import { ONLY_HERE, withoutStop } from "./saveBadge";
+import { SavedDrawing } from "./savedDrawing";
 import { type DrawingSaveState, NOTHING_TO_SAVE, saveState, saveTargetOf } from "./saveState";
 
 /** The whole draft follows once the person rests for so long. */
 const QUIET_MS = 1500;
+/** A full disk may have room again after so long. */
+const AGAIN_MS = 10_000;
 /** So often the journal gets what somebody types. */
 const TYPED_MS = 300;
 /** Writing a big draft gives the page a turn this often. */
@@ -67,13 +71,15 @@ export class DraftKeeper {
   /** What the drawing held beside its markups when it was left, while that isn't on the drawing yet. */
   #besideLeft: readonly XmlElement[] | null = null;
   readonly #fileCopy: FileCopy;
+  /** Nothing keeps the last changes, which the person was told. */
+  #isOnlyHere = false;
   /** The last save didn't write the file that drafts lie over, but to My documents, say: they have to hold what it saved. */
   #isSavedElsewhere = false;
   readonly pages: PageKeeper;
-  readonly #savedMarkups: SavedMarkups;
+  readonly #savedDrawing: SavedDrawing;
 
   constructor(readonly drawing: Drawing) {
-    this.#savedMarkups = new SavedMarkups(drawing);
+    this.#savedDrawing = new SavedDrawing(drawing);
     this.#fileCopy = new FileCopy(drawing);
     this.#journal = new ChangeJournal(drawing, () => {
       if (!this.older.place) this.#isBeyondJournal = true;
@@ -90,8 +96,9 @@ export class DraftKeeper {
     this.pages = new PageKeeper(drawing, {
       keepWhole: () => this.keepWhole(),
       areWanted: () => !isInSession(drawing) && saveTargetOf(drawing) !== "library",
+      // While its pages change, a drawing of the library isn't in front, and was taken for one without a place.
       tried: () => {
-        if (isUnsaved(drawing) && saveTargetOf(drawing) !== "library") void this.#keep();
+        if (isUnsaved(drawing)) void this.#autosave();
       },
     });
     this.#wholePages = drawing.pageIds;
@@ -111,9 +118,22 @@ export class DraftKeeper {
 
   // ---- What happens to the drawing
 
+  /** All that its file holds is there. Lays what was kept over it, and tells whether there was anything. */
+  async layOver(): Promise<boolean> {
+    const isLaid = await this.older.layOver();
+    if (!isLaid) this.#seeSaved();
+    return isLaid;
+  }
+
+  /** Others may have changed it while nobody followed it. */
+  #seeSaved(): void {
+    if (!isUnsaved(this.drawing) && this.drawing.ownMarkups === "read") this.#savedDrawing.renew();
+  }
+
   /** Gives the function that ends it. */
   follow(): () => void {
     this.#besideLeft = null;
+    this.#seeSaved();
     const off = this.drawing.store.events.on("change", (change) => this.#journalChange(change));
     this.retarget();
     return off;
@@ -151,7 +171,7 @@ export class DraftKeeper {
 
   #journalChange(change: StoreChange): void {
     const { origin, source, added, modified, removed } = change;
-    this.#savedMarkups.changed(change);
+    this.#savedDrawing.changed(change);
     const isLoaded = source === LOADED_BY_PERSON; // what came along with them isn't in the journal
     if (!isLoaded && (origin === "import" || origin === "remote")) return;
     if (!isLoaded) this.#tally("journalled");
@@ -166,9 +186,14 @@ export class DraftKeeper {
     if (this.#journal.isFull || (this.#isBeyondJournal && !this.older.place)) void this.#autosave();
   }
 
+  /** To be told, before `noted`, of what undo takes back whole. */
+  notedUndoable(): void {
+    this.#savedDrawing.notedUndoable();
+  }
+
   /** To be told of each letter that is typed about a markup, before `noted`. The markup itself hasn't changed yet. */
   typed(id: string): void {
-    this.#savedMarkups.typed();
+    this.#savedDrawing.typed();
     this.#tally("journalled");
     this.older.touched([{ id }]);
     this.#typedAbout.add(id);
@@ -210,27 +235,32 @@ export class DraftKeeper {
     else this.#schedule(leftMs);
   }
 
-  #schedule(milliseconds: number): void {
+  #schedule(milliseconds: number, keep: () => Promise<unknown> = () => this.#autosave()): void {
     clearTimeout(this.#timer);
-    this.#timer = setTimeout(() => void this.#autosave(), milliseconds);
+    this.#timer = setTimeout(() => void keep(), milliseconds);
   }
 
   // ---- Writing drafts
 
   /** The drawing is being left: writes what is due, and what the engine alone knows of it while it still does. */
-  leave(): void {
+  async leave(): Promise<void> {
     clearTimeout(this.#timer);
+    const { kind } = this.#told.state;
+    const isInLibrary = saveTargetOf(this.drawing) === "library";
+    const isForLibrary = isInLibrary && kind === "pending";
     this.#besideLeft = besideOf(this.drawing);
     this.#keepTyped();
-    if (this.#told.state.kind === "pending") {
+    if (kind === "pending" || kind === "error") {
       this.#journal.hurry();
-      // The library gets the drawing when it is in front again: until then it stays pending.
-      if (saveTargetOf(this.drawing) === "library") void this.keepWhole().catch(() => {});
+      // The library may not get it before it is in front again.
+      if (isInLibrary) void this.keepWhole().catch(() => {});
       else void this.#keep();
     }
     void this.#writing.run(async () => {
       if (frontDrawing() !== this.drawing) this.#journal.texts = new DraftTexts();
     });
+    // A text that is still being typed for a page would end with the picture of a save.
+    if (isForLibrary && !pageTextHooks.typedOn?.(this.drawing)) await libraryHooks.saveLeft?.(this.drawing);
   }
 
   /** The page may be closing. */
@@ -247,7 +277,7 @@ export class DraftKeeper {
     this.#fileCopy.drop();
     this.#keepFile();
     this.pages.keepAnew();
-    void this.keepWhole().catch(() => {}); // tried again with the next change
+    void this.#keep();
   }
 
   /** The page is about to end: done once everything is kept, as far as that can be. */
@@ -259,14 +289,15 @@ export class DraftKeeper {
 
   async #autosave(): Promise<void> {
     clearTimeout(this.#timer);
+    const waitsFor = this.drawing.changing?.ended ?? this.drawing.writing;
     if (saveTargetOf(this.drawing) !== "library") await this.#keep();
     else if (pageTextHooks.typedOn?.(this.drawing)) {
       // A save would put the text on its page, and end the typing. It follows once the person is done.
       await this.keepWhole().catch(() => {}); // tried again then
-    } else if (!this.drawing.writing) await this.#keep(libraryHooks.saveBack);
+    } else if (!waitsFor) await this.#keep(libraryHooks.saveBack);
     else {
       // Page edits are only safe once the library has them.
-      void this.drawing.writing.then(() => this.#schedule(0));
+      void waitsFor.then(() => this.#schedule(0));
       await this.keepWhole().catch(() => {}); // tried again then
     }
   }
@@ -274,10 +305,16 @@ export class DraftKeeper {
   /** Tells whether it is kept, and never fails: the badge tells why not. */
   async #keep(saveBack?: (drawing: Drawing) => Promise<void>): Promise<boolean> {
     if (isInSession(this.drawing)) return false;
-    this.tell({ state: { kind: "saving" } });
+    if (this.#told.state.kind !== "error") this.tell({ state: { kind: "saving" } });
+    const [drafts] = await Promise.allSettled([this.keepWhole()]);
+    const hindrance = drafts.status === "rejected" ? messageOf(drafts.reason) : null;
+    // Older drafts that have to be answered first lie beside a journal of the changes.
+    const isOnlyHere = hindrance === null ? this.drawing.drafts.length === 0 : hindrance !== this.older.hindrance;
+    this.#isOnlyHere &&= isOnlyHere;
     try {
-      await this.keepWhole();
+      // The library may have room where the drafts have none.
       if (saveBack) await saveBack(this.drawing);
+      else if (drafts.status === "rejected") throw drafts.reason;
       else if (this.pages.isWaiting) {
         this.tell({ state: { kind: "pending" } });
         return false;
@@ -285,7 +322,13 @@ export class DraftKeeper {
       else if (this.pages.hindrance) throw new Error(this.pages.hindrance);
     } catch (error) {
       const isStillDue = isUnsaved(this.drawing); // else a save has it all by now
-      this.tell({ state: isStillDue ? { kind: "error", message: messageOf(error) } : { kind: "idle" } });
+      const message = isOnlyHere && hindrance !== null ? hindrance : messageOf(error); // the library only says that it has none
+      const failed = { kind: "error", message, ...(isOnlyHere && { isOnlyHere }) } as const;
+      const hasNewer = this.#told.state.kind === "pending"; // they are kept in a moment
+      this.tell({ state: isStillDue ? failed : { kind: "idle" } });
+      if (!isStillDue || !isOnlyHere) return false;
+      this.#tellOnlyHere(message);
+      if (hindrance !== null && !hasNewer) this.#schedule(AGAIN_MS, () => this.#keep());
       return false;
     }
     const { kind } = this.#told.state;
@@ -297,6 +340,13 @@ export class DraftKeeper {
       if (!saveBack) this.retarget();
     }
     return !isWaiting;
+  }
+
+  /** Nobody looks at the badge while they draw. A file on the disk can still be saved, and its badge says so. */
+  #tellOnlyHere(cause: string): void {
+    if (this.#isOnlyHere || this.drawing.token) return;
+    this.#isOnlyHere = true;
+    showToastOf(this.drawing, `${this.drawing.name} can't be kept: ${withoutStop(cause)}. ${ONLY_HERE}`, "error");
   }
 
   /** Writes the whole draft into every place, and is done when all that the drawing held at the call is there. */
@@ -376,8 +426,8 @@ export class DraftKeeper {
    */
   async addPlace(name: string, file: FileParts, changes: number, token: FileToken | null): Promise<DraftPlace | null> {
     const { drawing } = this;
-    const takeKey = await newDraftKey(name, file, token);
-    const place = { key: takeKey(), pageIds: drawing.pageIds };
+    const key = await newDraftKey(name, file, token ?? homeOfDrawing(drawing));
+    const place = { key, pageIds: drawing.pageIds };
     drawing.drafts = [...drawing.drafts, place];
     if (drawing.changes !== changes) await this.keepWhole().catch(() => {}); // no reason not to save: it is tried again
     return place;
@@ -401,7 +451,7 @@ export class DraftKeeper {
     const target = saveTargetOf(this.drawing);
     // My documents and sessions have got each change by themselves, and have to get what took it back, too.
     if (target === "library" || target === "session" || !isUnsaved(this.drawing)) return;
-    if (this.#savedMarkups.areBack) noteTakenBack(this.drawing);
+    if (this.#savedDrawing.areBack) noteTakenBack(this.drawing);
   }
 
   /** The drawing is again as it was last saved. */
@@ -412,7 +462,7 @@ export class DraftKeeper {
   #startAnew(place: DraftPlace | null): void {
     const { drawing } = this;
     const isClean = !isUnsaved(drawing);
-    this.#savedMarkups.renew();
+    this.#savedDrawing.renew();
     void this.pages.done();
     const before = drawing.drafts;
     if (place) drawing.drafts = [place];

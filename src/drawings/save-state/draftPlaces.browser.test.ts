@@ -1,11 +1,16 @@
-import { takeLock } from "@app/state/browserLocks";
+import { namesOfLocks, takeLock } from "@app/state/browserLocks";
 import { makeDrawing } from "@app/state/drawing/drawing";
+import { inTurn } from "@app/state/drawing/turns";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { LAZY_OPEN_MIN_BYTES } from "@quorvel/viewer/rendering/memoryBudget";
 import { afterEach, expect, test, vi } from "vitest";
 import { draftKey } from "../drafts/draftKeys";
 import { DraftStorage } from "../drafts/draftStorage";
 import { MemoryDurableStore } from "../drafts/memoryStore";
 import { letGoOfDraftKey } from "../drafts/openPages";
-import { draftKeyForOpening, hasFoundDrafts, hasWorkElsewhere } from "./draftPlaces";
+import { openFrom } from "../opening/openFiles";
+import { draftKeyForOpening, hasFoundDrafts, hasWorkElsewhere, newDraftKey } from "./draftPlaces";
 
 /** Another window that holds the key until it is closed. */
 async function openWindow(key: string): Promise<Worker> {
@@ -28,6 +33,8 @@ test("however many windows have the same drawing, each keeps drafts of its own",
   const others = await Promise.all([key, `${key}-2`, `${key}-3`, `${key}-4`, `${key}-5`].map(openWindow));
   const storage = new DraftStorage(new MemoryDurableStore());
   expect(await draftKeyForOpening("plan.pdf", file, { storage, heldKeys: () => new Set() })).toBe(`${key}-6`);
+  letGoOfDraftKey(`${key}-6`);
+  expect(await newDraftKey("plan.pdf", [file], null)).toBe(`${key}-6`); // as after a save, or the end of a session
   for (const other of others) other.terminate();
 });
 
@@ -61,4 +68,18 @@ test("two windows with the same drawing keep their drafts apart, and a closed on
   });
   letGoOfDraftKey(key, written);
   expect([await open(), isWritten, await takeLock(`quorvel-drafts ${key}`)]).toEqual([key, true, null]);
+});
+
+test("a big file that fails to open leaves its drafts to other windows", async () => {
+  const name = `${crypto.randomUUID()}.pdf`;
+  const isHeld = async () => (await namesOfLocks()).some((lock) => lock.includes(name));
+  const openFilePreview = async () => ({ pages: [], bytes: async () => new Uint8Array(1) });
+  const openLazyFile = async () => {
+    throw new Error(`the share is gone, drafts held: ${await isHeld()}`);
+  };
+  setCurrentAdapter(fakeAdapter({ openFilePreview, openLazyFile }));
+  const file = Object.defineProperty(new Blob(["%PDF"]), "size", { value: LAZY_OPEN_MIN_BYTES });
+  const opening = inTurn((turn) => openFrom(file, name, turn, new AbortController().signal));
+  await expect(opening).rejects.toThrow("the share is gone, drafts held: true");
+  await expect.poll(isHeld).toBe(false);
 });

@@ -1,23 +1,25 @@
 import type { DraftPlace, Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
+import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
+import type { KeptCopy } from "@app/state/engine-access/pageActions";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { wholeSeconds } from "@quorvel/annotations/xfdf/elements/dates";
-import type { FileToken } from "@quorvel/core/bridge/files";
 import {
+  type DraftKey,
   documentIdOf,
   draftKey,
   type FileParts,
-  fileInKey,
   type KeyedPlace,
   keptFileId,
   keyOfPlace,
-  placeInKey,
+  readDraftKey,
 } from "../drafts/draftKeys";
-import { type DraftStorage, draftStorage, type StoredDrafts } from "../drafts/draftStorage";
+import type { DraftRecord } from "../drafts/draftRecords";
+import { type DraftStorage, draftStorage, lastChangeIn, type StoredDrafts } from "../drafts/draftStorage";
 import { readKeptWork, withoutWords } from "../drafts/draftTexts";
-import { openAsNew } from "../drafts/keptFiles";
-import { nameForKey, nameInKey } from "../drafts/keyNames";
+import { draftKeyOfCopy, openAsNew } from "../drafts/keptFiles";
+import { nameForKey } from "../drafts/keyNames";
 import { takeDraftKey } from "../drafts/openPages";
 import { pageWay } from "../drafts/pageWays";
 import { comeBackUnasked, doubtDrafts, wantDrafts } from "../drafts/wantedDrafts";
@@ -39,150 +41,147 @@ export function hasFoundDrafts({ drafts }: Drawing): boolean {
 }
 
 interface OpeningOptions {
-  /** Of the file; null where the shell doesn't know it. */
-  readonly token?: FileToken | null;
+  /** Of the file. */
+  readonly home?: KeyedPlace["home"];
   readonly storage?: DraftStorage;
   readonly heldKeys?: () => ReadonlySet<string>;
 }
 
 /**
  * Where the drafts of a file are that is being opened: the first place that has some and that no open drawing holds, in
- * any window, or else a new one. To be asked inside the turn that opens it, with the file as it lies on the disk.
+ * any window, or else a new one. To be asked inside the turn that opens it, with the file as it lies on the disk. Whoever
+ * wants the drafts of the file's home gets them unasked.
  */
 export async function draftKeyForOpening(
   name: string,
   file: Uint8Array | FileParts,
-  { token = null, storage = draftStorage(), heldKeys = keysOfOpenDrawings }: OpeningOptions = {},
+  { home = null, storage = draftStorage(), heldKeys = keysOfOpenDrawings }: OpeningOptions = {},
 ): Promise<string> {
-  const start = draftKey(name, file instanceof Uint8Array ? [file] : file);
-  const places = await placesOf(start, storage);
-  const withDrafts = places.map(({ key }) => key);
-  const held = heldKeys();
-  const waiting = (await claimable(places, token, storage)).filter((key) => !held.has(key));
-  const elsewhere = new Set<string>();
-  for (;;) {
-    const found = waiting[elsewhere.size];
-    const key = found ?? freeKey(start, token, withDrafts, new Set([...held, ...elsewhere]));
-    if (await takeDraftKey(key)) {
-      if (found) foundKeys.add(key);
-      if (waiting.some((other) => elsewhere.has(other))) foundElsewhere.add(key);
-      return key;
-    }
-    elsewhere.add(key); // another window has the same drawing open
-  }
+  const isHeld = file instanceof Uint8Array;
+  const start = draftKey(name, isHeld ? [file] : file);
+  const opened = { ...readDraftKey(start)!, home };
+  const areWanted = home !== null && comeBackUnasked(home, false);
+  const waiting = await claimable(opened, heldKeys(), storage);
+  const ofFile = waiting.filter(({ content }) => content === opened.content);
+  const newer = ofFile.length > 0 ? waiting.slice(0, waiting.indexOf(ofFile[0])) : waiting;
+  const former = isHeld ? await takeFormerVersion(newer, home, file, storage) : null;
+  const found = former ?? (await takeFirst(ofFile));
+  const key = found?.key ?? (await takeNewKey(start, home, storage, heldKeys));
+  if (found && areWanted && found.home === home) wantDrafts(key);
+  if (!former && ofFile.length > 0 && found !== ofFile[0]) foundElsewhere.add(key);
+  return key;
 }
 
-interface FoundPlace extends KeyedPlace {
+/** Where drafts wait. */
+interface FoundPlace extends DraftKey {
   readonly key: string;
+  readonly draft: DraftRecord | null;
+  /** The number of the last change that is kept there. */
+  readonly lastChange: number;
+}
+
+async function placeAt(key: string, told: DraftKey, storage: DraftStorage): Promise<FoundPlace> {
+  const stored = await storage.read(key).catch(() => ({ draft: null, journal: [] }));
+  const { draft } = stored;
+  // A drawing may have come into the library since its drafts got their place.
+  return { ...told, key, home: draft?.libraryFile ?? told.home, draft, lastChange: lastChangeIn(stored) };
 }
 
 /**
- * The places whose drafts a file may get: first those that were made on it, then those that tell of no file. What was made on an
- * equal copy comes only where that is no longer where it was, as it may have been moved here: then the person is asked.
+ * The places whose drafts a file may get, without those `held` by open drawings: first those that were made on it, then those
+ * that don't tell on which. What was made on an equal copy comes only where that is no longer where it was, as it may have been
+ * moved or renamed: then the person is asked. The last work is first: what is left over elsewhere may be saved by now.
  */
 async function claimable(
-  places: readonly FoundPlace[],
-  token: FileToken | null,
+  { name, content, home }: DraftKey,
+  held: ReadonlySet<string>,
   storage: DraftStorage,
-): Promise<string[]> {
-  const sorted = places.toSorted((a, b) => a.number - b.number);
-  const own = sorted.filter((place) => place.token === token);
-  const ofNobody = token === null ? [] : sorted.filter((place) => place.token === null);
-  const ofOthers = sorted.filter((place) => place.token !== null && place.token !== token);
+): Promise<readonly FoundPlace[]> {
+  const keys = [...(await storage.keys("").catch(() => []))]; // of storage that can't be read a new place is as good as any
+  const reading = keys.flatMap((key) => {
+    const told = held.has(key) ? null : readDraftKey(key);
+    return told && (told.name === name || told.content === content) ? placeAt(key, told, storage) : [];
+  });
+  const found = (await Promise.all(reading))
+    .filter((place) => place.name === name || place.home)
+    .sort((a, b) => b.lastChange - a.lastChange || a.number - b.number);
+  const own = found.filter((place) => place.home === home);
+  const ofNobody = home === null ? [] : found.filter((place) => place.home === null);
+  const ofOthers = found.filter((place) => place.home !== null && place.home !== home);
+  const copies = ofOthers.length > 0 ? await (await storage.durable).listFiles().catch(() => []) : [];
+  const withCopy = new Set(copies.map(({ id }) => draftKeyOfCopy(id)));
   // All at once: the drawing isn't shown before, and a share that hangs takes its time for each.
-  const areThere = await Promise.all(ofOthers.map((place) => isThere(place.token!)));
+  const areThere = await Promise.all(ofOthers.map((place) => withCopy.has(place.key) || isAtHome(place)));
   const moved = ofOthers.filter((_, index) => !areThere[index]);
   for (const { key } of moved) doubtDrafts(key);
-  const groups = [own, ofNobody, moved].map((group) => group.map(({ key }) => key));
-  return (await Promise.all(groups.map((keys) => newestFirst(keys, storage)))).flat();
+  return [...own, ...ofNobody, ...moved];
 }
 
-/** What is left over at another place may be saved by now, and would hide the last work. */
-async function newestFirst(keys: readonly string[], storage: DraftStorage): Promise<readonly string[]> {
-  if (keys.length < 2) return keys;
-  const changes = await Promise.all(keys.map((key) => storage.lastChange(key).catch(() => 0)));
-  const changedAt = new Map(keys.map((key, index) => [key, changes[index]]));
-  return keys.toSorted((a, b) => changedAt.get(b)! - changedAt.get(a)!);
+/** Whether the drawing that drafts were made on can still be opened there, and get them then. */
+async function isAtHome({ home }: FoundPlace): Promise<boolean> {
+  if (!home) return false;
+  const desktop = globalThis.window?.quorvelDesktop;
+  if (await desktop?.hasFile(home)) return true;
+  return (await libraryHooks.hasFile?.(home)) ?? !desktop; // nobody can tell before the library is open
 }
 
-async function isThere(token: FileToken): Promise<boolean> {
-  return (await globalThis.window?.quorvelDesktop?.hasFile(token)) ?? true;
+/** False when another window has the same drawing open. */
+async function takeFound(key: string): Promise<boolean> {
+  const isTaken = await takeDraftKey(key);
+  if (isTaken) foundKeys.add(key);
+  return isTaken;
+}
+
+async function takeFirst(places: readonly FoundPlace[]): Promise<FoundPlace | null> {
+  for (const place of places) if (await takeFound(place.key)) return place;
+  return null;
 }
 
 /**
- * Where drafts wait that were made for this drawing before another program changed its file: the shell knows the file by its
- * place, and elsewhere a PDF mostly says which document it is. Null when there are none, or when newer ones were made for the
- * file as it is. Where pages had changed, too, that version opens in a tab of its own.
+ * Drafts that were made for this drawing before another program changed its file: its home tells that it is the same, and a PDF
+ * mostly says which document it is. Where pages had changed, too, that version opens in a tab of its own.
  */
-export async function draftKeyOfFormerVersion(
-  name: string,
+async function takeFormerVersion(
+  places: readonly FoundPlace[],
+  home: KeyedPlace["home"],
   file: Uint8Array,
-  token: FileToken | null = null,
-): Promise<string | null> {
+  storage: DraftStorage,
+): Promise<FoundPlace | null> {
   const id = documentIdOf(file);
-  if (id === null && token === null) return null;
-  const storage = draftStorage();
-  const stored = await storage.keys(`${nameForKey(name)}|`).catch(() => []);
-  const held = keysOfOpenDrawings();
-  const places = [...stored].flatMap((key) => {
-    const place = placeInKey(key, fileInKey(key));
-    return place ? [{ key, ...place }] : [];
-  });
-  const waiting = (await claimable(places, token, storage)).filter((key) => !held.has(key));
-  const start = draftKey(name, [file]);
-  for (const key of waiting) {
-    if (placeInKey(key, start)) return null;
-    const { draft } = await storage.read(key).catch(() => ({ draft: null }));
-    const isOfPlace = token !== null && placeInKey(key, fileInKey(key))?.token === token;
+  for (const place of places) {
+    const { key, draft } = place;
     const isOfDocument = id !== null && draft?.documentId === id;
-    if (!(isOfPlace || isOfDocument) || !(await takeDraftKey(key))) continue;
+    if (!(home && place.home === home) && !isOfDocument) continue;
+    if (!(await takeFound(key))) continue;
     const changedPages = draft?.changedPages;
     if (changedPages && changedPages.of !== keptFileId(file) && (await openAsNew(changedPages))) {
       await storage.drop(key);
       continue;
     }
     doubtDrafts(key);
-    foundKeys.add(key);
-    return key;
+    return place;
   }
   return null;
 }
 
 /**
- * The key that drafts of a library file have. Its drawing may have had another name than the file: drafts tell whose they are.
- * Those of its equal copies there are left alone. Whoever wants the drafts of the file's id gets them unasked.
+ * The key of the drafts that lie over a kept copy: they come back unasked. Copies of earlier days don't tell where theirs are.
+ * Where another window has the drawing, this one gets a place of its own.
  */
-export async function draftKeyForLibraryFile(id: string, name: string, file: Uint8Array): Promise<string> {
-  const { own, ofOthers } = await draftKeysOfLibrary(id, file);
-  const heldKeys = () => new Set([...keysOfOpenDrawings(), ...ofOthers]);
-  const key =
-    (await firstFree(await newestFirst(own, draftStorage()))) ??
-    (await draftKeyOfFormerVersion(name, file)) ??
-    (await draftKeyForOpening(name, file, { heldKeys }));
-  if (comeBackUnasked(id, false)) wantDrafts(key);
-  return key;
-}
-
-/** Where drafts wait for this content that were made for a file of the library: for this one, and for others. */
-async function draftKeysOfLibrary(id: string, file: Uint8Array): Promise<Record<"own" | "ofOthers", string[]>> {
-  const storage = draftStorage();
-  const content = draftKey("", [file]);
-  const found = { own: [] as string[], ofOthers: [] as string[] };
-  for (const key of await storage.keys("").catch(() => [])) {
-    if (!placeInKey(key, nameInKey(key) + content)) continue;
-    const { draft } = await storage.read(key).catch(() => ({ draft: null }));
-    if (draft?.libraryFile) found[draft.libraryFile === id ? "own" : "ofOthers"].push(key);
+export async function draftKeyForCopy({ id, libraryFile }: KeptCopy, name: string, file: Uint8Array): Promise<string> {
+  const key = draftKeyOfCopy(id);
+  if (key === null) {
+    const found = await draftKeyForOpening(name, [file], { home: libraryFile ?? null });
+    wantDrafts(found);
+    return found;
   }
-  return found;
-}
-
-async function firstFree(keys: readonly string[]): Promise<string | null> {
-  for (const key of keys) {
-    if (keysOfOpenDrawings().has(key) || !(await takeDraftKey(key))) continue;
-    foundKeys.add(key);
+  if (!keysOfOpenDrawings().has(key) && (await takeFound(key))) {
+    wantDrafts(key);
     return key;
   }
-  return null;
+  const own = await newDraftKey(name, [file], readDraftKey(key)?.home ?? null);
+  foundElsewhere.add(own);
+  return own;
 }
 
 /**
@@ -206,18 +205,9 @@ export function keepRedactionMarks(drawing: Drawing, marks: readonly Annotation[
   }
 }
 
-/**
- * Names a place for the drafts of a file that is about to be written. The returned function has to be called when the
- * place is taken, and not before, so that no other drawing takes it too.
- */
-export async function newDraftKey(name: string, file: FileParts, token: FileToken | null): Promise<() => string> {
-  const start = draftKey(name, file);
-  const withDrafts = (await placesOf(start, draftStorage())).map(({ key }) => key);
-  return () => {
-    const key = freeKey(start, token, withDrafts, keysOfOpenDrawings());
-    void takeDraftKey(key);
-    return key;
-  };
+/** Takes a place for the drafts of a file that is about to be written. */
+export function newDraftKey(name: string, file: FileParts, home: KeyedPlace["home"]): Promise<string> {
+  return takeNewKey(draftKey(name, file), home, draftStorage());
 }
 
 /**
@@ -231,7 +221,7 @@ export async function dropFormerDrafts(drawing: Drawing, waiting: DraftPlace | n
   const storage = draftStorage();
   const keys = await storage.keys(`${nameForKey(name)}|`);
   const held = new Set([...keysOfOpenDrawings(), waiting?.key]); // reading what was drawn during the save would take long
-  const former = [...keys].filter((key) => !held.has(key) && placeInKey(key, fileInKey(key))?.token === token);
+  const former = [...keys].filter((key) => !held.has(key) && readDraftKey(key)?.home === token);
   for (const key of former) {
     const stored = await storage.read(key);
     const isOver = !stored.draft?.changedPages && hadAllOf(drawing, stored);
@@ -249,24 +239,23 @@ function hadAllOf({ store, heldIds }: Drawing, drafts: StoredDrafts): boolean {
   });
 }
 
-/** Storage that can't be read tells of no drafts: then a new place is as good as any. */
-async function placesOf(start: string, storage: DraftStorage): Promise<FoundPlace[]> {
-  const keys = await storage.keys(start).catch(() => []);
-  return [...keys].flatMap((key) => {
-    const place = placeInKey(key, start);
-    return place ? [{ key, ...place }] : [];
-  });
+/** What tells an open drawing from equal ones: a save leaves it where it is at home. */
+export function homeOfDrawing(drawing: Drawing): string {
+  const [place] = drawing.drafts;
+  return drawing.token ?? libraryHooks.fileOf?.(drawing) ?? (place && readDraftKey(place.key)?.home) ?? "";
 }
 
-function freeKey(
+/** A place for drafts of the file that `start` names: one that has none, and that no drawing holds in any window. */
+async function takeNewKey(
   start: string,
-  token: FileToken | null,
-  withDrafts: readonly string[],
-  held: ReadonlySet<string>,
-): string {
+  home: KeyedPlace["home"],
+  storage: DraftStorage,
+  heldKeys = keysOfOpenDrawings,
+): Promise<string> {
+  const withDrafts = await storage.keys(start).catch(() => new Set()); // else a new place is as good as any
   for (let number = 1; ; number++) {
-    const key = keyOfPlace(start, { number, token });
-    if (!held.has(key) && !withDrafts.includes(key)) return key;
+    const key = keyOfPlace(start, { number, home });
+    if (!withDrafts.has(key) && !heldKeys().has(key) && (await takeDraftKey(key))) return key;
   }
 }
 

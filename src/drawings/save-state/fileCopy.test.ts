@@ -2,12 +2,12 @@ import { tabOf } from "@app/state/drawing/changes";
 import { type Drawing, makeDrawing } from "@app/state/drawing/drawing";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { expect, test, vi } from "vitest";
-import { keptFileId } from "../drafts/draftKeys";
-import { listKeptFiles } from "../drafts/keptFiles";
+import { copyIdFor, listKeptFiles } from "../drafts/keptFiles";
 import { FileCopy } from "./fileCopy";
 
-function planOf(bytes: Uint8Array): Drawing {
-  return makeDrawing({ name: "plan.pdf", pageIds: ["1"], bytes, disk: { bytes, plain: bytes, from: bytes } });
+function planOf(bytes: Uint8Array, draftKey = "a"): Drawing {
+  const [pageIds, disk] = [["1"], { bytes, plain: bytes, from: bytes }];
+  return makeDrawing({ name: "plan.pdf", pageIds, bytes, disk, drafts: [{ key: draftKey, pageIds }] });
 }
 
 test("a save that comes while the file is still being copied leaves no copy of it behind", async () => {
@@ -21,14 +21,14 @@ test("a save that comes while the file is still being copied leaves no copy of i
   opened.disk = planOf(saved).disk;
   copy.keep(tell);
   await vi.waitFor(() => expect(tell).toHaveBeenCalledExactlyOnceWith(null));
-  expect(copy.id).toBe(keptFileId(saved));
+  expect(copy.id).toBe(copyIdFor(saved, "a"));
   await vi.waitFor(async () => expect((await listKeptFiles()).map(({ id }) => id)).toEqual([copy.id]));
   copy.drop();
   await vi.waitFor(async () => expect(await listKeptFiles()).toEqual([]));
 });
 
 test("of two drawings with equal files one that is saved leaves the other its copy", async () => {
-  const drawings = [planOf(Uint8Array.of(3)), planOf(Uint8Array.of(3))];
+  const drawings = [planOf(Uint8Array.of(3)), planOf(Uint8Array.of(3), "b")];
   viewerStore.set({ tabs: { tabs: drawings.map(tabOf), active: null } });
   const copies = drawings.map((drawing) => new FileCopy(drawing));
   for (const copy of copies) copy.keep(() => {});

@@ -9,7 +9,7 @@ const copies = new WeakMap<Drawing, FileCopy>();
 /** Copies are made and deleted one after the other: a save may come while the file of before is still being copied. */
 const work = new WorkQueue();
 
-/** The copy of a drawing's file, for a browser that can't open the file again by itself. Tabs with equal files share it. */
+/** The copy of a drawing's file, for a browser that can't open the file again by itself. Equal ones shared it in earlier days. */
 export class FileCopy {
   /** Without an id while it is being made, or when there could be none. */
   #copy: { id: string | null } | null = null;
@@ -29,13 +29,14 @@ export class FileCopy {
 
   /** Once for each file, when the first change is made: tells whether it was. `tell` hears why there is none, or null. */
   keep(tell: (note: string | null) => void): boolean {
-    const { name, disk } = this.drawing;
-    if (this.#copy || !disk) return false;
+    const { name, disk, drafts } = this.drawing;
+    const [place] = drafts;
+    if (this.#copy || !disk || !place) return false;
     const copy: { id: string | null } = { id: null };
     this.#copy = copy;
     inOrder(async () => {
       if (this.#copy !== copy) return;
-      const kept = await keepCopyOf(name, disk.bytes, libraryHooks.fileOf?.(this.drawing));
+      const kept = await keepCopyOf(name, disk.bytes, place.key, libraryHooks.fileOf?.(this.drawing));
       if ("id" in kept) copy.id = kept.id;
       if (this.#copy === copy) tell("note" in kept ? kept.note : null);
     });

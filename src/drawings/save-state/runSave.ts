@@ -1,11 +1,12 @@
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
-import { noteSaved } from "@app/state/drawing/changes";
+import { isUnsaved, noteSaved } from "@app/state/drawing/changes";
 import type { DraftPlace, Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import type { SavePicture } from "@app/state/drawing/savePicture";
-import { inTurn, type Turn } from "@app/state/drawing/turns";
+import { inTurn, inTurnOf, type Turn } from "@app/state/drawing/turns";
 import { currentAdapter, engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { hasTab } from "@app/state/viewer-store/viewerStore";
 import type { Failure, FileState, FileToken } from "@quorvel/core/bridge/files";
 import { joinBytes } from "@quorvel/core/bytes";
 import { Emitter } from "@quorvel/core/events/emitter";
@@ -59,7 +60,7 @@ export function onSaved(listener: (drawing: Drawing) => void): () => void {
 export async function runSave(drawing: Drawing, write: SaveWriter, within?: Turn): Promise<boolean> {
   // Not inside the turn: when a share hangs, the person can still go on to another tab.
   while (!within && drawing.writing) await drawing.writing;
-  const begun = await inTurn((turn) => begin(drawing, write, turn), within);
+  const begun = await inTurnOf(drawing, (turn) => begin(drawing, write, turn), within);
   return begun ? begun.writing : false;
 }
 
@@ -74,12 +75,7 @@ async function begin(drawing: Drawing, write: SaveWriter, turn: Turn): Promise<B
       await drawing.writing;
       const engine = engineFor(drawing);
       await engine.settleBackgroundWork();
-      const picture = await engine.takeSavePicture();
-      const writing = writePicture(picture, write).finally(() => {
-        drawing.writing = null;
-      });
-      drawing.writing = writing;
-      return { writing };
+      return startWriting(await engine.takeSavePicture(), write);
     });
     if (!begun) showToast(`${drawing.name} was not saved: it was closed before.`, "error");
     return begun;
@@ -87,6 +83,27 @@ async function begin(drawing: Drawing, write: SaveWriter, turn: Turn): Promise<B
     reportEngineFailure("Saving the drawing", error);
     return null;
   }
+}
+
+/**
+ * As `runSave`, with the picture that was taken while the drawing was being left. Nothing is written if it is closed by then,
+ * in front again, or no longer as it was left.
+ */
+export async function saveLeft(picture: SavePicture, write: SaveWriter): Promise<void> {
+  const { drawing, changes } = picture;
+  await inTurn(() => {
+    const isAsLeft = hasTab(drawing) && frontDrawing() !== drawing && drawing.changes === changes;
+    if (isAsLeft && isUnsaved(drawing) && !drawing.writing) startWriting(picture, write);
+  });
+}
+
+function startWriting(picture: SavePicture, write: SaveWriter): BegunSave {
+  const { drawing } = picture;
+  const writing = writePicture(picture, write).finally(() => {
+    drawing.writing = null;
+  });
+  drawing.writing = writing;
+  return { writing };
 }
 
 async function writePicture(picture: SavePicture, write: SaveWriter): Promise<boolean> {

@@ -82,7 +82,7 @@ function keptBadge(
     case "saving":
       return badge("busy", "spinner", "Saving...", `Saving ${where}`);
     case "error": {
-      const later = "Changes are kept and saved again on the next change.";
+      const later = state.isOnlyHere ? ONLY_HERE : "Changes are kept and saved again on the next change.";
       return badge("warn", "error", "Not saved", `Not saved: ${withoutStop(state.message)}. ${later}`);
     }
     case "saved": {
@@ -96,8 +96,10 @@ function keptBadge(
   }
 }
 
+export const ONLY_HERE = "Only this tab has your last changes: make room, or download them before you close it.";
+
 /** Reasons come with a full stop, or without one. */
-const withoutStop = (reason: string) => reason.replace(/\.$/, "");
+export const withoutStop = (reason: string) => reason.replace(/\.$/, "");
 
 function liveBadge({ status, pending, unshared }: LiveSaving): SaveBadge {
   const changes = countText(pending, "change");

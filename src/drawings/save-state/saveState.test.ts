@@ -1,5 +1,5 @@
 import { appStore } from "@app/state/app-store/appStore";
-import { isUnsaved, noteChange, noteSaved, tabOf } from "@app/state/drawing/changes";
+import { isUnsaved, noteChange, noteSaved, noteUndoable, tabOf } from "@app/state/drawing/changes";
 import { type Drawing, makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import { setFrontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
@@ -37,7 +37,7 @@ import { readKeptWork } from "../drafts/draftTexts";
 import { listKeptFiles, openKeptFile } from "../drafts/keptFiles";
 import { forgetChangedPages, noteNewDrawing, openNewAgain, openWithChangedPages } from "./changedPages";
 import { keeperOf } from "./draftKeeper";
-import { draftKeyForLibraryFile, draftKeyOfFormerVersion, keepRedactionMarks } from "./draftPlaces";
+import { draftKeyForOpening, keepRedactionMarks } from "./draftPlaces";
 import { runSave, type SavedFile } from "./runSave";
 import { saveBadge } from "./saveBadge";
 import { type KeepingProgress, type SaveTarget, saveState } from "./saveState";
@@ -153,6 +153,35 @@ test("nothing of thousands of markups stays behind once undo has brought them ba
   expect(await kept()).toEqual({ draft: null, journal: [] });
 });
 
+test("a drawing whose pages and scales are as they were saved again has nothing to save", async () => {
+  let beside = [makeElement("scales", [], ["1:50"])];
+  setCurrentAdapter(fakeAdapter({ elementsBesideMarkups: () => beside }));
+  const { store, undo } = await openWithHistory();
+  const isUnsavedAfter = (change: () => unknown) => {
+    change();
+    noteUndoable(drawing);
+    keeperOf(drawing).stepped();
+    return isUnsaved(drawing);
+  };
+  const { bytes, pageIds } = drawing;
+  const scale = (text: string) => () => {
+    beside = [makeElement("scales", [], [text])];
+  };
+  expect(isUnsavedAfter(() => Object.assign(drawing, { bytes: new Uint8Array(2) }))).toBe(true);
+  expect(isUnsavedAfter(() => Object.assign(drawing, { bytes, pageIds: [...pageIds] }))).toBe(false);
+  const own = store.get("own")!;
+  const move = (page: number) => () => store.put([{ ...own, page }], { origin: "import" });
+  expect([isUnsavedAfter(move(1)), isUnsavedAfter(move(0))]).toEqual([true, false]);
+
+  await saveAs({ ok: true });
+  expect([isUnsavedAfter(scale("1:100")), isUnsavedAfter(scale("1:50"))]).toEqual([true, false]);
+  store.add(markup("a"));
+  expect([isUnsavedAfter(scale("1:100")), isUnsavedAfter(scale("1:50")), undo()]).toEqual([true, true, false]);
+  noteChange(drawing); // of something that nobody compares
+  expect([isUnsavedAfter(scale("1:100")), isUnsavedAfter(scale("1:50"))]).toEqual([true, true]);
+  setCurrentAdapter(fakeAdapter());
+});
+
 test("undo leaves a drawing unsaved as long as its file may lack something", async () => {
   const { store, undo } = await openWithHistory();
   const typing = new Typing(drawing, "own");
@@ -180,6 +209,15 @@ test("undo leaves a drawing unsaved as long as its file may lack something", asy
     await saveAs({ ok: true });
     expect(isUnsaved(drawing), name).toBe(false);
   }
+});
+
+test("undo doesn't take a drawing for saved that lacks what came from its file meanwhile", async () => {
+  const { store, undo } = await openWithHistory();
+  store.add(markup("a"));
+  store.put([markup("read late")], { origin: "import" });
+  store.remove(["a", "read late"]);
+  store.add(markup("b"));
+  expect([undo(), ids()]).toEqual([true, ["own", "other"]]);
 });
 
 test("what is drawn right after an undo is kept, also while a draft is being written", async () => {
@@ -317,7 +355,7 @@ test("what was made on a file that somebody else has changed since is offered, o
   const former = { name: "plan.pdf", at: 5, seq: 1, xfdf: writeXfdf([markup("old")]), documentId: "AB" };
   await storage.keep("plan.pdf|8|stranger", { ...former, documentId: "CD" });
   await storage.keep("plan.pdf|9|former", former);
-  const key = await draftKeyOfFormerVersion("plan.pdf", file);
+  const key = await draftKeyForOpening("plan.pdf", file);
   expect(key).toBe("plan.pdf|9|former");
   const { pageIds } = drawing;
   drawing = makeDrawing({ name: "plan.pdf", bytes: file, token: "t", pageIds, drafts: [{ key: key!, pageIds }] });
@@ -335,7 +373,7 @@ test("what was made on a file that somebody else has changed since is offered, o
   await durable.putFile({ id: "pages 1", name: "plan.pdf", size: 1, at: 5 }, new Uint8Array([7]));
   const changedPages = { file: "pages 1", pages: [0], of: "former", count: 1 };
   await storage.keep("plan.pdf|9|former", { ...former, changedPages });
-  expect(await draftKeyOfFormerVersion("plan.pdf", file)).toBeNull();
+  expect(await draftKeyForOpening("plan.pdf", file)).toBe(draftKey("plan.pdf", [file]));
   await vi.waitFor(() => expect(openBytes.mock.lastCall?.[0]).toEqual(new Uint8Array([7])));
   expect((await listKeptFiles()).map(({ id }) => id)).toEqual(["pages 1"]); // until it is saved
   expect([...(await storage.keys("plan.pdf|"))]).toEqual(["plan.pdf|8|stranger"]);
@@ -665,17 +703,56 @@ test("what could not be kept is told, and tried again", async () => {
   draw("a");
   await vi.advanceTimersByTimeAsync(3300);
   off();
-  expect([state(), told.has("saved")]).toEqual([{ kind: "error", message: "the disk is full" }, false]);
+  const onlyHere = { kind: "error", message: "the disk is full", isOnlyHere: true };
+  expect([state(), told.has("saved")]).toEqual([onlyHere, false]);
+  expect(appStore.get().toast?.text).toBe(
+    "plan.pdf can't be kept: the disk is full. Only this tab has your last changes: make room, or download them before you close it.",
+  );
   append.mockRestore();
   draw("b");
   await rest();
   expect([state().kind, (await kept()).journal.sort()]).toEqual(["saved", ["a", "b"]]);
 
   await restoreDraft();
-  vi.spyOn(storage, "keep").mockRejectedValue(new Error("the disk is full"));
+  const keep = vi.spyOn(storage, "keep").mockRejectedValueOnce(new Error("the disk is full"));
   draw("c");
   await rest();
-  expect(state()).toEqual({ kind: "error", message: "the disk is full" });
+  expect(state()).toEqual(onlyHere);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(state().kind).toBe("saved"); // there was room again
+  keep.mockRejectedValue(new Error("the disk is full"));
+  draw("d");
+  await rest();
+  expect(state()).toEqual(onlyHere);
+
+  const saveBack = vi.fn(async () => {});
+  Object.assign(libraryHooks, { fromLibrary: () => true, saveBack });
+  refreshSaveTarget();
+  await rest();
+  expect([state().kind, saveBack.mock.calls.length]).toEqual(["saved", 1]);
+});
+
+test("a drawing of the library whose pages change is saved there, though it isn't in front meanwhile", async () => {
+  await openDrawing();
+  const saveBack = vi.fn(async (saved: Drawing) => {
+    await runSave(saved, async () => ({ ok: true }));
+  });
+  Object.assign(libraryHooks, { fromLibrary: () => false, saveBack });
+  let end = () => {};
+  const turn = inTurn(
+    () =>
+      new Promise<void>((done) => {
+        end = done;
+      }),
+  );
+  drawing.bytes = new Uint8Array([2, 2]);
+  noteChange(drawing);
+  await rest();
+  libraryHooks.fromLibrary = () => true;
+  end();
+  await turn;
+  await rest();
+  expect([saveBack.mock.calls.length, isUnsaved(drawing)]).toEqual([1, false]);
 });
 
 test("a drawing of the library saves itself there, with its draft until then", async () => {
@@ -714,8 +791,10 @@ test("drafts of a file in the library are found whatever its drawing was called,
   draw("a");
   await rest();
   drawing.drafts = []; // the page has ended
-  expect(await draftKeyForLibraryFile("1", "plan.pdf", file)).toBe(`${key}-2`);
-  expect(await draftKeyForLibraryFile("2", "plan (2).pdf", file)).toBe(key);
+  libraryHooks.hasFile = async () => true;
+  expect(await draftKeyForOpening("plan.pdf", file, { home: "1" })).toBe(`${key}@1`);
+  expect(await draftKeyForOpening("plan (2).pdf", file, { home: "2" })).toBe(key);
+  libraryHooks.hasFile = undefined;
   await draftStorage().drop(key);
 });
 

@@ -8,7 +8,8 @@ import type { DraftRecord } from "../drafts/draftRecords";
 export type SaveTarget = "none" | "session" | "library" | "file" | "browser";
 
 type Saved = { readonly kind: "saved"; readonly at: number };
-type Failed = { readonly kind: "error"; readonly message: string };
+/** `isOnlyHere` when no draft has the changes either. */
+type Failed = { readonly kind: "error"; readonly message: string; readonly isOnlyHere?: boolean };
 
 /** How far the keeping of the latest changes has come. Times are in ms since 1970. */
 export type KeepingProgress = { readonly kind: "idle" | "pending" | "saving" } | Saved | Failed;

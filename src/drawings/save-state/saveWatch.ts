@@ -1,4 +1,4 @@
-import { isUnsaved, onDrawingChange, onTakenBack } from "@app/state/drawing/changes";
+import { isUnsaved, onDrawingChange, onTakenBack, onUndoableChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
 import { onTyped } from "@app/state/drawing/typing";
@@ -26,8 +26,8 @@ export function installSaveWatch(): void {
     for (const { drawing } of viewerStore.get().tabs.tabs) keeperOf(drawing).keepAnew();
   };
   draftHooks.mayHave = hasFoundDrafts;
-  draftHooks.layOver = (drawing) => keeperOf(drawing).older.layOver();
-  draftHooks.flush = async (drawing) => keeperOf(drawing).leave();
+  draftHooks.layOver = (drawing) => keeperOf(drawing).layOver();
+  draftHooks.flush = (drawing) => keeperOf(drawing).leave();
 
   let unfollow = follow(frontDrawing());
   onFrontChange(({ drawing }) => {
@@ -35,6 +35,7 @@ export function installSaveWatch(): void {
     unfollow = follow(drawing);
   });
   onTyped(({ drawing, id }) => keeperOf(drawing).typed(id));
+  onUndoableChange((drawing) => keeperOf(drawing).notedUndoable());
   onDrawingChange((drawing) => keeperOf(drawing).noted());
   onTakenBack((drawing) => keeperOf(drawing).takenBack());
   setTimeout(() => dropLeftCopies().catch(() => {}), LEFT_COPIES_MS); // the next start tries again

@@ -1,6 +1,6 @@
 import { appStore } from "@app/state/app-store/appStore";
-import { isUnsaved, noteChange, noteSaved } from "@app/state/drawing/changes";
-import type { Drawing } from "@app/state/drawing/drawing";
+import { isUnsaved, noteChange, noteSaved, tabOf } from "@app/state/drawing/changes";
+import { type Drawing, makeDrawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
@@ -11,11 +11,13 @@ import type { SaveAnswer } from "@app/state/saveQuestion";
 import { DEFAULT_VIEWER_SETTINGS } from "@app/state/viewer-store/viewerSettings";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { draftKey } from "../drafts/draftKeys";
 import { presentBytes } from "../exporting/presentFiles";
 import { saveMarkups } from "../exporting/saveMarkups";
 import { openPdfFile } from "../opening/openFiles";
 import { runSave, type SavedFile } from "../save-state/runSave";
 import { activate, close, closeToMakeRoom, cycle, installTabs, openInNewTab } from "./drawingTabs";
+import { findTabOf } from "./pickedFile";
 
 const ask = vi.hoisted(() => vi.fn<(drawingName: string) => Promise<SaveAnswer>>());
 vi.mock("@app/state/saveQuestion", () => ({ askToSave: ask }));
@@ -74,10 +76,19 @@ test.each([
 test("whoever goes to another drawing while pages are being changed hears why it doesn't come", async () => {
   await open("a");
   await open("b");
+  let end = () => {};
+  const inserting = inTurn(
+    () =>
+      new Promise<void>((resolve) => {
+        end = resolve;
+      }),
+  );
   pagePanelStore.set({ busy: "Insert pages" });
   cycle(1);
+  await vi.waitFor(() => expect(appStore.get().toast?.text).toBe('This drawing comes when "Insert pages" has ended.'));
   pagePanelStore.set({ busy: null });
-  expect(appStore.get().toast?.text).toBe('This drawing comes when "Insert pages" has ended.');
+  end();
+  await inserting;
   await settled();
   expect(shown()).toBe("a");
 });
@@ -239,6 +250,18 @@ test("a text that is still being typed is asked for, too", async () => {
   setCurrentAdapter(fakeAdapter({ leaveDrawing }));
   expect(await close(drawing.id)).toBe(false);
   expect([names(), shown()]).toEqual([["a*"], "a"]);
+});
+
+test.each([
+  ["is a picked file that came back after a crash", "", true],
+  ["isn't an equal one of a session or the library", "elsewhere", false],
+])("an open drawing %s", async (_, home, isTaken) => {
+  const bytes = encode("%PDF %%EOF");
+  const drafts = [{ key: draftKey("a.pdf", [bytes], home), pageIds: [] }];
+  const disk = { bytes, plain: bytes, from: bytes };
+  const tab = tabOf(makeDrawing({ name: "a.pdf", bytes, pageIds: [], disk, drafts }));
+  viewerStore.set({ tabs: { tabs: [tab], active: null } });
+  expect(await findTabOf(new File([bytes], "a.pdf"))).toBe(isTaken ? tab : null);
 });
 
 test("a picked file is taken as it stands in its tab, in front or not", async () => {

@@ -4,8 +4,9 @@ import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { isUnsaved, tabOf } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
+import { tellOfWait } from "@app/state/drawing/drawingToast";
 import { frontDrawing } from "@app/state/drawing/front";
-import { inTurn, type Turn } from "@app/state/drawing/turns";
+import { inTurn, inTurnOf, type Turn } from "@app/state/drawing/turns";
 import { currentAdapter, engineFor } from "@app/state/engine-access/adapterAccess";
 import { applyToolToEngine } from "@app/state/engine-access/engineCommands";
 import { documentHooks } from "@app/state/engine-access/hooks/commandHooks";
@@ -14,7 +15,7 @@ import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { askToSave } from "@app/state/saveQuestion";
 import { endTextEdit } from "@app/state/textEditing";
 import { insertTab, MAX_TABS, moveTab, neighbourTab, removeTab } from "@app/state/viewer-store/tabList";
-import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { hasTab, shownName, viewerStore } from "@app/state/viewer-store/viewerStore";
 import { wait } from "@quorvel/core/events/wait";
 import { saveToClose } from "../exporting/saveMarkups";
 import { openBytes } from "../opening/openBytes";
@@ -34,7 +35,6 @@ export async function activate(id: string, within?: Turn): Promise<boolean> {
   if (isOther) {
     putTextToolAway();
     viewerStore.set({ tabs: { ...tabs, active: id }, textSelection: null, menu: null, compare: null });
-    if (!within) tellOfWait();
   }
   return isOther && !within ? showChosen() : inTurn(showActive, within);
 }
@@ -47,12 +47,13 @@ async function showChosen(): Promise<boolean> {
     return showActive(turn);
   });
   await Promise.resolve();
+  if (!isAtOnce) tellOfTurn();
   const giveInput = await viewHooks.holdForNext?.(isAtOnce);
   return showing.finally(() => giveInput?.());
 }
 
 /** The change of a drawing's pages keeps its turn. One that can be cancelled says so itself. */
-function tellOfWait(): void {
+function tellOfTurn(): void {
   const { busy } = pagePanelStore.get();
   if (busy !== null && !appStore.get().toast?.action) showToast(`This drawing comes when "${busy}" has ended.`);
 }
@@ -90,24 +91,19 @@ export function close(id: string): Promise<boolean> {
 
 /** As `close`, for a tab that another drawing takes the place of: what is being opened goes on. */
 export function closeToMakeRoom(id: string): Promise<boolean> {
-  let closed = closing.get(id);
-  if (!closed) {
-    const writing = tabWithId(id)?.drawing.writing;
-    // Not inside the turn: when a share hangs, the person can still go on to another tab.
-    closed = (writing ? writing.then(() => closeInTurn(id)) : closeInTurn(id)).finally(() => closing.delete(id));
-    closing.set(id, closed);
-  }
-  return closed;
+  const drawing = viewerStore.get().tabs.tabs.find((tab) => tab.id === id)?.drawing;
+  const closed = closing.get(id) ?? (drawing ? closeInTurn(drawing) : Promise.resolve(false));
+  closing.set(id, closed);
+  return closed.finally(() => closing.delete(id));
 }
 
-const tabWithId = (id: string) => viewerStore.get().tabs.tabs.find((tab) => tab.id === id);
-
-function closeInTurn(id: string): Promise<boolean> {
-  return inTurn(async (turn) => {
-    const tab = tabWithId(id);
-    const fate = tab ? await closeDrawing(tab.drawing, turn) : "kept";
+async function closeInTurn(drawing: Drawing): Promise<boolean> {
+  tellOfWait(drawing, `${shownName(drawing)} will close`);
+  await drawing.writing; // not inside the turn: when a share hangs, the person can still go on to another tab
+  return inTurnOf(drawing, async (turn) => {
+    const fate = hasTab(drawing) ? await closeDrawing(drawing, turn) : "kept";
     // Nobody looks at an empty window until the drafts are gone.
-    await Promise.all([showActive(turn), fate === "discarded" && dropDrafts(tab!.drawing)]);
+    await Promise.all([showActive(turn), fate === "discarded" && dropDrafts(drawing)]);
     return fate !== "kept";
   });
 }

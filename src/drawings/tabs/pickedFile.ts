@@ -1,9 +1,11 @@
 import { readFileBytes } from "@app/state/app-store/fileReading";
 import type { Drawing } from "@app/state/drawing/drawing";
+import { liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
 import type { DrawingTab } from "@app/state/viewer-store/tabList";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { FileState, FileToken } from "@quorvel/core/bridge/files";
 import { sameBytes } from "@quorvel/core/bytes";
+import { homeOfDrawing } from "../save-state/draftPlaces";
 
 /** What the drawings of this page were opened from. */
 const openedFrom = new WeakMap<Drawing, File>();
@@ -38,8 +40,10 @@ export async function findTabOf(
   if (token) return tabOfFile(token, ({ size }) => size === file.size, tabs);
   const known = tabs.find(({ drawing }) => isDrawingOf(file)(drawing));
   if (known) return known;
-  // After a crash a drawing comes back without its file.
-  const alike = tabs.filter(({ name, drawing }) => name === file.name && drawing.disk?.bytes.length === file.size);
+  // After a crash a drawing comes back without its file. Equal ones of the library or a session are others.
+  const isAlike = (drawing: Drawing) =>
+    drawing.disk?.bytes.length === file.size && !homeOfDrawing(drawing) && !liveSessionHooks.savingOf?.(drawing);
+  const alike = tabs.filter(({ name, drawing }) => name === file.name && isAlike(drawing));
   if (alike.length === 0) return null;
   const bytes = await readFileBytes(file);
   return alike.find(({ drawing }) => drawing.disk && sameBytes(drawing.disk.bytes, bytes)) ?? null;

@@ -2,7 +2,7 @@ import { EMPTY_DOC } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, whileVisiting } from "@app/state/drawing/front";
-import { inTurn, type Turn } from "@app/state/drawing/turns";
+import { inTurnOf, type Turn } from "@app/state/drawing/turns";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
 import { viewHooks } from "@app/state/engine-access/hooks/interfaceHooks";
 import { hasTab, viewerStore } from "@app/state/viewer-store/viewerStore";
@@ -66,5 +66,5 @@ export async function whileInFront<Result>(
  * turn on.
  */
 export function workOn<Result>(drawing: Drawing, work: (turn: Turn) => Promise<Result>): Promise<Result | null> {
-  return inTurn((turn) => whileInFront(drawing, turn, () => work(turn)));
+  return inTurnOf(drawing, (turn) => whileInFront(drawing, turn, () => work(turn)));
 }

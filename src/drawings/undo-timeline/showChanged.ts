@@ -1,10 +1,11 @@
-import { noteChange } from "@app/state/drawing/changes";
+import { pagesLedTo } from "@app/adapter/measuring/matchlines/markers";
+import { noteUndoable } from "@app/state/drawing/changes";
 import type { Drawing, FoundLook } from "@app/state/drawing/drawing";
+import { frontDrawing } from "@app/state/drawing/front";
 import type { Turn } from "@app/state/drawing/turns";
 import { currentAdapter, engineFor } from "@app/state/engine-access/adapterAccess";
 import { carryPageSnapshots, snapshotPages } from "@app/widgets/view-aids/viewCover";
-import { markupOnNewSheet } from "@quorvel/annotations/geometry/bounds/carryMarkup";
-import { linkedPageOf, markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
+import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { PageGeometry } from "@quorvel/core/geometry/geometry";
 import { transformPoint } from "@quorvel/core/geometry/matrix";
@@ -13,6 +14,7 @@ import { isSameList } from "@quorvel/core/isSameList";
 import { isSameMarkup } from "../drafts/draftTexts";
 import {
   besideOnNewSheets,
+  markupOnNewSheets,
   mergedBeside,
   movedBeside,
   type PageWay,
@@ -45,11 +47,12 @@ export interface ShownChange {
 const SILENT = { origin: "import", source: "import", keepDates: true } as const;
 
 /**
- * Shows the drawing in front with other pages, and gives what it was like just before. Markups and scales go with their
- * pages. All of it changes while nothing is in front, so that nobody can draw on a page that is about to move. When it
- * can't be shown like that, it is as it was, and this fails.
+ * Shows a drawing with other pages, and gives what it was like just before. Markups and scales go with their pages. One that
+ * isn't in front stays behind. All of it changes while nothing is in front, so that nobody can draw on a page that is about to
+ * move. When it can't be shown like that, it is as it was, and this fails.
  */
 export async function showChanged(drawing: Drawing, change: ShownChange, turn: Turn): Promise<DrawingMoment> {
+  if (frontDrawing() !== drawing) return changeBehind(drawing, change);
   const adapter = currentAdapter();
   await adapter.openAhead({ ...change.to, name: drawing.name }, turn);
   const seen = centreOfView(drawing);
@@ -64,14 +67,14 @@ export async function showChanged(drawing: Drawing, change: ShownChange, turn: T
   const { ownMarkups } = drawing;
   putPages(drawing, change);
   if (change.bringsAnnotations && ownMarkups === "read") drawing.ownMarkups = "unread";
-  noteChange(drawing);
+  noteUndoable(drawing);
   try {
     await adapter.showDrawing(drawing, turn);
   } catch (error) {
     if (change.endsFailure) throw error; // the page shows why, and a click on the tab tries again
     putBack(drawing, before, heldIds);
     drawing.ownMarkups = ownMarkups;
-    noteChange(drawing);
+    noteUndoable(drawing);
     await adapter.showDrawing(drawing, turn).catch(() => {}); // the page shows why
     throw error;
   }
@@ -87,6 +90,18 @@ export async function showChanged(drawing: Drawing, change: ShownChange, turn: T
   return before;
 }
 
+async function changeBehind(drawing: Drawing, change: ShownChange): Promise<DrawingMoment> {
+  const content = change.to.bytes ?? change.to.file;
+  if (content) {
+    const { openPlainDocument } = await import("@quorvel/viewer/document/opening/plainDocument");
+    await openPlainDocument(content).then(({ close }) => close()); // what can't be shown must not take its place
+  }
+  const before = stateWithContents(drawing);
+  putPages(drawing, change);
+  noteUndoable(drawing);
+  return before;
+}
+
 /** The old picture of a page that was turned or cut would be a wrong one. */
 function looksSame(a: PageGeometry, b: PageGeometry): boolean {
   return a.rotation === b.rotation && isSameList(Object.values(a.cropBox), Object.values(b.cropBox));
@@ -98,10 +113,11 @@ function putPages(drawing: Drawing, { to, replaces, keepsBeside = false, sheetWa
   const present = new Set(drawing.pageIds);
   const returns = (page: number) => !present.has(to.pageIds[page]);
   const before = store.all();
+  const ledTo = pagesLedTo(before);
   const moved = new Map(
     before.flatMap((markup): [string, Annotation][] => {
-      const onSheet = sheetWays.get(markup.page);
-      const there = markupOnMovedPages(onSheet ? markupOnNewSheet(markup, onSheet.way, onSheet.print) : markup, way);
+      const isLeft = way(ledTo(markup) ?? markup.page) >= 0;
+      const there = isLeft && markupOnMovedPages(markupOnNewSheets(markup, sheetWays), way);
       return there ? [[markup.id, there]] : [];
     }),
   );
@@ -131,7 +147,7 @@ function putPages(drawing: Drawing, { to, replaces, keepsBeside = false, sheetWa
     store.put(markups);
   }, SILENT);
   // What goes with its page isn't deleted: it is there again wherever the page is.
-  for (const { id } of before) if (!moved.has(id) && !store.has(id)) heldIds.delete(id);
+  for (const { id, page } of before) if (way(page) < 0 && !store.has(id)) heldIds.delete(id);
 }
 
 /** Those of pages that come back lie under the others, unless the person has moved them to another page meanwhile. */
@@ -140,7 +156,8 @@ function withReturning(
   kept: readonly Annotation[],
   returns: (page: number) => boolean,
 ): Annotation[] {
-  const comesBack = (markup: Annotation) => returns(markup.page) || returns(linkedPageOf(markup) ?? markup.page);
+  const ledTo = pagesLedTo(kept);
+  const comesBack = (markup: Annotation) => returns(markup.page) || returns(ledTo(markup) ?? markup.page);
   return [...kept.filter((markup) => comesBack(markup) && !moved.has(markup.id)), ...moved.values()];
 }
 
@@ -151,12 +168,14 @@ function replaced(
   known: ReadonlySet<Annotation>,
 ): Annotation[] {
   const drawn = before.flatMap((markup) => (known.has(markup) ? [] : (moved.get(markup.id) ?? [])));
-  const drawnIds = new Set(drawn.map(({ id }) => id));
+  const there = new Set(before.map(({ id }) => id));
+  const deleted = [...known].filter(({ id }) => !there.has(id));
+  const touched = new Set([...drawn, ...deleted].map(({ id }) => id));
   const same = (markup: Annotation) => {
     const there = moved.get(markup.id);
     return there && isSameMarkup(there, markup) ? there : markup; // the same one keeps its look in the file
   };
-  return [...given.filter(({ id }) => !drawnIds.has(id)).map(same), ...drawn];
+  return [...given.filter(({ id }) => !touched.has(id)).map(same), ...drawn];
 }
 
 function movedLooks(

@@ -14,6 +14,8 @@ export interface DocumentStep {
   readonly custom: CustomActions | null;
   /** Shows the step without opening the drawing again, where that can be. */
   readonly inPlace: StepInPlace | null;
+  /** For a step after which the next save starts afresh: the file that saves built on before, and how many there had been. */
+  formerDisk: Pick<Drawing, "disk" | "saves"> | null;
   before: DrawingMoment;
   /** Known once the step was undone. */
   after: DrawingMoment | null;
@@ -35,7 +37,7 @@ export interface CustomActions {
 }
 
 export type NewStep = Pick<DocumentStep, "what" | "before"> &
-  Partial<Pick<DocumentStep, "changesMarkups" | "changesBeside" | "custom" | "inPlace">>;
+  Partial<Pick<DocumentStep, "changesMarkups" | "changesBeside" | "custom" | "inPlace" | "formerDisk">>;
 
 export type StepHistory = Pick<MarkupHistory, "state" | "snapshot" | "restore">;
 
@@ -97,11 +99,19 @@ export class UndoTimeline {
 
   /** The caller empties the history. */
   record(
-    { what, before, changesMarkups = false, changesBeside = false, custom = null, inPlace = null }: NewStep,
+    {
+      what,
+      before,
+      changesMarkups = false,
+      changesBeside = false,
+      custom = null,
+      inPlace = null,
+      formerDisk = null,
+    }: NewStep,
     history: StepHistory | null,
   ): DocumentStep {
     const historyBefore = history?.snapshot(true) ?? NO_HISTORY;
-    const told = { what, before, changesMarkups, changesBeside, custom, inPlace };
+    const told = { what, before, changesMarkups, changesBeside, custom, inPlace, formerDisk };
     const added = { ...told, after: null, historyBefore, historyAfter: NO_HISTORY };
     this.#steps = [...this.done, added];
     this.#position = this.#steps.length;

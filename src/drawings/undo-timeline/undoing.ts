@@ -1,10 +1,10 @@
 import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
-import { noteChange } from "@app/state/drawing/changes";
+import { noteUndoable } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { showToastOf } from "@app/state/drawing/drawingToast";
 import { assertInFront, frontDrawing } from "@app/state/drawing/front";
-import { inTurn, type Turn } from "@app/state/drawing/turns";
+import { inTurnOf, type Turn } from "@app/state/drawing/turns";
 import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { pagePanelStore, waitForPagePanel } from "@app/state/panel-stores/pagePanelStore";
 import { announceLive } from "@app/widgets/view-aids/announceLive";
@@ -58,6 +58,7 @@ async function step(direction: Direction): Promise<boolean> {
     assertInFront(drawing);
     if (next.kind === "markup") return stepMarkups(drawing, direction);
     await stepDocument(drawing, next.step, direction);
+    keeperOf(drawing).stepped();
     endNews = showToastOf(drawing, `${direction === "undo" ? "Undone" : "Redone"}: ${next.step.what.toLowerCase()}`);
     return true;
   } catch (error) {
@@ -81,7 +82,8 @@ function stepMarkups(drawing: Drawing, direction: Direction): boolean {
   const { history, store } = drawing;
   const { revision, size } = store;
   const isDone = moveTimeline(() => history?.[direction]() ?? false);
-  keeperOf(drawing).stepped();
+  // Pages that are being changed show it before their file has it.
+  if (!pagePanelStore.get().busy) keeperOf(drawing).stepped();
   endNews();
   if (isDone && store.revision === revision) {
     endNews = showToastOf(drawing, "That was changed or deleted since, and stays as it is.");
@@ -103,7 +105,7 @@ async function stepDocument(drawing: Drawing, step: DocumentStep, direction: Dir
   const known = new Set(drawing.store.all());
   pagePanelStore.set({ busy: direction === "undo" ? "Undo" : "Redo", menu: null });
   try {
-    await inTurn(async (turn) => {
+    await inTurnOf(drawing, async (turn) => {
       await drawing.writing;
       await engineFor(drawing).settleBackgroundWork();
       assertInFront(drawing);
@@ -113,6 +115,7 @@ async function stepDocument(drawing: Drawing, step: DocumentStep, direction: Dir
       const change = { to, replaces: step.changesMarkups ? known : null, keepsBeside: !step.changesBeside };
       const shown = await step.inPlace?.show(drawing, to, direction, turn);
       const left = shown ?? (await show(drawing, change, turn));
+      if (step.formerDisk) step.formerDisk = exchangeDisk(drawing, step.formerDisk, direction);
       finish(drawing, step, direction, left, drawing.history?.snapshot() ?? NO_HISTORY);
     });
   } finally {
@@ -120,12 +123,27 @@ async function stepDocument(drawing: Drawing, step: DocumentStep, direction: Dir
   }
 }
 
+/** The file that saves build on goes and comes with the bytes; one that was saved since the step stays. */
+function exchangeDisk(
+  drawing: Drawing,
+  former: NonNullable<DocumentStep["formerDisk"]>,
+  direction: Direction,
+): DocumentStep["formerDisk"] {
+  const { disk, saves } = drawing;
+  if (direction === "undo") {
+    if (saves === former.saves) drawing.disk = former.disk;
+    return former;
+  }
+  drawing.disk = null;
+  return { disk, saves };
+}
+
 async function show(drawing: Drawing, change: ShownChange, turn: Turn): Promise<DrawingMoment> {
   const { bytes, contents } = change.to;
   if (contents || !bytes) return showChanged(drawing, change, turn);
   const left = stateNow(drawing);
   engineFor(drawing).setDocumentBytes(bytes);
-  noteChange(drawing);
+  noteUndoable(drawing);
   return left;
 }
 

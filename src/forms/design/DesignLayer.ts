@@ -1,6 +1,7 @@
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
+import { askOnSheet } from "@app/state/sheetAsk";
 import type { PageView, Point, Rect } from "@quorvel/core/geometry/geometry";
 import { hangingRect, type ReaderSpace } from "@quorvel/core/geometry/readerSpace";
 import { moveRect, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
@@ -43,6 +44,8 @@ interface KeyMove {
   readonly timer: ReturnType<typeof setTimeout>;
 }
 
+const POINTER_EVENTS = ["pointerdown", "pointermove", "pointerup", "pointercancel"] as const;
+
 const isMovingKey = (event: Event) => event instanceof KeyboardEvent && /^(Arrow|Shift)/.test(event.key);
 
 interface Drag {
@@ -60,6 +63,7 @@ export class DesignLayer implements ViewerLayer {
   readonly #stops: readonly (() => void)[];
   #drag: Drag | null = null;
   #keys: KeyMove | null = null;
+  #endAsk: (() => void) | null = null;
 
   constructor(
     private readonly viewer: PdfViewer,
@@ -69,13 +73,19 @@ export class DesignLayer implements ViewerLayer {
     // Whatever the person does next, a save, an undo or another drawing, finds the fields where the keys have moved them.
     const finish = (event: Event) => !isMovingKey(event) && this.#writeKeys();
     for (const type of ["keydown", "pointerdown"]) window.addEventListener(type, finish, true);
+    const onKeyPress = (event: PointerEvent) => this.#takeKeyPress(event);
+    for (const type of POINTER_EVENTS) window.addEventListener(type, onKeyPress, true);
     this.#stops = [
       designStore.subscribe(() => this.#draw()),
+      designStore.subscribe(() => this.#askForBox()),
       model.events.on("designed", () => this.#draw()),
       () => {
         for (const type of ["keydown", "pointerdown"]) window.removeEventListener(type, finish, true);
+        for (const type of POINTER_EVENTS) window.removeEventListener(type, onKeyPress, true);
+        this.#endAsk?.();
       },
     ];
+    this.#askForBox();
   }
 
   destroy(): void {
@@ -166,6 +176,26 @@ export class DesignLayer implements ViewerLayer {
     }
   }
 
+  /** A new field can be drawn by keyboard, too. */
+  #askForBox(): void {
+    const isWanted = designStore.get().createKind !== null;
+    if (isWanted === (this.#endAsk !== null)) return;
+    this.#endAsk?.();
+    this.#endAsk = isWanted ? askOnSheet("box") : null;
+  }
+
+  /** Drawing by keyboard presses on the viewer itself, past what covers its pages. */
+  #takeKeyPress(event: PointerEvent): void {
+    const { type, isTrusted, target, clientX, clientY } = event;
+    if (isTrusted || !this.#endAsk || target !== this.viewer.element) return;
+    event.stopPropagation();
+    const page = this.viewer.pageAtViewer(this.viewer.clientToViewer(clientX, clientY))?.page;
+    if (type === "pointermove") this.#move(event);
+    else if (type === "pointerup") this.#release();
+    else if (type === "pointercancel") this.#cancel();
+    else if (page !== undefined) this.#press(event, page);
+  }
+
   #pointOf({ clientX, clientY }: PointerEvent): Point | null {
     return this.viewer.pageAtViewer(this.viewer.clientToViewer(clientX, clientY))?.pdf ?? null;
   }
@@ -175,10 +205,10 @@ export class DesignLayer implements ViewerLayer {
     const { target, button, shiftKey, currentTarget, pointerId } = event;
     // The viewer would take the pointer, and with it the click that opens the field's menu.
     if (button === 2) event.stopPropagation();
-    if (button !== 0 || !from || !(target instanceof Element) || !(currentTarget instanceof Element)) return;
+    if (button !== 0 || !from || !(target instanceof Element)) return;
     event.stopPropagation();
     this.viewer.element.focus({ preventScroll: true });
-    currentTarget.setPointerCapture(pointerId);
+    if (currentTarget instanceof Element) currentTarget.setPointerCapture(pointerId); // a key has none
     const { createKind, selected } = designStore.get();
     const name = target.closest<HTMLElement>("[data-field]")?.dataset.field;
     if (createKind) this.#drag = { page, from, kind: "create", by: { x: 0, y: 0 } };

@@ -6,7 +6,7 @@ import type { DocumentStep, StepInPlace } from "@app/drawings/undo-timeline/undo
 import { noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
-import { inTurn } from "@app/state/drawing/turns";
+import { inTurnOf } from "@app/state/drawing/turns";
 import { engineFor, engineInFront, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { pdfFontFetcher } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
 import { carryIdStampState } from "@quorvel/annotations/pdf/reading/idStampState";
@@ -112,7 +112,7 @@ function noteFileChange(drawing: Drawing): void {
 
 /** The sheet must not show fields that the file doesn't have. */
 async function showAsInFile(drawing: Drawing): Promise<void> {
-  await inTurn(async (turn) => {
+  await inTurnOf(drawing, async (turn) => {
     await engineInFront().settleBackgroundWork();
     if (frontDrawing() !== drawing) return;
     try {

@@ -13,6 +13,7 @@ import {
 import { Button } from "@app/widgets/button/Button";
 import { onFirstClick } from "@app/widgets/button/onFirstClick";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { Form } from "@app/widgets/field/Form";
 import { Notice } from "@app/widgets/notices";
 import { useEffect, useState } from "react";
 import { PasswordInput } from "../signing-dialogs/PasswordInput";
@@ -135,13 +136,7 @@ function AddId({ onMessage }: { readonly onMessage: (message: DialogMessage) => 
     setIsAdding(false);
   };
   return (
-    <form
-      className="add-id"
-      onSubmit={(event) => {
-        event.preventDefault();
-        void add();
-      }}
-    >
+    <Form className="add-id" onSubmit={() => void add()}>
       <PickFileField
         label="Add"
         prompt="Choose .pfx or .p12"
@@ -154,7 +149,7 @@ function AddId({ onMessage }: { readonly onMessage: (message: DialogMessage) => 
       <Button submits disabled={!file} busy={isAdding}>
         Add
       </Button>
-    </form>
+    </Form>
   );
 }
 

@@ -1,6 +1,7 @@
 import { openProtection, saveUnprotectedCopy } from "@app/commands/document-tools/protectedCopies";
 import { Button } from "@app/widgets/button/Button";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
+import { Form } from "@app/widgets/field/Form";
 import { Notice } from "@app/widgets/notices";
 import { useState } from "react";
 import { PasswordInput } from "../signing-dialogs/PasswordInput";
@@ -33,13 +34,7 @@ export function RemoveProtectionDialog({ onClose }: { readonly onClose: () => vo
   );
   return (
     <DialogShell title="Remove protection" onClose={onClose} footer={foot}>
-      <form
-        className="document-security"
-        onSubmit={(event) => {
-          event.preventDefault();
-          void remove();
-        }}
-      >
+      <Form className="document-security" onSubmit={() => void remove()}>
         {!open.protected && <p>This drawing has no password protection.</p>}
         {open.protected && open.owner && <p>Saves a copy with no passwords.</p>}
         {open.protected && !open.owner && (
@@ -51,7 +46,7 @@ export function RemoveProtectionDialog({ onClose }: { readonly onClose: () => vo
           />
         )}
         {message && <Notice tone={message.isFailure ? "error" : "info"} text={message.text} />}
-      </form>
+      </Form>
     </DialogShell>
   );
 }

@@ -63,13 +63,13 @@ export function SignaturesPanel() {
             // biome-ignore lint/suspicious/noArrayIndexKey: two records may say the same
             <StampedCard key={index} record={record} isSealed={coversWholeFile(signatures)} />
           ))}
-          {unsigned.map(({ field, page }) => (
+          {unsigned.map(({ field, page, showsSigner }) => (
             <li key={field} className="signature-card">
               <div className="row">
                 <PageButton page={page}>
                   <SignatureBadge badge="unsigned" />
                   <span className="cut">{field}</span>
-                  <span className="quiet">Empty</span>
+                  <span className="quiet">{showsSigner ? "Not signed any more" : "Empty"}</span>
                 </PageButton>
                 <Button label={`Sign ${field}`} onClick={() => openSign(field)}>
                   Sign

@@ -4,7 +4,7 @@ import { openBytes } from "@app/drawings/opening/openBytes";
 import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
-import { inTurn } from "@app/state/drawing/turns";
+import { inTurnOf } from "@app/state/drawing/turns";
 import { engineFor } from "@app/state/engine-access/adapterAccess";
 import type { SignedBytes } from "@app/state/engine-access/operations/saving";
 import { relayRevocationFetch } from "@quorvel/forms/digital/signing/page-worker/relayFetches";
@@ -34,7 +34,7 @@ export async function addValidation(): Promise<void> {
   if (!drawing || signaturesStore.get().busy) return;
   signaturesStore.set({ busy: true });
   try {
-    const file = await inTurn(async () => {
+    const file = await inTurnOf(drawing, async () => {
       await drawing.writing;
       return frontDrawing() === drawing ? fileToComplete(drawing) : null;
     });

@@ -43,9 +43,24 @@ export function placedSignatures(markups: readonly Annotation[], sheetOf: SheetO
   });
 }
 
-/** Initials don't count, nor do pictures that belong to a form field. */
+/** Initials don't count, nor do pictures that belong to a form field: see `pictureInField`. */
 function isOwnSignature({ data }: Annotation): boolean {
   return data[SIGNATURE_DATA_KEYS.role] === "signature" && !data[SIGNATURE_DATA_KEYS.field];
+}
+
+export function isInField({ data }: Annotation, field: string): boolean {
+  return data[SIGNATURE_DATA_KEYS.field] === field;
+}
+
+/** What the person has drawn into a signature field, and wants to see there once it is signed. */
+export function pictureInField(
+  markups: readonly Annotation[],
+  field: string,
+  sheetOf: SheetOf,
+): SignatureGraphic | null {
+  const pictures = markups.filter((markup) => isInField(markup, field));
+  const looks = pictures.map((markup) => pictureAppearance(markup, sheetOf(markup.page + 1)));
+  return looks.find((look) => look?.graphic)?.graphic ?? null;
 }
 
 function pictureAppearance(markup: Annotation, sheet: ReaderSpace | null): SignatureAppearance | null {

@@ -11,6 +11,7 @@ export interface EmptyField {
   readonly field: string;
   /** Counted from 0; null for a field that is on no page. */
   readonly page: number | null;
+  readonly showsSigner?: true;
 }
 
 /** What the signing dialog was opened for. */

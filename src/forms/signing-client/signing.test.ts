@@ -11,6 +11,7 @@ import { toPdfA } from "@quorvel/editing/pages/standards/pdfA";
 import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
 import type { SealCheck } from "@quorvel/forms/digital/verification/seals-and-findings/checkSeals";
 import type { SignatureCheck } from "@quorvel/forms/digital/verification/signature-check/signatureCheck";
+import { SIGNATURE_DATA_KEYS } from "@quorvel/forms/fields/dataKeys";
 import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { addValidation } from "./addingValidation";
@@ -20,18 +21,24 @@ import { type SigningChoices, sign } from "./signing";
 const signed = vi.hoisted(() => vi.fn());
 vi.mock("./routeSignRequest", () => ({ routeSignRequest: signed, desktopSigns: () => false }));
 vi.mock("./checking", () => ({ ensureChecked: async () => {} }));
-vi.mock("./placedSignatures", () => ({ placedSignatures: () => [{ id: "mine", appearance: {} }] }));
+vi.mock("./placedSignatures", async (original) => ({
+  ...(await original<typeof import("./placedSignatures")>()),
+  placedSignatures: () => [{ id: "mine", appearance: {} }],
+}));
 vi.mock("@app/drawings/exporting/keepCopy", () => ({ keepCopy: async () => ({ name: "plan (signed).pdf" }) }));
 vi.mock("@app/drawings/opening/openBytes", () => ({ openBytes: async () => ({}) }));
-const fonts = vi.hoisted(() => vi.fn(async () => ({})));
-vi.mock("@app/commands/document-tools/commands/standardFonts", () => ({ standardFonts: fonts }));
+const loadFont = vi.hoisted(() => vi.fn());
+vi.mock("@quorvel/annotations/pdf/appearance-fonts/fontFiles", () => ({ pdfFontFetcher: () => loadFont }));
 const validating = vi.hoisted(() => vi.fn());
 vi.mock("@quorvel/forms/digital/validation-data/addValidationData", () => ({
   addValidationData: validating,
   LtvError: Error,
 }));
-const agrees = vi.hoisted(() => vi.fn());
-vi.mock("@app/drawings/exporting/signatureWarning", () => ({ agreesToBreak: agrees.mockResolvedValue(true) }));
+const [agrees, asks] = vi.hoisted(() => [vi.fn(), vi.fn()]);
+vi.mock("@app/drawings/exporting/signatureWarning", () => ({
+  agreesToBreak: agrees.mockResolvedValue(true),
+  askAnyway: asks.mockResolvedValue(false),
+}));
 
 test("the signed copy has all markups, and the drawing itself is no more saved than before", async () => {
   const bytes = new Uint8Array(1);
@@ -67,6 +74,14 @@ test("the signed copy has all markups, and the drawing itself is no more saved t
   await sign(choices);
   expect(isUnsaved(drawing)).toBe(true);
 
+  // What was drawn into a field becomes the look of its signature, which would else stand on it.
+  const strokes = [[1, 9].map((at) => ({ x: at, y: at }))];
+  const data = { [SIGNATURE_DATA_KEYS.role]: "signature", [SIGNATURE_DATA_KEYS.field]: "owner" };
+  drawing.store.put([createAnnotation("ink", { id: "drawn", page: 0, strokes, highlighter: false, data })]);
+  await sign({ ...choices, target: { kind: "field", field: "owner" } });
+  expect([written.at(-1), drawing.store.has("drawn")]).toEqual([["note"], false]);
+  expect(signed.mock.lastCall![0]).toMatchObject({ field: "owner", appearance: { graphic: { kind: "ink" } } });
+
   signed.mockResolvedValue({ ok: false, code: "timestamp", error: "The time stamp server could not be reached" });
   expect(await sign(choices)).toContain('Untick "Trusted time stamp"');
 });
@@ -78,7 +93,7 @@ test.each([
 ] as const)(
   "a signature that is %s (with fonts: %s) and the standard of its file",
   async (kind, hasFonts, note, claimed) => {
-    fonts.mockResolvedValueOnce(hasFonts ? { regular: new Uint8Array(1), bold: new Uint8Array(1) } : {});
+    loadFont.mockResolvedValue(hasFonts ? new Uint8Array(1) : null);
     const { bytes } = await toPdfA(testPdf({ 3: testPage() }), { part: "2b" });
     const drawing = makeDrawing({ name: "plan.pdf", bytes, pageIds: newPageIds(1) });
     drawing.store.put([
@@ -121,7 +136,22 @@ test("a drawing is signed again without a word that isn't true of its earlier si
   expect([await sign(choices), signed.mock.calls.length]).toEqual(["Nothing was signed", 0]);
   expect(agrees).toHaveBeenLastCalledWith(breaks, "Sign");
   expect(await sign(choices)).toBeNull();
+  expect(appStore.get().toast?.text).toBe("Signed copy downloaded and opened.");
+  drawing.changes = 1;
+  expect(await sign(choices)).toBeNull();
   expect(appStore.get().toast?.text).toBe("Signed copy downloaded. Markups made since opening are not in it.");
+});
+
+test("a file that somebody else has signed meanwhile isn't signed beside theirs unasked", async () => {
+  const seen = { size: 1, digest: "a" };
+  const drawing = makeDrawing({ name: "plan.pdf", token: "t", seen, bytes: new Uint8Array(1), pageIds: newPageIds(1) });
+  await inTurn((turn) => setFrontDrawing(drawing, turn));
+  const hasChanged = vi.fn(async () => true);
+  vi.stubGlobal("window", { quorvelDesktop: { hasChanged } });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  expect(await sign({ target: { kind: "invisible" } } as SigningChoices)).toBe("Nothing was signed");
+  expect(hasChanged).toHaveBeenCalledWith("t", seen);
+  expect(asks).toHaveBeenCalledWith("Sign", expect.stringContaining("plan.pdf changed on disk"));
 });
 
 test.each([false, true])("what was saved on a signed drawing is in its copies (protected: %s)", async (isLocked) => {

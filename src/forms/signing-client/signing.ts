@@ -1,16 +1,17 @@
-import { standardFonts } from "@app/commands/document-tools/commands/standardFonts";
 import { downloadBlob, drawingBaseName, type KeptFile } from "@app/drawings/exporting/downloads";
 import { keepCopy } from "@app/drawings/exporting/keepCopy";
-import { agreesToBreak } from "@app/drawings/exporting/signatureWarning";
+import { agreesToBreak, askAnyway } from "@app/drawings/exporting/signatureWarning";
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { showToast } from "@app/state/app-store/toasts";
 import { isUnsaved, noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import type { SavePicture } from "@app/state/drawing/savePicture";
-import { inTurn } from "@app/state/drawing/turns";
+import { inTurnOf } from "@app/state/drawing/turns";
 import { engineFor, engineInFront } from "@app/state/engine-access/adapterAccess";
 import { sessionAllows } from "@app/state/engine-access/sessionPermissions";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { pdfFontFetcher } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
 import type {
   LockUpdate,
   SignatureAppearance,
@@ -23,7 +24,7 @@ import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
 import type { DocMdpLevel } from "@quorvel/forms/digital/verification/revisions/signaturesAndChanges";
 import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
 import { ensureChecked } from "./checking";
-import { placedSignatures } from "./placedSignatures";
+import { isInField, pictureInField, placedSignatures } from "./placedSignatures";
 import { desktopSigns, routeSignRequest } from "./routeSignRequest";
 import { closeSign, signaturesStore } from "./signaturesState";
 import { rememberTsaUrl } from "./signingSettings";
@@ -79,14 +80,16 @@ export async function sign(options: SigningChoices): Promise<string | null> {
   signaturesStore.set({ busy: true });
   try {
     await ensureChecked();
+    if (!(await agreesToOlder(drawing))) return NOT_SIGNED;
     if (frontDrawing() !== drawing) return "Another drawing was opened, so nothing was signed";
     const isSigned = hasSignatures(drawing);
     const appearance = appearanceFor(options, drawing);
     if (typeof appearance === "string") return appearance;
-    const file = await inTurn(async () => {
+    const file = await inTurnOf(drawing, async () => {
       await drawing.writing;
       if (frontDrawing() !== drawing) return null;
-      return !isSigned || isSignedWithMarkups(drawing) ? wholeFile(options.target) : signedFile();
+      const isWhole = !isSigned || isSignedWithMarkups(drawing) || takesFromFile(drawing, options.target);
+      return isWhole ? wholeFile(options.target) : signedFile(drawing);
     });
     if (!file) return NOT_SAVED;
     if (!(await agreesToBreak(file.breaks, "Sign"))) return NOT_SIGNED;
@@ -102,8 +105,31 @@ export async function sign(options: SigningChoices): Promise<string | null> {
 }
 
 /** The next signed copy of a signed drawing has what was drawn since the opening only once its file has all of it, too. */
-export function isSignedWithMarkups(drawing: Drawing): boolean {
+function isSignedWithMarkups(drawing: Drawing): boolean {
   return drawing.saves > 0 && !isUnsaved(drawing);
+}
+
+/** Whether the next signed copy of a signed drawing lacks what was drawn. */
+export function leavesMarkupsOut(drawing: Drawing): boolean {
+  return drawing.changes > 0 && !isSignedWithMarkups(drawing);
+}
+
+function becomesSignature(markup: Annotation, target: SignTarget): boolean {
+  if (target.kind === "placed") return markup.id === target.id;
+  return target.kind === "field" && isInField(markup, target.field);
+}
+
+/** Whether the file has the picture that becomes the signature: it would stand there twice. */
+function takesFromFile(drawing: Drawing, target: SignTarget): boolean {
+  return !isUnsaved(drawing) && drawing.store.all().some((markup) => becomesSignature(markup, target));
+}
+
+/** Two people who sign the same file get two copies, each without the other's signature. */
+async function agreesToOlder({ name, token, seen }: Drawing): Promise<boolean> {
+  const desktop = globalThis.window?.quorvelDesktop;
+  if (!desktop || !token || !seen || !(await desktop.hasChanged(token, seen))) return true;
+  const others = `${name} changed on disk since it was opened. What others saved in it, and who signed it there,`;
+  return askAnyway("Sign", `${others} would be missing in your copy. To sign the file as it is now, open it again.`);
 }
 
 /** When they could not be checked, the raw bytes have to tell. */
@@ -118,12 +144,14 @@ export function isSealed({ disk, bytes }: Drawing): boolean {
   return file !== null && looksSigned(file);
 }
 
-/** Null for an invisible signature and for a field, which has its own look. */
+/** Null for an invisible signature, and for a field without a picture of the person's: it has its own look. */
 function appearanceFor({ target, seal }: SigningChoices, drawing: Drawing): SignatureAppearance | null | string {
   if (target.kind === "invisible") return null;
   if (target.kind === "field") {
     const page = signaturesStore.get().unsigned.find(({ field }) => field === target.field)?.page ?? 0;
-    return seal ? { page, rect: [0, 0, 0, 0], seal: true } : null;
+    const graphic = pictureInField(drawing.store.all(), target.field, engineFor(drawing).readerSpace);
+    if (!seal && !graphic) return null;
+    return { page, rect: [0, 0, 0, 0], ...(graphic && { graphic }), ...(seal && { seal }) };
   }
   const placed = placedSignatures(drawing.store.all(), engineFor(drawing).readerSpace);
   const wanted = placed.find(({ id }) => id === target.id);
@@ -148,8 +176,7 @@ async function wholeFile(target: SignTarget): Promise<UnsignedFile> {
 }
 
 function withoutPlaced(picture: SavePicture, target: SignTarget): SavePicture {
-  if (target.kind !== "placed") return picture;
-  const left = new Set([target.id]);
+  const left = new Set(picture.markups.filter((markup) => becomesSignature(markup, target)).map(({ id }) => id));
   const markups = picture.markups.filter(({ id, inReplyTo }) => {
     if (inReplyTo !== null && left.has(inReplyTo)) left.add(id);
     return !left.has(id);
@@ -158,14 +185,14 @@ function withoutPlaced(picture: SavePicture, target: SignTarget): SavePicture {
 }
 
 /** Unsaved markups stay out of a file that is signed already, so that its signatures stay valid. */
-async function signedFile(): Promise<UnsignedFile | null> {
+async function signedFile(drawing: Drawing): Promise<UnsignedFile | null> {
   const adapter = engineInFront();
   const update = await adapter.signedUpdate();
   const pdf = update?.bytes ?? (await adapter.readDocumentBytes());
   const unsealed = signaturesStore.get().seals.filter(({ field }) => field && update?.unsealed.includes(field));
   const breaks = [...(update?.breaks ?? []), ...unsealed.flatMap(({ field }) => field ?? [])];
   const before = adapter.signedBytes()?.bytes;
-  return pdf && { pdf, hasMarkups: false, breaks, lock: adapter.lockUpdate(), before };
+  return pdf && { pdf, hasMarkups: !leavesMarkupsOut(drawing), breaks, lock: adapter.lockUpdate(), before };
 }
 
 /** What archives call themselves whose signatures may be seen. The others want no transparent pictures, or all of it tagged. */
@@ -190,8 +217,9 @@ async function withLastingClaims(
 
 /** Null when they can't be fetched: the standard fonts do, but for some letters. */
 async function signatureFonts(): Promise<SignatureFontFiles | null> {
-  const { regular, bold } = await standardFonts();
-  return regular && bold ? { plain: regular, bold } : null;
+  const load = pdfFontFetcher();
+  const [plain, bold] = await Promise.all([400, 700].map((weight) => load?.(`LiberationSans-${weight}.ttf`)));
+  return plain && bold ? { plain, bold } : null;
 }
 
 /** Such servers answer no browser by themselves. */
@@ -239,7 +267,7 @@ async function finish(
     downloadBlob(record, `${drawingBaseName(drawing.name)} (signed) audit.json`, "application/json", drawing);
   }
   closeSign();
-  if (options.target.kind === "placed") takeFromSheet(drawing, options.target.id);
+  takeFromSheet(drawing, options.target);
   const opened = await openBytes(bytes, name, { token, seen });
   const kept = opened ? "Signed copy downloaded and opened." : "Signed copy downloaded.";
   const withoutMarkups = `Signed copy downloaded. Markups made since opening are not in it`;
@@ -255,8 +283,9 @@ async function finish(
 }
 
 /** The signed copy shows the signature in its place. */
-function takeFromSheet(drawing: Drawing, id: string): void {
-  const { changes } = drawing;
-  const isTaken = drawing.store.remove(id).length > 0;
+function takeFromSheet(drawing: Drawing, target: SignTarget): void {
+  const { changes, store } = drawing;
+  const pictures = store.all().filter((markup) => becomesSignature(markup, target));
+  const isTaken = store.remove(pictures.map(({ id }) => id)).length > 0;
   if (isTaken && drawing.changes === changes) noteChange(drawing); // nobody follows a drawing that isn't shown
 }

@@ -3,6 +3,7 @@ import { Button } from "@app/widgets/button/Button";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { Choice } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
+import { Form } from "@app/widgets/field/Form";
 import { Notice } from "@app/widgets/notices";
 import { useState } from "react";
 import { PasswordInput } from "./PasswordInput";
@@ -45,13 +46,7 @@ export function DigitalIdDialog({ prompt }: { readonly prompt: CertificatePrompt
   );
   return (
     <DialogShell title="Digital ID" onClose={cancel} outlivesDrawing footer={foot}>
-      <form
-        className="signing-form"
-        onSubmit={(event) => {
-          event.preventDefault();
-          open();
-        }}
-      >
+      <Form className="signing-form" onSubmit={open}>
         <p>{`${name || "This drawing"} is encrypted for certificates. Choose your digital ID.`}</p>
         {usesStored ? (
           <Field label="Stored digital ID">
@@ -83,7 +78,7 @@ export function DigitalIdDialog({ prompt }: { readonly prompt: CertificatePrompt
         {needsPassword && <PasswordInput label="Its password" value={password} onChange={setPassword} />}
         {error && <Notice tone="error" text={error} />}
         <input type="submit" hidden />
-      </form>
+      </Form>
     </DialogShell>
   );
 }

@@ -56,7 +56,11 @@ export function IdentityFields(props: IdentityFieldsProps) {
   );
 }
 
-function Signer({ summary: { name, issuer, test, selfSigned } }: { readonly summary: CertificateSummary }) {
+function Signer({ summary }: { readonly summary: CertificateSummary }) {
+  const { name, issuer, notAfter, test, selfSigned } = summary;
+  if (notAfter < Date.now()) {
+    return <Notice tone="error" text={`Signs as ${name}, but this certificate expired on ${dayText(notAfter)}`} />;
+  }
   if (test) {
     const person = name.replace(/ \(test certificate\)$/, "");
     return <Notice tone="warn" text={`Signs as ${person} (test certificate: identity not verified)`} />;

@@ -8,6 +8,7 @@ import { Button } from "@app/widgets/button/Button";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { CheckRow, Choice } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
+import { Form } from "@app/widgets/field/Form";
 import { Notice } from "@app/widgets/notices";
 import { wait } from "@quorvel/core/events/wait";
 import type { DocMdpLevel } from "@quorvel/forms/digital/verification/revisions/signaturesAndChanges";
@@ -17,7 +18,7 @@ import { ensureChecked } from "../signing-client/checking";
 import { placedSignatures } from "../signing-client/placedSignatures";
 import { desktopSigns } from "../signing-client/routeSignRequest";
 import { closeSign, type SigningRequest, signaturesStore, useSignatures } from "../signing-client/signaturesState";
-import { isSealed, isSignedWithMarkups, sign, WOULD_BREAK } from "../signing-client/signing";
+import { isSealed, leavesMarkupsOut, sign, WOULD_BREAK } from "../signing-client/signing";
 import { CERTIFY_OPTIONS, lastTsaUrl, signingSettings, TSA_SERVERS } from "../signing-client/signingSettings";
 import { setAddValidation } from "../signing-client/trust";
 import { IdentityFields } from "./IdentityFields";
@@ -96,6 +97,8 @@ function SignForm({ request, filledIn, keep }: SignFormProps) {
   const isVisible = chosen.target !== "new" && chosen.target.kind !== "invisible";
   const seal = isVisible && (typedSeal ?? chosen.placed?.unsignedSeal ?? false);
   const hasSignatures = signatures.length > 0;
+  const signed = frontDrawing();
+  const lacksMarkups = hasSignatures && signed !== null && leavesMarkupsOut(signed);
   const [isFileSealed] = useState(() => {
     const drawing = frontDrawing();
     return drawing !== null && isSealed(drawing);
@@ -166,13 +169,7 @@ function SignForm({ request, filledIn, keep }: SignFormProps) {
   );
   return (
     <DialogShell title="Sign digitally" onClose={closeSign} holdsBackdrop={busy} footer={foot}>
-      <form
-        className="signing-form"
-        onSubmit={(event) => {
-          event.preventDefault();
-          void submit();
-        }}
-      >
+      <Form className="signing-form" onSubmit={() => void submit()}>
         <IdentityFields
           draft={identity}
           onChange={(patch) => setIdentity((before) => ({ ...before, ...patch }))}
@@ -186,7 +183,7 @@ function SignForm({ request, filledIn, keep }: SignFormProps) {
             <CheckRow label="Seal" value={seal} onChange={setSeal} />
           </Help>
         )}
-        {hasSignatures && leavesMarkupsOut() && (
+        {lacksMarkups && (
           <Notice
             tone="info"
             text="Markups made since opening are not in the signed copy, so that earlier signatures stay valid."
@@ -222,14 +219,9 @@ function SignForm({ request, filledIn, keep }: SignFormProps) {
         </div>
         {error && <Notice tone="error" text={error} />}
         <input type="submit" hidden />
-      </form>
+      </Form>
     </DialogShell>
   );
-}
-
-function leavesMarkupsOut(): boolean {
-  const drawing = frontDrawing();
-  return drawing !== null && drawing.changes > 0 && !isSignedWithMarkups(drawing);
 }
 
 function Help({ text, children }: { readonly text: string; readonly children: ReactNode }) {

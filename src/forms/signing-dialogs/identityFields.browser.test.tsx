@@ -19,6 +19,15 @@ test("Enter in the password of an ID that is being added signs nothing", async (
   root.unmount();
 });
 
+test("who is about to sign with an expired certificate is told so", async () => {
+  const root = createRoot(document.body.appendChild(document.createElement("div")));
+  const notAfter = Date.UTC(2020, 5, 1);
+  const summary = { subject: "Ada", name: "Ada", issuer: "Ada", notAfter, selfSigned: true, test: false };
+  root.render(<IdentityFields draft={{ ...NO_IDENTITY, summary }} onChange={vi.fn()} onError={vi.fn()} />);
+  await expect.element(page.getByText("Signs as Ada, but this certificate expired on 2020-06-01")).toBeVisible();
+  root.unmount();
+});
+
 test("the chosen certificate of the computer's store stays chosen when the dialog comes back", async () => {
   const listCertificates = async () =>
     ["first", "second"].map((thumbprint) => ({ thumbprint, name: thumbprint, issuer: "", notAfter: 0 }));

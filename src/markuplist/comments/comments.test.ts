@@ -1,7 +1,7 @@
 import type { MarkupRow } from "@app/model/markupRow";
 import { EMPTY_DOC } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
-import { makeDrawing } from "@app/state/drawing/drawing";
+import { type Drawing, makeDrawing } from "@app/state/drawing/drawing";
 import { setFrontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
@@ -152,6 +152,36 @@ describe("hiding on the sheets", () => {
     await show("b.pdf");
     expect(commentPanelStore.get().filter).toMatchObject({ hideOnSheet: false, types: ["cloud"] });
     await show(null);
+  });
+
+  test("all markups stay hidden on their drawing, while others are looked at", async () => {
+    const setHiddenMarkups = vi.fn();
+    setCurrentAdapter(fakeAdapter({ setHiddenMarkups }));
+    stop = watchHiddenComments();
+    const [plan, other] = ["a.pdf", "b.pdf"].map((name) => {
+      return makeDrawing({ name, bytes: new Uint8Array(1), pageIds: ["1"] });
+    });
+    const show = async (drawing: Drawing, markups: typeof ROWS) => {
+      await inTurn(async (turn) => setFrontDrawing(null, turn));
+      appStore.set({ doc: EMPTY_DOC, markups: [] });
+      appStore.set({ doc: ready, markups });
+      await inTurn(async (turn) => setFrontDrawing(drawing, turn));
+    };
+    const hidesAll = () => hiddenMarkupHooks.hideMarkups?.();
+    await show(plan, ROWS);
+    setHideAll(true);
+    await show(other, ROWS);
+    expect(hidesAll()).toBe(false);
+    await show(plan, []); // thousands of rows are made later
+    expect([...setHiddenMarkups.mock.lastCall![0]]).toEqual(ROWS.map(({ id }) => id));
+    appStore.set({ doc: { ...ready } });
+    appStore.set({ markups: [...ROWS] });
+    expect(hidesAll()).toBe(true);
+    setHideAll(false);
+    await show(other, ROWS);
+    await show(plan, ROWS);
+    expect(hidesAll()).toBe(false);
+    await inTurn(async (turn) => setFrontDrawing(null, turn));
   });
 
   test("all markups show again once one is drawn, or the drawing goes", () => {

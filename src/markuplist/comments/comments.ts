@@ -1,4 +1,5 @@
 import type { MarkupRow } from "@app/model/markupRow";
+import { ownStatusKeys } from "@app/model/review-statuses/filterStatuses";
 import { rowsById } from "@app/model/rowsById";
 import { dateLocale } from "@app/model/stamps/dateLocale";
 import { filterMarkupRows, groupMarkupRows, numberByCreation } from "@quorvel/annotations/markup-list/listModel";
@@ -29,6 +30,7 @@ export function listRowOf(row: MarkupRow): MarkupListRow {
     createdAt: timeOf(row.created),
     modifiedAt: timeOf(row.modified),
     status: row.status,
+    ownStatuses: ownStatusKeys(row),
     colour: row.color.toLowerCase(),
     subject: row.subject,
     contents: row.contents,

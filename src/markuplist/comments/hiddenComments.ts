@@ -1,6 +1,7 @@
 import { hasAddedMarkups, leftOutIdsOrAll } from "@app/model/measuring/rules/leftOutMarkups";
 import { appStore } from "@app/state/app-store/appStore";
-import { onOtherDrawing } from "@app/state/drawing/front";
+import type { Drawing } from "@app/state/drawing/drawing";
+import { onFrontChange, onOtherDrawing } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { hiddenMarkupHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { commentPanelStore, setCommentFilter, setHideAll } from "./commentPanelStore";
@@ -12,6 +13,10 @@ export function watchHiddenComments(): () => void {
   let { hideAll, filter } = commentPanelStore.get();
   /** The ids that are hidden on the sheets of the drawing in front; null while that isn't known. */
   let applied: string | null = null;
+  /** The rows of drawings that were left while all their markups were hidden: these stay hidden there. */
+  const hiddenIn = new WeakMap<Drawing, typeof markups>();
+  /** The rows of such a drawing that has come back, until they are made anew. */
+  let awaited: typeof markups = [];
 
   const apply = () => {
     const ids = filter.hideOnSheet ? leftOutByFilter(markups, filter) : new Set<string>();
@@ -26,14 +31,24 @@ export function watchHiddenComments(): () => void {
     onOtherDrawing(() => {
       if (commentPanelStore.get().filter.hideOnSheet) setCommentFilter({ hideOnSheet: false });
     }),
+    onFrontChange(({ drawing, before }) => {
+      if (before && hideAll) hiddenIn.set(before, markups);
+      else if (before) hiddenIn.delete(before);
+      awaited = (drawing && hiddenIn.get(drawing)) ?? [];
+      if (awaited.length === 0 || hasAddedMarkups(awaited, markups)) return;
+      markups = awaited;
+      setHideAll(true);
+    }),
     appStore.subscribe(() => {
       const now = appStore.get();
-      if (now.markups === markups && now.doc === doc) return;
+      const rows = now.markups.length > 0 ? now.markups : awaited;
+      if (rows === markups && now.doc === doc) return;
       const wasReady = doc.phase === "ready";
       const before = markups;
-      ({ markups, doc } = now);
+      markups = rows;
+      doc = now.doc;
       const isReady = doc.phase === "ready";
-      // A drawing that comes to the front shows all its markups at first.
+      // The engine shows all markups of a drawing that comes to the front.
       if (!isReady) applied = null;
       const showsNew = wasReady && isReady && hasAddedMarkups(before, markups);
       if (hideAll && (!isReady || showsNew)) setHideAll(false);

@@ -1,7 +1,7 @@
 import { twoPlaces } from "@app/model/measuring/quantity-units/quantityTexts";
-import type { LegendTable } from "@quorvel/annotations/model/data-records/legendTable";
+import { LEGEND_TABLE_LIMITS, type LegendTable } from "@quorvel/annotations/model/data-records/legendTable";
 import type { RichTextRun } from "@quorvel/annotations/rich-text/runs/richTextRun";
-import type { LegendRow } from "./legendRows";
+import type { LegendQuantity, LegendRow } from "./legendRows";
 import { type LegendColumn, type LegendSettings, legendColumnLabels, shownColumns } from "./legendSettings";
 
 const MAX_ROWS = 40;
@@ -22,7 +22,7 @@ export function legendTable(rows: readonly LegendRow[], settings: LegendSettings
     align: ["l", ...columns.map(() => "r")],
     rows: rows.slice(0, MAX_ROWS).map((row) => ({
       symbol: row.symbol,
-      cells: [row.name, ...columns.map((column) => cellText(row, column))],
+      cells: [row.name.slice(0, LEGEND_TABLE_LIMITS.cell), ...columns.map((column) => cellText(row, column))],
     })),
     note: noteText(rows),
   };
@@ -38,12 +38,16 @@ function cellText(row: LegendRow, column: LegendColumn): string {
     case "count":
       return String(row.count);
     case "length":
-      return row.dimension === "Length" ? quantityText(row) : "";
+      return row.dimension === "Length" ? quantityText(row) : standsForText(row.length);
     case "area":
-      return row.dimension === "Area" || row.dimension === "Volume" ? quantityText(row) : "";
+      return row.dimension === "Area" || row.dimension === "Volume" ? quantityText(row) : standsForText(row.area);
     case "total":
       return quantityText(row) || String(row.count);
   }
+}
+
+function standsForText(quantity: LegendQuantity | undefined): string {
+  return quantity ? `${twoPlaces(quantity.value)} ${quantity.unit}` : "";
 }
 
 function quantityText({ dimension, count, value, unit }: LegendRow): string {
@@ -79,8 +83,9 @@ function withLineFeed(line: readonly RichTextRun[]): RichTextRun[] {
 
 /** A short text that changes when what the legend shows does. */
 export function legendHash(rows: readonly LegendRow[], { columns, sort }: LegendSettings): string {
-  const shown = rows.map(({ key, count, value, colour, glyph, symbol }) => {
-    return `${key}|${count}|${value.toFixed(2)}|${colour}|${glyph}|${JSON.stringify(symbol)};`;
+  const shown = rows.map(({ key, count, value, length, area, colour, glyph, symbol }) => {
+    const each = [length, area].map(standsForText).join("");
+    return `${key}|${count}|${value.toFixed(2)}|${colour}|${glyph}|${JSON.stringify(symbol)}${each};`;
   });
   let hash = 5381;
   for (const character of `${JSON.stringify([columns, sort])}${shown.join("")}`.split("")) {

@@ -1,3 +1,4 @@
+import { otherDrawingsOfSet } from "@app/commands/drawing-set/open-set/openSet";
 import { appStore } from "@app/state/app-store/appStore";
 import { engineInFront, storeInFront } from "@app/state/engine-access/adapterAccess";
 import { rectAbout } from "@quorvel/annotations/geometry/bounds/boxKinds";
@@ -18,6 +19,7 @@ import type { AnnotationStore } from "@quorvel/annotations/model/store/annotatio
 import type { Rect, Size } from "@quorvel/core/geometry/geometry";
 import { degToRad } from "@quorvel/core/geometry/numbers";
 import { addPoints, rotatePoint } from "@quorvel/core/geometry/point";
+import { moveRect, rectContainsRect, rectsOverlap, transformRect } from "@quorvel/core/geometry/rect";
 import { legendHash, legendTable, legendText } from "./legendContents";
 import { type LegendRow, legendName, legendRows } from "./legendRows";
 import { type LegendSettings, readLegendSettings, writeLegendSettings } from "./legendSettings";
@@ -25,6 +27,8 @@ import { legendSources } from "./legendSources";
 
 /** Between a new legend and the edges of its page. */
 const PAGE_MARGIN = 36;
+/** Between legends that find no room beside each other. */
+const STEP = 12;
 const DEFAULT_PAGE: Rect = { x1: 0, y1: 0, x2: 595, y2: 842 };
 /** What a person chooses: it can be undone, and others in a session are told. */
 const CHOSEN = { source: "legend" } as const;
@@ -32,6 +36,19 @@ const CHOSEN = { source: "legend" } as const;
 const FOLLOWING = { ...CHOSEN, origin: "remote" } as const;
 
 type LegendMarkup = StampMarkup | FreeTextMarkup;
+
+/** By the ids of legends: how many drawings of the set nobody had opened yet when the legend was written here. */
+const unknownWhenWritten = new Map<string, number>();
+
+/** Whether a legend of the whole set, written anew, would keep the rows of all its drawings. */
+export function isSetKnownFor(legend: string): boolean {
+  const others = otherDrawingsOfSet();
+  return others !== null && others.unknown <= (unknownWhenWritten.get(legend) ?? 0);
+}
+
+function noteWritten(legend: string): void {
+  unknownWhenWritten.set(legend, otherDrawingsOfSet()?.unknown ?? 0);
+}
 
 export interface LegendEntry {
   readonly markup: LegendMarkup;
@@ -89,15 +106,34 @@ export function placeLegend(settings: LegendSettings): string | null {
   const { width, height } = legendTableLayout(contents.table);
   const sheet = adapter.readerSpace(settings.page);
   const page = sheet ? { x1: 0, y1: 0, x2: sheet.width, y2: sheet.height } : DEFAULT_PAGE;
+  const others = legendEntries().flatMap(({ markup }) => {
+    if (markup.page !== settings.page - 1) return [];
+    return sheet ? transformRect(sheet.fromPage, markup.rect) : markup.rect;
+  });
   const legend = createAnnotation("stamp", {
     ...newLegendFields(contents.text),
-    ...legendTablePlacement(page, 0, width, height, PAGE_MARGIN),
+    ...legendTablePlacement(roomBeside(others, page, { width, height }), 0, width, height, PAGE_MARGIN),
     page: settings.page - 1,
     author: appStore.get().author.trim() || null,
     data: legendData(settings, contents),
   });
   store.add(sheet ? markupOnSheet(legend, sheet) : legend, CHOSEN);
+  noteWritten(legend.id);
   return legend.id;
+}
+
+/** The part of the page in whose upper left corner a legend hides no other: beside them, else below. */
+function roomBeside(legends: readonly Rect[], page: Rect, { width, height }: Size): Rect {
+  for (const y2 of [page.y2, ...legends.map(({ y1 }) => y1).sort((a, b) => b - a)]) {
+    for (const x1 of [page.x1, ...legends.map(({ x2 }) => x2).sort((a, b) => a - b)]) {
+      const [left, top] = [x1 + PAGE_MARGIN, y2 - PAGE_MARGIN];
+      const box = { x1: left, y1: top - height, x2: left + width, y2: top };
+      if (rectContainsRect(page, box) && !legends.some((legend) => rectsOverlap(legend, box)))
+        return { ...page, x1, y2 };
+    }
+  }
+  const step = legends.length * STEP;
+  return moveRect(page, step, -step);
 }
 
 function newLegendFields(contents: string) {
@@ -123,6 +159,7 @@ export function refreshLegend(id: string, change: Partial<LegendSettings> = {}):
   if (markup.type === "stamp") {
     const { text } = contents;
     store.update(id, { contents: text, box: resizedBox(markup, size), data }, isChosen ? CHOSEN : FOLLOWING);
+    noteWritten(id);
   } else replaceTextLegend(store, markup, { ...newLegendFields(contents.text), data, ...size });
   return true;
 }

@@ -52,6 +52,21 @@ describe("legend rows", () => {
     ]);
   });
 
+  test("tell what the counted things stand for", () => {
+    const drops = (total: number, unit: "m" | "cm") =>
+      markup("Drop", undefined, { measurement: { kind: "count", value: 5, unit: "ea", length: { total, unit } } });
+    const [, row] = legendText(legendRows([drops(12.5, "m"), drops(250, "cm")], settings), settings).text.split("\n");
+    expect(row?.split(/ {2,}/)).toEqual(["o Drop", "10", "15.0 m", "10 ea"]);
+  });
+
+  test("keep names apart that differ only at their ends", () => {
+    const cables = ["lighting", "sockets"].map((use) => markup(`Cable NYM-J 3x2.5 mm2 ${use}`, ["length", 2, "m"]));
+    expect(legendRows(cables, settings).map(({ name, value }) => [name, value])).toEqual([
+      ["Cable NYM-J 3x2.5 mm2 lighting", 2],
+      ["Cable NYM-J 3x2.5 mm2 sockets", 2],
+    ]);
+  });
+
   test("count a run over several sheets once, with its whole length", () => {
     const part = (id: string, order: number) =>
       markup("Pipe", ["length", 5, "m"], { kind: "length", run: { id, order }, page: order });
@@ -80,6 +95,8 @@ describe("legend rows", () => {
     const doors = ["Door", "door "].map((name) => markup(name, ["count", 1, "ea"]));
     const names = (rows: typeof doors) => legendRows(rows, chosen).map(({ name }) => name);
     expect([names(doors), names(doors.slice(1))]).toEqual([[], []]);
+    const long = [markup("Cable NYM-J 3x2.5 mm2 lighting")];
+    expect(legendRows(long, { ...settings, off: ["Cable NYM-J 3x2.5 mm2 |Markup|"] })).toEqual([]);
   });
 
   test("keep a total beside a markup that can't be measured, and apart from other units", () => {
@@ -145,7 +162,7 @@ test("settings are stored as text, and cleaned when they are read", () => {
   const text = '{"scope":"set","page":3,"columns":["total","count"],"sort":"total","off":["a"],"hash":"x1"}';
   const read = readLegendSettings(text)!;
   expect(writeLegendSettings(read, "x1")).toBe(text);
-  const off = Array.from({ length: 700 }, (_, place) => `Subject number ${place}|Length|m`);
+  const off = Array.from({ length: 700 }, (_, place) => `${"Subject".repeat(14)} number ${place}|Length|m`);
   expect(readLegendSettings(writeLegendSettings({ ...read, off }, "x1"))).toMatchObject({ off: off.slice(0, 500) });
   const damaged = {
     scope: "x",
@@ -161,5 +178,5 @@ test("settings are stored as text, and cleaned when they are read", () => {
     hash: "y".repeat(20),
   });
   expect(readLegendSettings({})).toEqual(DEFAULT_LEGEND_SETTINGS);
-  expect(["{", "[]", `{}${" ".repeat(20_000)}`, null].map(readLegendSettings)).toEqual([null, null, null, null]);
+  expect(["{", "[]", `{}${" ".repeat(100_000)}`, null].map(readLegendSettings)).toEqual([null, null, null, null]);
 });

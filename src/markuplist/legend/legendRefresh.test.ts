@@ -1,11 +1,14 @@
+import { drawingSetStore, SetMember } from "@app/commands/drawing-set/open-set/openSet";
 import type { MarkupRow } from "@app/model/markupRow";
 import { appStore } from "@app/state/app-store/appStore";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { boxCorners } from "@quorvel/annotations/geometry/paths/clouds";
 import { createAnnotation, makeReply } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { BLACK } from "@quorvel/core/geometry/colour";
+import { rectContainsRect, rectsOverlap } from "@quorvel/core/geometry/rect";
 import { makeScale } from "@quorvel/measure/scales/scale";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { legendEntries, legendEntry, placeLegend, refreshLegend } from "./legendMarkups";
@@ -55,10 +58,39 @@ test("a legend follows the markups, and is left alone while it shows the same", 
   expect(origins).toEqual(["remote", "user"]); // only what a person chose can be undone, and is told to others
 });
 
+test("legends hide none that are there already", () => {
+  const legends = Array.from({ length: 12 }, () => store.get(placeLegend(DEFAULT_LEGEND_SETTINGS)!)!.rect);
+  const page = { x1: 0, y1: 0, x2: 595, y2: 842 };
+  expect(legends.filter((legend) => !rectContainsRect(page, legend))).toEqual([]);
+  expect(legends.flatMap((legend, at) => legends.slice(0, at).filter((other) => rectsOverlap(legend, other)))).toEqual(
+    [],
+  );
+  placeLegend({ ...DEFAULT_LEGEND_SETTINGS, page: 2 });
+  expect(store.all().at(-1)!.rect).toEqual(legends[0]);
+});
+
 test("a legend of a whole set keeps the rows of drawings that aren't open", () => {
   const id = placeLegend({ ...DEFAULT_LEGEND_SETTINGS, scope: "set" })!;
   list(door("c", "Window"));
   expect([refreshAllLegends(), textOf(id)]).toEqual([0, expect.stringContaining("Door")]);
+});
+
+test("a legend of a set follows while as many of its drawings are known as when it was placed", () => {
+  const openSet = (unopened: number) => {
+    const members = Array.from({ length: unopened + 1 }, () => new SetMember(null));
+    members[0]!.tabId = "front";
+    drawingSetStore.set({ members });
+  };
+  viewerStore.set({ tabs: { tabs: [], active: "front" } });
+  openSet(16);
+  const id = placeLegend({ ...DEFAULT_LEGEND_SETTINGS, scope: "set" })!;
+  list(door("a"), door("b"));
+  expect([refreshAllLegends(), textOf(id)]).toEqual([1, expect.stringMatching(/Door +2 /)]);
+  openSet(17);
+  list(door("a"));
+  expect([refreshAllLegends(), textOf(id)]).toEqual([0, expect.stringMatching(/Door +2 /)]);
+  drawingSetStore.set({ members: [] });
+  viewerStore.set({ tabs: { tabs: [], active: null } });
 });
 
 test("a list that doesn't hold the legend belongs to another drawing", () => {

@@ -1,20 +1,18 @@
-import { otherDrawingsOfSet } from "@app/commands/drawing-set/open-set/openSet";
 import { appStore } from "@app/state/app-store/appStore";
-import { legendEntries, refreshLegend } from "./legendMarkups";
+import { isSetKnownFor, legendEntries, refreshLegend } from "./legendMarkups";
 
 /** A burst of changes, a drag say, writes each legend once. */
 const QUIET_MS = 200;
 
 /**
  * Brings the legends of the drawing in front up to date, and gives how many were written. One that lists a whole set stays
- * as it is while not all drawings of the set are known: it would lose their rows.
+ * as it is while fewer drawings of the set are known than when it was written: it would lose their rows.
  */
 export function refreshAllLegends(): number {
   const listed = new Set(appStore.get().markups.map(({ id }) => id));
   // While a drawing is still being read the list may be that of the one before, and a legend must not show it.
-  const isSetKnown = otherDrawingsOfSet()?.unknown === 0;
   const followed = legendEntries().filter(({ markup, settings }) => {
-    return listed.has(markup.id) && (settings.scope !== "set" || isSetKnown);
+    return listed.has(markup.id) && (settings.scope !== "set" || isSetKnownFor(markup.id));
   });
   const ids = followed.map(({ markup }) => markup.id);
   return ids.filter((id) => refreshLegend(id)).length;

@@ -5,12 +5,13 @@ import type { LegendSymbol } from "@quorvel/annotations/model/data-records/legen
 import { MARKUP_TYPE_NAMES, type MarkupKind } from "@quorvel/annotations/model/markupRecord";
 import { compareNaturally } from "@quorvel/core/compareNaturally";
 import { groupBy } from "@quorvel/core/groupBy";
+import { unitLabel } from "@quorvel/measure/units/units";
 import type { LegendSettings } from "./legendSettings";
 import { type LegendLook, legendColour, legendGlyph, legendSymbol } from "./legendSymbol";
 
 /** What a legend reads of the rows of the markup list. */
 export interface LegendSource extends LegendLook, Pick<MarkupRow, "subject" | "page" | "layerHidden" | "run"> {
-  readonly measurement?: Pick<NonNullable<MarkupRow["measurement"]>, "kind" | "value" | "unit">;
+  readonly measurement?: Pick<NonNullable<MarkupRow["measurement"]>, "kind" | "value" | "unit" | "length" | "area">;
 }
 
 export interface LegendRow {
@@ -27,17 +28,28 @@ export interface LegendRow {
   readonly count: number;
   /** The sum in the row's unit. */
   readonly value: number;
+  /** What the counted things stand for, as the drops to sockets. */
+  readonly length?: LegendQuantity;
+  readonly area?: LegendQuantity;
   /** How many spellings of the name and the unit were merged, when there were several. */
   readonly joined?: number;
   /** Why the name has more rows than this one. */
   readonly reason?: "different kind" | "different unit";
 }
 
+export interface LegendQuantity {
+  readonly value: number;
+  readonly unit: string;
+}
+
 /** The name and the subject of a legend's markup. */
 export const legendName = "Markup legend";
 /** What the application itself writes on sheets beside the markups that people list. */
 const NOT_LISTED: ReadonlySet<string> = new Set(["Space label", "Matchline"]);
-const MAX_NAME_LENGTH = 22;
+/** The settings, which name the rows that are switched off, keep no longer ones. */
+const MAX_NAME_LENGTH = 100;
+/** Older legends name the rows that are switched off by no more characters. */
+const FORMER_NAME_LENGTH = 22;
 
 /** Legends are stamps; older ones are free texts. */
 export function isLegend({ kind, subject }: Pick<MarkupRow, "kind" | "subject">): boolean {
@@ -54,13 +66,17 @@ export function isRowOff(off: readonly string[], key: string): boolean {
   return off.some((other) => isSameRow(other, key));
 }
 
-export function isSameRow(a: string, b: string): boolean {
-  return a === b || groupOfKey(a) === groupOfKey(b);
+/** `off` is the key of a row that was switched off. */
+export function isSameRow(off: string, key: string): boolean {
+  if (off === key) return true;
+  const [known, row] = [partsOfKey(off), partsOfKey(key)];
+  const isCut = known.name.length === FORMER_NAME_LENGTH;
+  return rowGroup(known) === rowGroup(isCut ? { ...row, name: row.name.slice(0, FORMER_NAME_LENGTH) } : row);
 }
 
-function groupOfKey(key: string): string {
+function partsOfKey(key: string): Pick<LegendRow, "name" | "dimension" | "unit"> {
   const [unit = "", dimension = "", ...name] = key.split("|").reverse();
-  return rowGroup({ name: name.reverse().join("|"), dimension, unit });
+  return { name: name.reverse().join("|"), dimension, unit };
 }
 
 /** Rows with the same one are the same row of a legend. */
@@ -98,6 +114,8 @@ interface Group {
   readonly first: LegendItem;
   count: number;
   value: number;
+  length?: LegendQuantity;
+  area?: LegendQuantity;
   readonly spellings: Set<string>;
   /** The ids of the runs over several sheets that are counted already. */
   readonly runs: Set<string>;
@@ -127,11 +145,17 @@ function kindName(kind: MarkupKind): string {
 }
 
 function addToGroup(group: Group, item: LegendItem): void {
-  const { run } = item.source;
+  const { run, measurement: { length, area } = {} } = item.source;
   if (!run || !group.runs.has(run.id)) group.count += item.count;
   if (run) group.runs.add(run.id);
   group.value += item.value * (unitRatio(item.unit, group.first.unit) ?? 1);
+  if (length) group.length = sumWith(group.length, length.total, unitLabel(length.unit, "length"));
+  if (area) group.area = sumWith(group.area, area.total, unitLabel(area.unit, "area"));
   group.spellings.add(spelling(item));
+}
+
+function sumWith({ value, unit }: LegendQuantity = { value: 0, unit: "" }, added: number, addedUnit: string) {
+  return { value: value + added * (unitRatio(addedUnit, unit) ?? 1), unit: unit || addedUnit };
 }
 
 function spelling({ name, unit }: LegendItem): string {
@@ -139,7 +163,10 @@ function spelling({ name, unit }: LegendItem): string {
 }
 
 /** The dimension of every row of a name. */
-function legendRow({ first, count, value, spellings }: Group, byName: ReadonlyMap<string, Group[]>): LegendRow {
+function legendRow(
+  { first, count, value, length, area, spellings }: Group,
+  byName: ReadonlyMap<string, Group[]>,
+): LegendRow {
   const { source, name, dimension, unit } = first;
   const sameName = byName.get(groupKey(name)) ?? [];
   const isOtherKind = sameName.some((other) => other.first.dimension !== dimension);
@@ -153,6 +180,8 @@ function legendRow({ first, count, value, spellings }: Group, byName: ReadonlyMa
     unit,
     count,
     value,
+    ...(length && { length }),
+    ...(area && { area }),
     ...(spellings.size > 1 && { joined: spellings.size }),
     ...(sameName.length > 1 && { reason: isOtherKind ? "different kind" : "different unit" }),
   };

@@ -27,7 +27,7 @@ export const DEFAULT_LEGEND_SETTINGS: LegendSettings = Object.freeze({
   hash: "",
 });
 
-const LIMITS = { text: 20_000, page: 100_000, off: 500, rowKey: 120, hash: 20 } as const;
+const LIMITS = { text: 100_000, page: 100_000, off: 500, rowKey: 120, hash: 20 } as const;
 
 /** Reads what a legend markup keeps; null for a value that holds no settings. */
 export function readLegendSettings(stored: unknown): LegendSettings | null {

@@ -10,6 +10,7 @@ import { appStore } from "@app/state/app-store/appStore";
 import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { countAreaTotal, countLengthTotal } from "@quorvel/annotations/model/quantities/countSummary";
 import { markupQuantity } from "@quorvel/annotations/model/quantities/markupQuantity";
 import { cubicUnitLabel } from "@quorvel/annotations/model/quantities/quantityLabels";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
@@ -79,7 +80,12 @@ export function legendSourceOf(markup: Annotation, store: AnnotationStore): Lege
 }
 
 function countOf(markers: readonly Annotation[]): LegendSource["measurement"] {
-  return { kind: "count", value: markers.filter(isCountMarker).length, unit: "ea" };
+  const [length, area] = [countLengthTotal(markers), countAreaTotal(markers)];
+  return {
+    ...{ kind: "count", value: markers.filter(isCountMarker).length, unit: "ea" },
+    ...(length.bearing > 0 && { length: { total: length.total, unit: length.unit } }),
+    ...(area.bearing > 0 && { area: { total: area.total, unit: area.unit } }),
+  };
 }
 
 function measurementOf(markup: Annotation): LegendSource["measurement"] | null {

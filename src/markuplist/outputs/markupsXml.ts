@@ -1,5 +1,6 @@
 import { drawingBaseName, keepFile } from "@app/drawings/exporting/downloads";
-import { hiddenLeftOutText, recordsOnceRead } from "@app/drawings/exporting/hiddenMarkups";
+import { recordsOnceRead } from "@app/drawings/exporting/hiddenMarkups";
+import { contentsText } from "@app/drawings/exporting/summaries";
 import type { MarkupMeasurement, MarkupRow } from "@app/model/markupRow";
 import { groupTextsOf } from "@app/model/measuring/csvExport";
 import { withMeasuredMembers } from "@app/model/measuring/rules/totals";
@@ -24,9 +25,10 @@ async function saveMarkupsXml(): Promise<void> {
   if (sessionRefuses("saveCopy")) return;
   const drawing = frontDrawing();
   const { records, left } = await recordsOnceRead();
-  const xml = markupsXml(withMeasuredMembers(records), appStore.get().doc.name);
+  const rows = withMeasuredMembers(records);
+  const xml = markupsXml(rows, appStore.get().doc.name);
   if (!(await keepFile(xml, `${drawingBaseName()} markups.xml`, XML_TYPE, drawing))) return;
-  showToast(`Markups saved as XML.${left > 0 ? ` ${hiddenLeftOutText(left)}` : ""}`);
+  showToast(`Markups saved as XML.${contentsText(rows, left)}`);
 }
 
 export function markupsXml(markups: readonly MarkupRow[], drawingName: string, time = new Date()): string {

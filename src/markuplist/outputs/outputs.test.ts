@@ -1,11 +1,17 @@
 import { spawnSync } from "node:child_process";
+import { contentsText, reportRows } from "@app/drawings/exporting/summaries";
+import { EMPTY_COLUMN_STORE } from "@app/model/custom-columns/columnCleaning";
+import type { CustomColumn } from "@app/model/custom-columns/columnTypes";
 import type { MarkupMeasurement } from "@app/model/markupRow";
 import type { MeasurementTotalRow } from "@app/model/measuring/rules/totals";
+import { columnDefsStore } from "@app/state/panel-stores/columnDefs";
 import { parseXml } from "@quorvel/core/guardedXml";
 import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
 import { loadPdfAsIs, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
+import { setCommentFilter } from "../comments/commentPanelStore";
 import { testRow } from "../table-model/testRow";
+import { offerFilterCount } from "./filteredOut";
 import { markupsXml } from "./markupsXml";
 import { layoutSummaryRows } from "./summaryLayout";
 import { summaryReportPages } from "./summaryPages";
@@ -54,6 +60,38 @@ ok</comment>
   expect(parseXml(xml).name).toBe("markups");
 });
 
+test("people are told that a file also holds what a filter hides from them", () => {
+  offerFilterCount();
+  const records = ["Door", "Wall", "Roof"].map((subject) => testRow(subject, { contents: subject }));
+  expect(contentsText(records, 0)).toBe("");
+  setCommentFilter({ text: "Door" });
+  expect(contentsText(records, 1)).toBe(
+    " It has all 3 markups, also the 2 that a filter hides. 1 hidden markup left out.",
+  );
+  setCommentFilter({ text: "" });
+});
+
+test("a report tells what people filled in under columns of their own", () => {
+  const columns: CustomColumn[] = [
+    { id: "t", name: "Discipline", type: "text" },
+    { id: "d", name: "Done", type: "checkmark" },
+    { id: "c", name: "Cost", type: "formula", formula: "{Measured} * 2" },
+  ];
+  columnDefsStore.set({ defs: { columns, constants: [], filters: [] } });
+  const measurement: MarkupMeasurement = { kind: "length", value: 3, unit: "m", display: "", scale: "" };
+  const rows = [
+    testRow("a", { contents: "Ask", columns: { t: "Electrical", d: true } }),
+    testRow("b", { columns: { d: false }, measurement, measuredMembers: [testRow("m", { columns: { t: "Fire" } })] }),
+    testRow("c", { contents: "Ask" }),
+  ];
+  expect(reportRows(rows).map(({ contents }) => contents)).toEqual([
+    "Ask; Discipline: Electrical; Done: Yes",
+    "Cost: 6; Discipline: Fire",
+    "Ask",
+  ]);
+  columnDefsStore.set({ defs: EMPTY_COLUMN_STORE });
+});
+
 const total = (subject: string, more: Partial<MeasurementTotalRow> = {}): MeasurementTotalRow => ({
   ...{ subject, measureLabel: "Length", scale: "1:50", unit: "m", count: 2, total: 1250.5 },
   ...more,
@@ -76,17 +114,18 @@ test.skipIf(!hasPdftotext)("the totals come as pages of the last one's size", as
   const part = { scale: "1:50", unit: "m", count: 1, total: 1, converted: 1, share: 0.5 };
   const rows = [
     total("Wall \u03b4", { parts: [part, part], reason: "different unit" }),
-    total("Door", { measureLabel: "Count", scale: "", unit: "ea", total: 18 }),
+    total("Door", { measureLabel: "Count", scale: "", unit: "ea", total: 18, length: 45, lengthUnit: "m" }),
   ];
   const { bytes, pages, map } = await summaryReportPages(drawing, rows, "Plan");
   expect([pages, map.newToOld]).toEqual([1, [0, 1, null]]);
   const { stdout } = spawnSync("pdftotext", ["-layout", "-f", "3", "-", "-"], { input: bytes });
   const lines = stdout.toString().split(/[\n\f]/);
-  expect(lines.map((line) => line.trim().replace(/ {2,}/g, "|")).filter(Boolean)).toEqual([
+  expect(lines.map((line) => line.trim().replaceAll("\u00a0", " ").replace(/ {2,}/g, "|")).filter(Boolean)).toEqual([
     "Plan - markups summary",
     "Subject|Measurement|Scale|Items|Total",
     "Wall ? (separate row: different unit)|Length|from 2 groups|2|1,250.50 m",
-    "Door|Count|None|2|18 ea",
+    "Door|Count|None|2|18 ea,",
+    "Length 45.0 m",
     "Quorvel PDF - summary page 1 of 1",
   ]);
   const last = (await loadPdfAsIs(bytes)).getPage(2);

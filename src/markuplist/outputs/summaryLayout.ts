@@ -1,7 +1,7 @@
 import { fromGroupsText, type MeasurementTotalRow } from "@app/model/measuring/rules/totals";
 import { cutText, type TextWidth, wrapCellText } from "@quorvel/convert/summary/reportTexts";
 import type { Size } from "@quorvel/core/geometry/geometry";
-import { summaryTotalText } from "../table-model/totalTexts";
+import { extraTotalTexts, summaryTotalText } from "../table-model/totalTexts";
 
 /** Where the totals stand on their pages. All sizes are in points. */
 
@@ -68,6 +68,10 @@ export function layoutSummaryRows(
   return { sheets, leftOut: Math.max(0, totals.length - MAX_SUMMARY_ROWS) };
 }
 
+function unbroken(text: string): string {
+  return text.replaceAll(" ", "\u00a0");
+}
+
 export function cellTexts(total: MeasurementTotalRow): string[] {
   const { subject, measureLabel, scale, count, reason } = total;
   return [
@@ -75,6 +79,6 @@ export function cellTexts(total: MeasurementTotalRow): string[] {
     measureLabel,
     fromGroupsText(total) || scale || "None",
     String(count),
-    summaryTotalText(total, measureLabel),
+    [summaryTotalText(total, measureLabel), ...extraTotalTexts(total).map(unbroken)].join(", "),
   ];
 }

@@ -1,7 +1,7 @@
 import { COLUMN_LIMITS, type ColumnCondition } from "@app/model/custom-columns/columnTypes";
 import { recordByKey } from "@app/model/custom-columns/columnValues";
 import { keptSetting, keptText } from "@app/model/keptSetting";
-import { REVIEW_STATUSES } from "@quorvel/annotations/model/markupRecord";
+import { filterStatus } from "@app/model/review-statuses/filterStatuses";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import {
@@ -92,7 +92,7 @@ function readFilter(value: unknown): TableFilter {
   );
   return {
     query: typeof query === "string" ? query : "",
-    statuses: Array.isArray(statuses) ? REVIEW_STATUSES.filter((status) => statuses.includes(status)) : [],
+    statuses: Array.isArray(statuses) ? statuses.filter((status) => filterStatus(status) !== null) : [],
     columns: Object.fromEntries(texts),
     measuredOnly: measuredOnly === true,
     withinDays: typeof withinDays === "number" && withinDays > 0 ? withinDays : null,

@@ -3,14 +3,14 @@ import type { ColumnCondition, ColumnStore, CustomColumn } from "@app/model/cust
 import { columnValueIn } from "@app/model/custom-columns/columnValues";
 import { columnCellText } from "@app/model/custom-columns/formula/cellText";
 import type { MarkupRow } from "@app/model/markupRow";
-import type { ReviewStatus } from "@quorvel/annotations/model/markupRecord";
+import { ownStatusKeys } from "@app/model/review-statuses/filterStatuses";
 import { isListColumnId, type ListColumnId, listCellText, searchTextOf, shownDate } from "./listColumns";
 
 export interface TableFilter {
   /** Searched in everything that a markup says. */
   readonly query: string;
-  /** Empty for all. */
-  readonly statuses: readonly ReviewStatus[];
+  /** As `filterStatus` reads them; empty for all. */
+  readonly statuses: readonly string[];
   /** The texts under the headings. */
   readonly columns: { readonly [column in ListColumnId]?: string };
   readonly measuredOnly: boolean;
@@ -54,7 +54,8 @@ export function listRowTest(filter: TableFilter, customFilters: CustomFilters, d
 
 function builtInTests({ query, statuses, columns, measuredOnly, withinDays, dateField }: TableFilter, now: number) {
   const tests: RowTest[] = [];
-  if (statuses.length > 0) tests.push(({ status }) => statuses.includes(status));
+  if (statuses.length > 0)
+    tests.push((row) => [row.status, ...ownStatusKeys(row)].some((status) => statuses.includes(status)));
   if (measuredOnly) tests.push(({ measurement }) => measurement !== undefined);
   if (withinDays !== null) {
     const earliest = now - withinDays * DAY_MS;

@@ -75,7 +75,11 @@ describe("what is shown", () => {
       contents: "noted words",
       columns: { rate: 20, due: "2026-02-30" },
     }),
-    testRow("c", { status: "accepted", page: 2, created: "", modified: "", columns: { due: "2026-03-01" } }),
+    testRow("c", {
+      status: "accepted",
+      customStatus: [{ set: "Fire", setName: "Fire check", value: "Deficient" }],
+      ...{ page: 2, created: "", modified: "", columns: { due: "2026-03-01" } },
+    }),
   ];
   test.each([
     [{ query: " council " }, "a"],
@@ -83,6 +87,7 @@ describe("what is shown", () => {
     [{ columns: { date: "2026-03-12" } }, "a"],
     [{ columns: { comment: "noted" } }, "b"],
     [{ statuses: ["accepted"], columns: { page: " " } }, "c"],
+    [{ statuses: ['["Fire","Deficient"]'] }, "c"],
     [{ measuredOnly: true }, "b"],
     [{ withinDays: 1 }, "c"],
   ] as const)("with the filter %j", (filter, expected) => {
@@ -143,11 +148,11 @@ describe("what the browser keeps", () => {
   });
 
   test("is cleaned when something else wrote it", () => {
-    const text = `{"sort":{"column":"x","direction":"desc"},"filter":{"statuses":["open","no"],"withinDays":-1,"columns":{"page":1}},
+    const text = `{"sort":{"column":"x","direction":"desc"},"filter":{"statuses":["open","no",["open"],"[\\"Fire\\",\\"Deficient\\"]"],"withinDays":-1,"columns":{"page":1}},
       "custom":{"filters":{"a":{"text":5},"b":{"text":"t"}},"sort":{"id":7}}}`;
     expect(readListState(text)).toEqual({
       sort: { column: "page", direction: "desc" },
-      filter: { ...FIRST_LIST_STATE.filter, statuses: ["open"] },
+      filter: { ...FIRST_LIST_STATE.filter, statuses: ["open", '["Fire","Deficient"]'] },
       customFilters: new Map([["b", { text: "t" }]]),
       customSort: null,
     });

@@ -23,6 +23,7 @@ import { Button } from "@app/widgets/button/Button";
 import { CardHead } from "@app/widgets/Card";
 import { CheckRow, Choice } from "@app/widgets/field/choices";
 import { FieldRow } from "@app/widgets/field/FieldRow";
+import { Form } from "@app/widgets/field/Form";
 import { Notice } from "@app/widgets/notices";
 import { useEscape } from "@app/widgets/popup/escape";
 import { announceLive } from "@app/widgets/view-aids/announceLive";
@@ -33,7 +34,7 @@ import { type DrawingScale, metresPerPoint } from "@quorvel/measure/scales/drawi
 import { type DrawingUnit, formatFeetInchesFromMetres } from "@quorvel/measure/scales/lengthText";
 import { formatNumber } from "@quorvel/measure/units/format";
 import { metresPerUnit } from "@quorvel/measure/units/units";
-import { type FormEvent, useId, useState } from "react";
+import { useId, useState } from "react";
 import { createPortal } from "react-dom";
 import { CalibrationLine } from "../floating/CalibrationLine";
 import { FloatGrip } from "../floating/FloatSlot";
@@ -104,8 +105,7 @@ export function CalibrateCard() {
     setUnit(next);
     setBareUnit(next);
   };
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
+  const submit = () => {
     if (!calibration || !known?.metres || !scale) return;
     if (isChecking) {
       setCheck(checkCalibration(check, calibration, known.metres, viewport?.id));
@@ -125,7 +125,7 @@ export function CalibrateCard() {
     return shown ? lengthCaption(points * metresPerPoint(shown), unit, takesFractions) : "";
   };
   return (
-    <form
+    <Form
       id={formId}
       aria-label="Calibrate"
       onSubmit={submit}
@@ -195,7 +195,7 @@ export function CalibrateCard() {
           </>,
           room,
         )}
-    </form>
+    </Form>
   );
 }
 

@@ -7,6 +7,7 @@ import { Button } from "@app/widgets/button/Button";
 import { CardHead } from "@app/widgets/Card";
 import { Choice } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
+import { Form } from "@app/widgets/field/Form";
 import { useEscape } from "@app/widgets/popup/escape";
 import { useState } from "react";
 import { FloatGrip } from "../floating/FloatSlot";
@@ -31,10 +32,9 @@ export function ViewportForm({ page, box }: NonNullable<MeasureState["pendingVie
   const scale = choices.find((choice) => choice.label === label);
   useEscape(true, dropViewport);
   return (
-    <form
+    <Form
       aria-label="New viewport"
-      onSubmit={(event) => {
-        event.preventDefault();
+      onSubmit={() => {
         if (!scale || !addViewport(page, box, scale, name)) return;
         dropViewport();
         chooseTool("select");
@@ -70,7 +70,7 @@ export function ViewportForm({ page, box }: NonNullable<MeasureState["pendingVie
           </Button>
         </div>
       </div>
-    </form>
+    </Form>
   );
 }
 

@@ -1,4 +1,8 @@
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { ViewportSet } from "@quorvel/annotations/model/quantities/viewports";
 import { GeoRegion } from "@quorvel/measure/geo/regions/geoRegion";
+import { makeScale } from "@quorvel/measure/scales/scale";
 import { expect, test } from "vitest";
 import { formatPosition, geoMeasure, geoStore, readingAt, toggleDms } from "./geoStore";
 
@@ -7,6 +11,8 @@ test("a map gives positions and true sizes, but not beyond its edge", () => {
     ...{ bbox: [0, 0, 100, 100], gpts: [51, 0, 52, 0, 52, 1, 51, 1], lpts: [0, 0, 0, 1, 1, 1, 1, 0] },
     ...{ bounds: null, gcs: null, dcs: null, pcsm: null, name: "" },
   })!;
+  const viewports = new ViewportSet();
+  setCurrentAdapter(fakeAdapter({ currentTakeoff: () => ({ viewports }) as never }));
   geoStore.set({ regions: new Map([[2, [region]]]) });
   const reading = readingAt(2, 0, 50)!;
   expect(formatPosition(reading)).toBe("51.500000N 0.000000E");
@@ -24,4 +30,11 @@ test("a map gives positions and true sizes, but not beyond its edge", () => {
   expect(geoMeasure(2, [a, b, c], true)!.area).toBeGreaterThan(3.8e9);
   expect(geoMeasure(2, [a, b, { x: 101, y: 0 }], true)).toBeNull();
   expect(geoMeasure(2, Array(10_001).fill(a), false)).toBeNull();
+
+  // A part as large as the map round it, and a detail.
+  const [north, south] = [0.2, 0].map((share) => ({ x1: 0, y1: 100 * share, x2: 10, y2: 100 * share + 10 }));
+  const east = geoMeasure(2, [a, { x: 1, y: 0 }], false)!.length;
+  viewports.put({ id: "as the map", page: 2, name: "", box: north!, scale: makeScale(1, "pt", east, "m") });
+  viewports.put({ id: "detail", page: 2, name: "", box: south!, scale: makeScale(1, "mm", 50, "mm") });
+  expect([readingAt(2, 5, 25) !== null, readingAt(2, 5, 5), geoMeasure(2, [a, b], false)]).toEqual([true, null, null]);
 });

@@ -1,4 +1,6 @@
+import { scaleAlong } from "@app/adapter/measuring/page-scales/groundMaps";
 import { keptSetting } from "@app/model/keptSetting";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
 import type { Point } from "@quorvel/core/geometry/geometry";
@@ -6,6 +8,7 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import { geodesicArea, geodesicLength } from "@quorvel/measure/geo/regions/geodesic";
 import { type GeoPosition, type GeoRegion, regionAt } from "@quorvel/measure/geo/regions/geoRegion";
 import { formatLatLon, formatLatLonDms } from "@quorvel/measure/geo/regions/positionText";
+import { worldMetresPerPoint } from "@quorvel/measure/scales/scale";
 
 interface GeoState {
   /** Which parts of the drawing in front are maps. */
@@ -16,6 +19,8 @@ interface GeoState {
 
 const keptDms = keptSetting("quorvel-markup.positionsInDms", (stored) => stored === true);
 const MAX_MEASURED_POINTS = 10_000;
+/** By how much a scale that people measured may miss the map's own. */
+const SAME_SCALE = 0.02;
 
 /** The places on earth that the drawing in front shows. */
 export const geoStore = new Store<GeoState>({
@@ -40,7 +45,19 @@ export function formatPosition({ lat, lon }: Pick<GeoPosition, "lat" | "lon">, d
 
 /** Null where the page is no map. */
 export function readingAt(page: PageIndex, x: number, y: number): GeoPosition | null {
-  return regionAt(geoStore.get().regions.get(page) ?? [], x, y)?.at(x, y) ?? null;
+  return mapAt(page, { x, y })?.at(x, y) ?? null;
+}
+
+/** The map that a point lies on. A part with another scale than the map round it is a detail, which shows another place. */
+function mapAt(page: PageIndex, point: Point): GeoRegion | null {
+  const region = regionAt(geoStore.get().regions.get(page) ?? [], point.x, point.y);
+  const part = region && engineInFront().currentTakeoff()?.viewports.at(page, point);
+  if (!part) return region;
+  const beside = { x: point.x + 1, y: point.y };
+  const userUnit = engineInFront().readerSpace(page + 1)?.userUnit ?? 1;
+  const ground = scaleAlong(region, { points: [point, beside], isArea: false }, userUnit);
+  const ratio = ground ? worldMetresPerPoint(part.scale) / worldMetresPerPoint(ground) : Number.NaN;
+  return Math.abs(ratio - 1) < SAME_SCALE ? region : null;
 }
 
 export interface GroundMeasure {
@@ -53,7 +70,7 @@ export interface GroundMeasure {
 /** The true size on the ground; null unless one map holds all points. */
 export function geoMeasure(page: PageIndex, points: readonly Point[], closed: boolean): GroundMeasure | null {
   if (points.length === 0 || points.length > MAX_MEASURED_POINTS) return null;
-  const region = regionAt(geoStore.get().regions.get(page) ?? [], points[0]!.x, points[0]!.y);
+  const region = mapAt(page, points[0]!);
   if (!region) return null;
   const path: [number, number][] = [];
   for (const { x, y } of points) {

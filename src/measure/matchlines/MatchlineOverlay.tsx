@@ -1,6 +1,7 @@
 import "./matchlines.css";
+import { useAppStore } from "@app/state/app-store/useAppStore";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
-import { useMeasureStore } from "@app/state/panel-stores/hooks";
+import { useMeasureStore, usePagePanelStore } from "@app/state/panel-stores/hooks";
 import type { ContinueOffer, PagePoint } from "@app/state/panel-stores/measureStore";
 import { Button } from "@app/widgets/button/Button";
 import { useEscape } from "@app/widgets/popup/escape";
@@ -9,7 +10,7 @@ import type { Point } from "@quorvel/core/geometry/geometry";
 import { useEffect } from "react";
 import { useSheetPick } from "../floating/useSheetPick";
 import { continueRun, dropContinueOffer, followMouse } from "./continuing";
-import { addJoinPick, cancelJoinSheets, pickJoinPoint } from "./joinSheets";
+import { addJoinPick, cancelJoinSheets, pickJoinPoint, renumberMatchlines } from "./joinSheets";
 
 /** Markups have colours of their own, whatever the interface looks like. */
 const PICK_COLOUR = "#0a6cff";
@@ -27,6 +28,11 @@ export function MatchlineOverlay() {
   const picks = useMeasureStore(({ joinPick }) => joinPick);
   const offer = useMeasureStore(({ continueOffer }) => continueOffer);
   const mark = useMeasureStore(({ continueMark }) => continueMark);
+  const joins = useMeasureStore((state) => state.joins);
+  const facts = usePagePanelStore((state) => state.facts);
+  const markups = useAppStore((state) => state.markups);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: those of inserted pages come last
+  useEffect(() => renumberMatchlines(joins, facts), [joins, facts, markups]);
   return (
     <>
       {picks ? <JoinSheetsPrompt picks={picks} /> : offer && <ContinueRunPrompt offer={offer} />}

@@ -12,8 +12,10 @@ const MAX_FRAMES = 60;
 /** How far inside the view the point has to lie, in pixels. */
 const LEAST_MARGIN = 12;
 
+/** The length ends here: what is measured on other sheets isn't a part of it. */
 export function dropContinueOffer(): void {
   measureStore.set({ continueOffer: null });
+  engineInFront().endRun();
 }
 
 export function continueRun({ toPage, next }: ContinueOffer): void {

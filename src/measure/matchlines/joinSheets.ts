@@ -5,12 +5,12 @@ import { recordCustomSteps } from "@app/drawings/undo-timeline/timeline";
 import type { MatchlineJoin } from "@app/model/measuring/rules/matchlines";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
-import { noteChange } from "@app/state/drawing/changes";
+import { noteUndoable } from "@app/state/drawing/changes";
 import { frontDrawing } from "@app/state/drawing/front";
-import { callEngine, storeInFront } from "@app/state/engine-access/adapterAccess";
+import { callEngine, engineInFront, storeInFront } from "@app/state/engine-access/adapterAccess";
 import type { SheetName } from "@app/state/engine-access/operations/matchlines";
 import { measureStore, type PagePoint } from "@app/state/panel-stores/measureStore";
-import { pageLabelsOrNumbers, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { type KnownFacts, pageLabelsOrNumbers, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { pointDistance } from "@quorvel/core/geometry/point";
 
@@ -89,7 +89,7 @@ export function joinSheets([first, second, third, fourth]: FourPicks): void {
     );
     const setJoins = (change: (present: readonly MatchlineJoin[]) => readonly MatchlineJoin[]) => {
       measureStore.set({ joins: change(measureStore.get().joins), continueOffer: null, continueMark: null });
-      noteChange(drawing);
+      noteUndoable(drawing);
     };
     setJoins(() => joins);
     const undo = () => {
@@ -108,6 +108,13 @@ export function joinSheets([first, second, third, fourth]: FourPicks): void {
 
 function plainPoint({ p: { x, y } }: PagePoint): Point {
   return { x, y };
+}
+
+/** `facts` are those of the drawing in front, as soon as they are known again after a change of its pages. */
+export function renumberMatchlines(joins: readonly MatchlineJoin[], facts: KnownFacts | null): void {
+  const markups = storeInFront()?.all();
+  const isKnown = facts !== null && pagePanelStore.get().factsOf === frontDrawing()?.id;
+  if (isKnown && markups) engineInFront().renumberMatchlineMarkers(withMarkedJoins(joins, markups), sheetNames());
 }
 
 /** Sheets that are only numbered have no name. */

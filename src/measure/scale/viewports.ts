@@ -1,7 +1,7 @@
 import { toEngineScale } from "@app/adapter/engine/engineScale";
 import { type MarkupsTakenAlong, takeMarkupsAlong } from "@app/drawings/undo-timeline/takenAlong";
 import { recordCustomSteps } from "@app/drawings/undo-timeline/timeline";
-import { noteChange } from "@app/state/drawing/changes";
+import { noteUndoable } from "@app/state/drawing/changes";
 import { frontDrawing } from "@app/state/drawing/front";
 import { callEngine, engineFor } from "@app/state/engine-access/adapterAccess";
 import type { Viewport, ViewportSet } from "@quorvel/annotations/model/quantities/viewports";
@@ -16,7 +16,7 @@ export function changeViewports<Result>(change: (viewports: ViewportSet) => Resu
   const viewports = engineFor(drawing).currentTakeoff()?.viewports;
   if (!drawing || !viewports) throw new Error("no drawing is open");
   const result = change(viewports);
-  noteChange(drawing);
+  noteUndoable(drawing);
   return result;
 }
 

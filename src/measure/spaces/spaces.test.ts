@@ -5,6 +5,7 @@ import { appStore } from "@app/state/app-store/appStore";
 import { engineInFront, setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import type { EngineHandles } from "@app/state/engine-access/operations/engine";
+import { TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
@@ -103,6 +104,19 @@ test("spaces and what could become one are read from the drawing", () => {
   expect(result.rows).toMatchObject([{ id: "hall", count: 3 }]);
   expect(result.rows[0]?.groups.map(({ group, count }) => `${group} ${count}`)).toEqual(["Sockets 2", "Switches 1"]);
   expect(candidates).toEqual([{ id: "plain", label: "Void, page 1" }]);
+});
+
+test("the lengths in a room have the drops to what is counted there", () => {
+  const drop = { [TAKEOFF_KEYS.countStyle]: { lengthEach: 250, lengthUnit: "cm" } };
+  add(room("hall", 0, "Hall"), room("pipe", 0, null));
+  for (const id of ["one", "two"]) add({ ...marker(id, 20, id === "two" ? "one" : null), data: drop });
+  publish({ pipe: measured("length", 8, "m"), one: measured("count", 2, "ea") });
+  const { markups } = appStore.get();
+  expect(readSpaces(markups).result.rows[0]?.totals).toEqual([{ label: "Length", unit: "m", value: 13 }]);
+  const rows = zoneSummaryRows(readZoneShares(markups));
+  expect(
+    rows.map(({ measureLabel, count, total, unit }) => `${measureLabel} ${count} ${total} ${unit}`).sort(),
+  ).toEqual(["Count 2 2 ea", "Length 1 8 m", "Length 2 5 m"]);
 });
 
 test("a tick near a wall counts in the room that it stands in", () => {

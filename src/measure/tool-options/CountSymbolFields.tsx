@@ -12,6 +12,7 @@ import { Choice } from "@app/widgets/field/choices";
 import { FieldRow } from "@app/widgets/field/FieldRow";
 import { TypedField } from "@app/widgets/field/TypedField";
 import { COUNT_AREA_UNITS, COUNT_LENGTH_UNITS } from "@quorvel/annotations/model/data-records/countStyle";
+import { useInputUnit } from "./optionParts";
 
 interface CountSymbolFieldsProps {
   readonly values: CountSymbolEdit;
@@ -23,7 +24,8 @@ const areaUnits = COUNT_AREA_UNITS.map((value) => ({ value, label: areaUnitText(
 
 /** How a count symbol is turned and sized, and the length and the area that each one stands for. */
 export function CountSymbolFields({ values, onChange }: CountSymbolFieldsProps) {
-  const { rotation, scale, lengthEach, lengthUnit = "m", areaEach, areaUnit = "m" } = values;
+  const pageUnit = useInputUnit();
+  const { rotation, scale, lengthEach, lengthUnit = pageUnit, areaEach, areaUnit = pageUnit } = values;
   return (
     <>
       <FieldRow label="Angle">

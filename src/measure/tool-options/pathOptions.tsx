@@ -1,13 +1,11 @@
 import { parseWidthOrDepth, riseList } from "@app/model/measuring/quantity-units/typedNumbers";
 import { type Refusal, refuse } from "@app/model/refusal";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
 import { useMeasureStore } from "@app/state/panel-stores/hooks";
 import { sizeIn } from "@app/state/panel-stores/typedSizes";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
-import { Popup } from "@app/widgets/popup/Popup";
+import { PopupButton } from "@app/widgets/popup/PopupButton";
 import { roundTo } from "@quorvel/core/geometry/numbers";
-import { useRef } from "react";
 import { CheckedField } from "../CheckedField";
 import { type SegmentRises, segmentRisesOf, setSegmentRises } from "../details/edits/takeoffInputs";
 import { setToolInputs } from "../details/edits/toolInputs";
@@ -108,32 +106,17 @@ function ThicknessField({ side, label, other }: ThicknessFieldProps) {
   );
 }
 
-const SEGMENTS_POPUP = "segment-rises";
-
 /** The rise of each segment of the one selected run. */
 export function SegmentsButton() {
-  const button = useRef<HTMLButtonElement>(null);
-  const isOpen = useIsPopupOpen(SEGMENTS_POPUP);
   const id = useAppStore(({ selection }) => (selection.length === 1 ? selection[0] : undefined));
   // The rises change with the run's row.
   useAppStore(({ markups }) => markups);
   const run = id === undefined ? null : segmentRisesOf(id);
   if (id === undefined || !run) return null;
   return (
-    <>
-      <BarButton
-        ref={button}
-        label="Rise of each segment"
-        face="Segments"
-        opens={isOpen}
-        onClick={() => togglePopup(SEGMENTS_POPUP)}
-      />
-      {isOpen && (
-        <Popup anchor={button} label="Rise of each segment" onClose={closePopup} className="segment-rises">
-          <SegmentFields id={id} run={run} />
-        </Popup>
-      )}
-    </>
+    <PopupButton popup="segment-rises" label="Rise of each segment" face="Segments" className="segment-rises">
+      <SegmentFields id={id} run={run} />
+    </PopupButton>
   );
 }
 

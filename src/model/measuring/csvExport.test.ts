@@ -41,13 +41,23 @@ describe("the markup list", () => {
       columns: { r: "\t+1", d: "2026-03-05" },
     };
     const csv = markupListCsv([hostile, { ...markup, subject: "-3" }], columns, [], ["1", "2"], "");
-    expect(csv).toBe(
-      `${BASE},Revision,'-Due\r\n` +
+    expect(csv.replaceAll(/,[a-p]+(?=\r\n)/g, "")).toBe(
+      `${BASE},Revision,'-Due,Import check\r\n` +
         `a,Length,"'=HYPERLINK(""http://x"")",2,Ann,2026-01-02T03:04:05.000Z,Accepted,Markups,#d0312d,,,,,` +
         `"two\nlines, 5""",'@Bob:  ok,"'\t+1",2026-03-05\r\n` +
         "a,Length,-3,2,Ann,2026-01-02T03:04:05.000Z,Accepted,Markups,#d0312d,,,,,,,,\r\n",
     );
-    expect(markupListCsv([], [], [], [], "")).toBe(`${BASE}\r\n`);
+    expect(markupListCsv([], [], [], [], "")).toBe(`${BASE},Import check\r\n`);
+  });
+
+  test("says where a formula counts in another unit than the list tells", () => {
+    const cost = { id: "c", name: "Cost", type: "formula", formula: "{Measured} * 1", measuredIn: ["ft"] } as const;
+    const csv = markupListCsv([{ ...markup, measurement: { ...measurement, value: 7.85 } }], [cost], [], [], "");
+    expect(csv.split("\r\n").map((line) => line.split(",").at(-2))).toEqual([
+      "Cost ({Measured} in ft)",
+      "25.75",
+      undefined,
+    ]);
   });
 
   test("has the texts of a group, which has one row", () => {
@@ -56,8 +66,8 @@ describe("the markup list", () => {
     const measuredMembers = [{ id: "12.50 m" }] as unknown as MarkupRow["measuredMembers"]; // listed by themselves
     const tag = { ...markup, props: { members } as unknown as MarkupRow["props"], measuredMembers };
     const [headings, ...rows] = markupListCsv([tag, markup], [], [], [], "").split("\r\n");
-    expect(headings).toBe(`${BASE},Group texts`);
-    expect(rows.map((line) => line.split(",").at(-1))).toEqual(["S-01 | see A-101", "", ""]);
+    expect(headings).toBe(`${BASE},Group texts,Import check`);
+    expect(rows.map((line) => line.split(",").at(-2))).toEqual(["S-01 | see A-101", "", undefined]);
   });
 
   test("says what only some markups have, in one unit, under headings that are known as its own", () => {

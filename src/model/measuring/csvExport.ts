@@ -1,8 +1,10 @@
-import { type CsvColumn, csvCell, csvTable } from "@quorvel/annotations/measuring/takeoff/csv";
+import { type CsvColumn, csvCell, csvTable, trimmedText } from "@quorvel/annotations/measuring/takeoff/csv";
 import { MARKUP_TYPE_NAMES, statusText } from "@quorvel/annotations/model/markupRecord";
+import { crc32 } from "@quorvel/core/zip/crc32";
 import { type AreaUnit, convertLength, unitLabel } from "@quorvel/measure/units/units";
 import type { CustomColumn, FormulaConstant } from "../custom-columns/columnTypes";
 import { columnCellText } from "../custom-columns/formula/cellText";
+import { unitApart } from "../custom-columns/formula/formulaSources";
 import type { MarkupMeasurement, MarkupRow } from "../markupRow";
 import { twoPlaces } from "./quantity-units/quantityTexts";
 import { convertVolume, type Thickness, type VolumeUnit, volumeUnitOf } from "./quantity-units/volumes";
@@ -45,7 +47,15 @@ const headings = [
   "Area unit",
   "Radius",
   "Sweep (deg)",
+  "Import check",
 ] as const;
+
+/** Those that are compared with the markups when an edited list is read back. */
+const COMPARED = [
+  ...(["Subject", "Comment", "Status"] as const),
+  ...(["Layer", "Colour", "Author", "Group texts", "Measured value"] as const),
+] as const satisfies readonly (typeof headings)[number][];
+export type ComparedHeading = (typeof COMPARED)[number];
 
 /** Every heading that the markup list writes of itself. A custom column of such a name is written, but never read back. */
 export const MARKUP_CSV_HEADINGS: ReadonlySet<string> = new Set(headings);
@@ -105,9 +115,43 @@ export function markupListCsv(
     ...detailColumns(rows),
   ];
   const ownColumns = customColumns.map((column): CsvColumn<ListedMarkup> => {
-    return [column.name, (row) => columnCellText(row, column, customColumns, { constants, csv: true })];
+    return [ownHeading(column, rows), (row) => columnCellText(row, column, customColumns, { constants, csv: true })];
   });
-  return csvTable([...listColumns, ...ownColumns], rows);
+  const compared: readonly CsvColumn<ListedMarkup>[] = [
+    ...listColumns.filter(([heading]) => COMPARED.some((other) => other === heading)),
+    ...ownColumns.filter((_, place) => customColumns[place]!.type !== "formula"),
+  ];
+  const check: ListColumn = [
+    "Import check",
+    (row) => compared.map(([heading, cell]) => cellMark(heading, cell(row))).join(""),
+  ];
+  return csvTable([...listColumns, ...ownColumns, check], rows);
+}
+
+/** A formula that counts in another unit than its rows are told in says so. */
+export function ownHeading(column: CustomColumn, rows: Parameters<typeof unitApart>[1]): string {
+  const unit = unitApart(column, rows);
+  return unit ? `${column.name} ({Measured} in ${unit})` : column.name;
+}
+
+const MARK_LENGTH = 8;
+
+/**
+ * Tells what stood in a cell when the list was written. Whoever reads the list back knows by it what somebody typed there
+ * since, and what was changed in the drawing meanwhile. Letters only: spreadsheets leave them as they are.
+ */
+export function cellMark(heading: string, cell: Cell): string {
+  const text = typeof cell === "number" ? csvCell(cell) : cell;
+  const sum = crc32(new TextEncoder().encode(`${trimmedText(heading)}\n${trimmedText(text)}`));
+  return sum
+    .toString(16)
+    .padStart(MARK_LENGTH, "0")
+    .replace(/\d/g, (digit) => "ghijklmnop"[Number(digit)]!);
+}
+
+/** The marks in a cell of the last column. */
+export function cellMarksIn(check: string): ReadonlySet<string> {
+  return new Set(check.match(new RegExp(`[a-p]{${MARK_LENGTH}}`, "g")));
 }
 
 /** What the others of its group say, as the text in a numbered tag does: only those that are measured have rows of their own. */

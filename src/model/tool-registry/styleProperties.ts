@@ -33,6 +33,7 @@ export interface StyledMarkup {
   readonly style: {
     readonly width: number;
     readonly opacity: number;
+    /** "#rrggbb" in lower case. */
     readonly fill: string | null;
     readonly fontSize: number;
     readonly fontFamily: string;

@@ -1,6 +1,7 @@
 import "./filesForm.css";
 import { countText } from "@app/model/wording";
 import { Button } from "@app/widgets/button/Button";
+import { Form } from "@app/widgets/field/Form";
 import { Progress } from "@app/widgets/notices";
 import { type AddedFile, pickFolder, pickPdfs } from "./addedFiles";
 
@@ -27,10 +28,9 @@ export function FilesForm(props: FilesFormProps) {
   const isBusy = busy !== null;
   const canFind = !isBusy && query.trim() !== "";
   return (
-    <form
+    <Form
       className="files-form"
-      onSubmit={(event) => {
-        event.preventDefault();
+      onSubmit={() => {
         if (canFind) props.onFind();
       }}
     >
@@ -69,6 +69,6 @@ export function FilesForm(props: FilesFormProps) {
           )}
         </div>
       )}
-    </form>
+    </Form>
   );
 }

@@ -1,3 +1,4 @@
+import { isCount } from "@quorvel/core/isCount";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 
@@ -72,8 +73,4 @@ export function readSavedFiles<Entry>(
     entries.set(name, entry);
   }
   return entries;
-}
-
-function isCount(value: unknown): value is number {
-  return Number.isSafeInteger(value) && (value as number) >= 0;
 }

@@ -6,14 +6,14 @@ import type { SearchChoices } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
-import { togglePopup } from "@app/state/namedPopup";
 import { showRightPanel } from "@app/state/sidePanels";
 import { useStore } from "@app/state/useStore";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { CheckRow, SearchField, Segments } from "@app/widgets/field/choices";
+import { Form } from "@app/widgets/field/Form";
 import { Notice } from "@app/widgets/notices";
 import { PanelHead } from "@app/widgets/Panel";
-import { Popup } from "@app/widgets/popup/Popup";
+import { PopupButton } from "@app/widgets/popup/PopupButton";
 import { useFocusReturn } from "@app/widgets/popup/useFocusReturn";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import { BatesSearchSection } from "../bates/BatesSearchSection";
@@ -31,7 +31,6 @@ const MODES = [
 export function SearchPanel() {
   const panel = useRef<HTMLElement>(null);
   const [mode, setMode] = useState<(typeof MODES)[number]["value"]>("text");
-  const error = useAppStore(({ search }) => search.error);
   useFocusReturn(panel);
   useEffect(() => {
     panel.current?.querySelector("input")?.focus();
@@ -48,9 +47,7 @@ export function SearchPanel() {
         <Segments label="Search for" value={mode} choices={MODES} onChange={setMode} />
       </div>
       <div className="mode" hidden={mode !== "text"}>
-        <SearchForm />
-        {error && <Notice tone="error" text={error} />}
-        <ScannedPages onStart={() => findTyped(panel.current!)} />
+        <TextSearch />
         <HitList />
       </div>
       {mode === "bates" && <BatesSearchSection />}
@@ -59,55 +56,58 @@ export function SearchPanel() {
   );
 }
 
-/** What stands in the field is what the person looks for, also when they haven't pressed Enter. */
-function findTyped(panel: HTMLElement): void {
-  const typed = panel.querySelector("input")!.value;
-  if (typed !== appStore.get().search.query) void searchText(typed);
-}
-
 function setOpen(open: boolean): void {
   appStore.set(({ search }) => ({ search: { ...search, open } }));
 }
 
-function SearchForm() {
-  const { query, hits, current, busy, isAnswered, error } = useAppStore(({ search }) => search);
+function TextSearch() {
+  const { query, error } = useAppStore(({ search }) => search);
   const [field, setField] = useState({ query, typed: query });
+  const { typed } = field;
   // The command search asks for texts, too.
   if (field.query !== query) setField({ query, typed: query });
+  return (
+    <>
+      <SearchForm typed={typed} onType={(text) => setField({ query, typed: text })} />
+      {error && <Notice tone="error" text={error} />}
+      <ScannedPages typed={typed} onStart={() => typed !== query && void searchText(typed)} />
+    </>
+  );
+}
+
+interface SearchFormProps {
+  readonly typed: string;
+  readonly onType: (text: string) => void;
+}
+
+function SearchForm({ typed, onType }: SearchFormProps) {
+  const { query, hits, current, busy, isAnswered, error } = useAppStore(({ search }) => search);
 
   /** Others see below that there are pages which can't be searched yet. */
   const noText = useStore(ocrStore, () => knownPagesWithoutText()?.length ?? 0);
-  const isWithoutHits =
-    isAnswered && !busy && !error && query.trim() !== "" && hits.length === 0 && field.typed === query;
+  const isWithoutHits = isAnswered && !busy && !error && query.trim() !== "" && hits.length === 0 && typed === query;
 
   const find = (text: string) => void searchText(text);
-  const write = (typed: string) => {
-    setField({ query, typed });
-    if (typed === "" && query !== "") find("");
+  const write = (text: string) => {
+    onType(text);
+    if (text === "" && query !== "") find("");
   };
-  const submit = (steps: number) =>
-    hits.length > 0 && field.typed === query ? stepSearchHit(steps) : find(field.typed);
+  const submit = (steps: number) => (hits.length > 0 && typed === query ? stepSearchHit(steps) : find(typed));
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== "Enter" || !event.shiftKey || event.nativeEvent.isComposing) return;
     event.preventDefault();
     submit(-1);
   };
   return (
-    <form
-      className="find"
-      onSubmit={(event) => {
-        event.preventDefault();
-        submit(1);
-      }}
-    >
+    <Form className="find" onSubmit={() => submit(1)}>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the key belongs to the field */}
       <span onKeyDown={onKeyDown}>
-        <SearchField label="Find text" placeholder="Find text" value={field.typed} onChange={write} />
+        <SearchField label="Find text" placeholder="Find text" value={typed} onChange={write} />
       </span>
       <div className="steps">
         <SearchOptions />
         <span className="count fill" role="status">
-          {(field.typed !== query || !isAnswered) && field.typed.trim() && !busy
+          {(typed !== query || !isAnswered) && typed.trim() && !busy
             ? "Press Enter to search"
             : statusOf(query, hits.length, current, busy, error)}
           {isWithoutHits && noText > 0 && <span className="unseen">. {noTextSentence(noText)}</span>}
@@ -115,7 +115,7 @@ function SearchForm() {
         <StepButton label="Previous match" icon="chevronUp" steps={-1} disabled={hits.length === 0} />
         <StepButton label="Next match" icon="chevronDown" steps={1} disabled={hits.length === 0} />
       </div>
-    </form>
+    </Form>
   );
 }
 
@@ -142,12 +142,9 @@ const OPTIONS: readonly { readonly key: keyof SearchChoices; readonly label: str
   { key: "wildcard", label: "Wildcards", help: "* matches any text, ? one character" },
   { key: "tag", label: "Drawing tags", help: "Ignores spaces and hyphens, so AHU01 finds AHU-01" },
 ];
-const POPUP = "search-options";
 
 function SearchOptions() {
   const search = useAppStore((state) => state.search);
-  const isOpen = useAppStore(({ popup }) => popup === POPUP);
-  const button = useRef<HTMLButtonElement>(null);
   const chosen = OPTIONS.filter(({ key }) => search[key]).length;
   const choose = (key: keyof SearchChoices, isChosen: boolean) => {
     appStore.set(({ search: before }) => ({ search: { ...before, [key]: isChosen } }));
@@ -156,17 +153,12 @@ function SearchOptions() {
   };
   const label = chosen > 0 ? `Options (${chosen})` : "Options";
   return (
-    <>
-      <BarButton ref={button} label={label} word={label} opens={isOpen} onClick={() => togglePopup(POPUP)} />
-      {isOpen && (
-        <Popup anchor={button} label="Search options" onClose={() => appStore.set({ popup: null })}>
-          {OPTIONS.map(({ key, label: name, help }) => (
-            <div key={key} title={help}>
-              <CheckRow label={name} value={search[key]} onChange={(isChosen) => choose(key, isChosen)} />
-            </div>
-          ))}
-        </Popup>
-      )}
-    </>
+    <PopupButton popup="search-options" title="Search options" label={label} word={label}>
+      {OPTIONS.map(({ key, label: name, help }) => (
+        <div key={key} title={help}>
+          <CheckRow label={name} value={search[key]} onChange={(isChosen) => choose(key, isChosen)} />
+        </div>
+      ))}
+    </PopupButton>
   );
 }

@@ -1,11 +1,13 @@
 import "@app/widgets/look";
 import type { TextHit } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
+import { inTurn } from "@app/state/drawing/turns";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
+import { scannedPagesStore, scannedTexts } from "../scanned-pages/readScannedPages";
 import { SearchPanel } from "./SearchPanel";
 
 const search = vi.fn();
@@ -55,6 +57,15 @@ test("Enter finds, and goes on from hit to hit", async () => {
 
   await userEvent.fill(page.getByRole("textbox"), "");
   expect([status(), showHit.mock.lastCall]).toEqual(["", [null, []]]);
+});
+
+test("what OCR has read is found while the person types", async () => {
+  const drawing = await inTurn((turn) => fakeAdapter().open(new Uint8Array(1), "scan.pdf", turn));
+  scannedTexts.set(drawing!.pageIds[0], "FIRE DOOR");
+  scannedPagesStore.set({ progress: { done: 1, total: 1, failed: 0, running: false } });
+  await userEvent.keyboard("doo");
+  await expect.element(page.getByRole("list", { name: "Results in scanned pages" })).toHaveTextContent("FIRE DOOR");
+  expect([status(), search.mock.calls]).toEqual(["Press Enter to search", []]);
 });
 
 test("another option searches anew", async () => {

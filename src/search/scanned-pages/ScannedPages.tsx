@@ -13,8 +13,14 @@ import type { OcrQueueProgress } from "./pageQueue";
 import { ocrScannedPages, scannedPagesStore, scannedTexts, stopScannedPages } from "./readScannedPages";
 import type { ScannedHit } from "./scannedText";
 
-/** Offers to read the pages that have no text, and lists what the search finds on them. */
-export function ScannedPages({ onStart }: { readonly onStart: () => void }) {
+interface ScannedPagesProps {
+  /** What stands in the search field, also when the person hasn't pressed Enter. */
+  readonly typed: string;
+  readonly onStart: () => void;
+}
+
+/** Offers to read the pages that have no text, and lists where the typed text stands on them. */
+export function ScannedPages({ typed, onStart }: ScannedPagesProps) {
   const isReady = useAppStore(({ doc }) => doc.phase === "ready");
   const pageCount = useAppStore(({ doc }) => doc.pages.length);
   const progress = useStore(scannedPagesStore, (state) => state.progress);
@@ -51,7 +57,7 @@ export function ScannedPages({ onStart }: { readonly onStart: () => void }) {
         </p>
       )}
       {error && <Notice tone="error" text={error} />}
-      {progress && <ScannedHits isRunning={isRunning} />}
+      {progress && <ScannedHits query={typed} isRunning={isRunning} />}
     </section>
   );
 }
@@ -63,8 +69,8 @@ export function ocrProgressText({ done, total, failed, running }: OcrQueueProgre
   return `OCR finished: ${pages}${failed > 0 ? ` (${failed} could not be read)` : ""}`;
 }
 
-function ScannedHits({ isRunning }: { readonly isRunning: boolean }) {
-  const { query, caseSensitive, wholeWord, wildcard, tag } = useAppStore(({ search }) => search);
+function ScannedHits({ query, isRunning }: { readonly query: string; readonly isRunning: boolean }) {
+  const { caseSensitive, wholeWord, wildcard, tag } = useAppStore(({ search }) => search);
   const version = useStore(scannedPagesStore, (state) => state.version);
   const pages = useAppStore(({ doc }) => doc.pages);
   const [chosen, setChosen] = useState<ScannedHit | null>(null);

@@ -93,9 +93,7 @@ async function readPages({ queue, bytes, pageIds, isUnchanged, signal }: PagesTo
   const { document, close } = await openPlainDocument(bytes);
   const stopFollowing = appStore.subscribe(() => queue.setCurrent(appStore.get().page));
   try {
-    const engine = await startOcrEngine("eng");
-    const end = () => void engine.end();
-    signal.addEventListener("abort", end);
+    const engine = await startOcrEngine("eng", { signal });
     try {
       await queue.start(async (number) => {
         if (signal.aborted || !isUnchanged()) {
@@ -114,7 +112,6 @@ async function readPages({ queue, bytes, pageIds, isUnchanged, signal }: PagesTo
         }
       });
     } finally {
-      signal.removeEventListener("abort", end);
       await engine.end();
     }
   } finally {

@@ -5,7 +5,7 @@ import { viewerStore } from "../viewer-store/viewerStore";
 import type { Drawing } from "./drawing";
 import { frontDrawing, onFrontChange } from "./front";
 
-const events = new Emitter<{ change: Drawing; saved: Drawing; "taken-back": Drawing }>({
+const events = new Emitter<{ change: Drawing; undoable: Drawing; saved: Drawing; "taken-back": Drawing }>({
   onListenerError: (error) => console.error("A listener of drawings' changes failed:", error),
 });
 
@@ -26,6 +26,20 @@ export function noteChange(drawing: Drawing): void {
   drawing.changes++;
   publish(drawing);
   events.emit("change", drawing);
+}
+
+/**
+ * As `noteChange`, for what undo takes back whole: the file of the drawing, its pages, and what `elementsBesideMarkups` gives.
+ * Once they are as they were saved, nothing may be left of the change. Of markups' own changes the store tells.
+ */
+export function noteUndoable(drawing: Drawing): void {
+  events.emit("undoable", drawing);
+  noteChange(drawing);
+}
+
+/** Tells of every `noteUndoable`, before `onDrawingChange` does. Returns the function that removes the listener. */
+export function onUndoableChange(listener: (drawing: Drawing) => void): () => void {
+  return events.on("undoable", listener);
 }
 
 /** Tells of every `noteChange`. Returns the function that removes the listener. */

@@ -66,11 +66,18 @@ export interface Drawing {
   saves: number;
   /** The save that is being written. */
   writing: Promise<boolean> | null;
+  /** A long change of its pages, which has the turn only at its beginning and end: whatever else is for the drawing waits. */
+  changing: LongChange | null;
   /** One; more while a save is being written, or after it failed. */
   drafts: readonly DraftPlace[];
   page: PageNumber;
   /** How it was looked at when it was last left. */
   view: KeptView | null;
+}
+
+interface LongChange {
+  readonly label: string;
+  readonly ended: Promise<unknown>;
 }
 
 /** The lock of a protected file, for copies of a drawing that has none itself but holds pages of that file. */
@@ -160,6 +167,7 @@ export function makeDrawing(opened: NewDrawing): Drawing {
     savedChanges: 0,
     saves: 0,
     writing: null,
+    changing: null,
     drafts: opened.drafts ?? [],
     page: opened.page ?? 1,
     view: opened.view ?? null,

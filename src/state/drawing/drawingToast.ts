@@ -3,7 +3,7 @@ import { appStore } from "../app-store/appStore";
 import { endToast, showToast } from "../app-store/toasts";
 import { onNotedSaved } from "./changes";
 import type { Drawing } from "./drawing";
-import { closeWithDrawing, drawingSeen, frontDrawing } from "./front";
+import { closeWithDrawing, isSeen } from "./front";
 
 let stopWatching = () => {};
 
@@ -12,13 +12,18 @@ let stopWatching = () => {};
  * all. Gives the function that ends it before.
  */
 export function showToastOf(drawing: Drawing, ...message: Parameters<typeof showToast>): () => void {
-  if ((drawingSeen()?.deref() ?? frontDrawing()) !== drawing) return () => {};
+  if (!isSeen(drawing)) return () => {};
   stopWatching();
   showToast(...message);
   const toast = appStore.get().toast as Toast;
   const end = () => endToast(toast);
   stopWatching = closeWithDrawing(end);
   return end;
+}
+
+/** For what the person asks of a drawing whose pages are being changed. The sentence tells what will be done. */
+export function tellOfWait({ changing }: Drawing, sentence: string): void {
+  if (changing) showToast(`${sentence} when "${changing.label}" has ended.`);
 }
 
 /** For a message that asks to save the drawing: it ends with that, too. */

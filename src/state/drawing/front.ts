@@ -94,6 +94,16 @@ export function drawingSeen(): WeakRef<Drawing> | null {
   return isNoneThere() ? null : latest;
 }
 
+/** Whether the person has this drawing before them. */
+export function isSeen(drawing: Drawing): boolean {
+  return (drawingSeen()?.deref() ?? front) === drawing;
+}
+
+/** A sentence about work on a drawing, which it names while the person has another before them. */
+export function aboutDrawing(drawing: Drawing | null, sentence: string): string {
+  return !drawing || isSeen(drawing) ? sentence : `${shownName(drawing)}: ${sentence}`;
+}
+
 /**
  * For what belongs to the drawing in front, as a dialog does: tells once when another has taken its place, or none is left. A
  * page edit shows the same drawing anew, and doesn't count. What was there before any drawing belongs to the first that comes.

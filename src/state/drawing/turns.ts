@@ -1,4 +1,6 @@
 import { WorkQueue } from "@quorvel/core/events/workQueue";
+import type { Drawing } from "./drawing";
+
 /** Handed to a piece of work for as long as it runs. What it calls with its turn runs inside it, at once. */
 export class Turn {
   isOver = false;
@@ -34,3 +36,18 @@ async function runInNewTurn<Result>(work: Work<Result>): Promise<Result> {
 
 /** The queue of everything that changes which drawing is in front, or a drawing's pages. */
 export const { inTurn } = new Turns();
+
+/** A turn for work on one drawing, once no long change of its pages is under way. */
+export async function inTurnOf<Result>(
+  drawing: Pick<Drawing, "changing">,
+  work: Work<Result>,
+  within?: Turn,
+): Promise<Result> {
+  if (within) return inTurn(work, within);
+  while (true) {
+    await drawing.changing?.ended;
+    // Another one may have begun before the turn came.
+    const done = await inTurn(async (turn) => (drawing.changing ? null : { result: await work(turn) }));
+    if (done) return done.result;
+  }
+}

@@ -7,6 +7,13 @@ export interface NewCopy {
   readonly guard: CopyGuard | null;
 }
 
+/** The copy that was kept of a drawing with unsaved markups. */
+export interface KeptCopy {
+  readonly id: string;
+  /** The id of the drawing's file in the library. */
+  readonly libraryFile?: string;
+}
+
 /** Commands for parts of the application that are loaded later or may not import them. */
 export interface PageActions {
   /** The drawing as a PDF without its hidden markups, and how many were left out. */
@@ -15,7 +22,11 @@ export interface PageActions {
   downloadBlob(data: Uint8Array | Blob | string, fileName: string, mimeType: string, drawing: Drawing | null): boolean;
   goTo(pageNumber: PageNumber): void;
   /** Null when the drawing could not be opened, which the page shows. */
-  openBytes(bytes: Uint8Array, name: string, options?: { readonly newCopy?: NewCopy }): Promise<Drawing | null>;
+  openBytes(
+    bytes: Uint8Array,
+    name: string,
+    options?: { readonly newCopy?: NewCopy; readonly keptCopy?: KeptCopy },
+  ): Promise<Drawing | null>;
 }
 
 let actions: PageActions | null = null;

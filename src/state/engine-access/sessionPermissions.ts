@@ -7,9 +7,11 @@ export interface SessionPermissions {
   readonly saveCopy: boolean;
   readonly print: boolean;
   readonly markupAlert: boolean;
+  /** They may change everybody's markups. */
+  readonly fullControl?: boolean;
 }
 
-export type SessionAction = keyof SessionPermissions;
+export type SessionAction = Exclude<keyof SessionPermissions, "fullControl">;
 
 export const SESSION_REFUSALS: Readonly<Record<SessionAction, string>> = {
   saveCopy: "The session owner has not allowed you to save copies.",
@@ -39,7 +41,8 @@ function follow(drawing: Drawing | null): void {
 
 function samePermissions(a: SessionPermissions | null, b: SessionPermissions | null): boolean {
   if (!a || !b) return a === b;
-  return a.saveCopy === b.saveCopy && a.print === b.print && a.markupAlert === b.markupAlert;
+  const areSameActions = a.saveCopy === b.saveCopy && a.print === b.print && a.markupAlert === b.markupAlert;
+  return areSameActions && a.fullControl === b.fullControl;
 }
 
 onFrontChange(({ drawing }) => follow(drawing));
@@ -47,6 +50,10 @@ onFrontChange(({ drawing }) => follow(drawing));
 /** Outside a session everything is allowed. */
 export function sessionAllows(action: SessionAction, drawing = frontDrawing()): boolean {
   return (drawing && permissionsOf.get(drawing)?.[action]) ?? true;
+}
+
+export function mayChangeAll(drawing: Drawing): boolean {
+  return permissionsOf.get(drawing)?.fullControl ?? false;
 }
 
 /** True when the session's owner forbids it, which the person is told. */

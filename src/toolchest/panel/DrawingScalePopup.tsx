@@ -2,6 +2,7 @@ import type { ToolSet } from "@app/adapter/tools/toolSets";
 import { Button } from "@app/widgets/button/Button";
 import { CheckRow } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
+import { Form } from "@app/widgets/field/Form";
 import { Popup, type PopupAnchor } from "@app/widgets/popup/Popup";
 import { useState } from "react";
 import { type Objection, setDrawingScale } from "../model/setEdits";
@@ -25,14 +26,16 @@ export function DrawingScalePopup({ set, anchor, onClose }: DrawingScalePopupPro
     setError(objection);
     if (objection === null) onClose();
   };
+  const isUnchanged = typed === baselineScale && sizesCopies === doScale;
   return (
-    <Popup anchor={anchor} label="Drawing scale" onClose={onClose} className="chest-popup">
-      <form
-        onSubmit={(event) => {
-          event.preventDefault();
-          save(typed);
-        }}
-      >
+    <Popup
+      anchor={anchor}
+      label="Drawing scale"
+      onClose={onClose}
+      onLeave={isUnchanged ? onClose : () => save(typed)}
+      className="chest-popup"
+    >
+      <Form onSubmit={() => save(typed)}>
         <Field label="Drawn at" error={error}>
           <input
             className="input"
@@ -52,7 +55,7 @@ export function DrawingScalePopup({ set, anchor, onClose }: DrawingScalePopupPro
             Save
           </Button>
         </footer>
-      </form>
+      </Form>
     </Popup>
   );
 }

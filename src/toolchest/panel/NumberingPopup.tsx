@@ -9,6 +9,7 @@ import type { SavedTool } from "@app/model/saved-tools/savedTool";
 import { Button } from "@app/widgets/button/Button";
 import { CheckRow, Choice, type FieldChoice } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
+import { Form } from "@app/widgets/field/Form";
 import { Popup, type PopupAnchor } from "@app/widgets/popup/Popup";
 import { useState } from "react";
 import { restartToolCounter, setToolSequence } from "../using-tools/toolEdits";
@@ -36,10 +37,11 @@ interface NumberingPopupProps {
 /** How a tool numbers what it places. */
 export function NumberingPopup({ tool, anchor, onClose }: NumberingPopupProps) {
   const { id, sequence } = tool;
-  const [typed, setTyped] = useState(() => {
+  const [present] = useState(() => {
     const { start, increment, digits, ...rest } = sequence ?? defaultNumbering;
     return { ...rest, start: String(start), increment: String(increment), digits: String(digits) };
   });
+  const [typed, setTyped] = useState(present);
   const change = (fields: Partial<typeof typed>) => setTyped({ ...typed, ...fields });
   // The same rules as for stored numberings: what can't be read gets its usual value.
   const numbering = readNumbering({ ...typed, enabled: true })!;
@@ -58,16 +60,19 @@ export function NumberingPopup({ tool, anchor, onClose }: NumberingPopupProps) {
     work();
     onClose();
   };
+  const save = end(() => {
+    // Saving it anew would begin the count again.
+    if (!isSameNumbering(numbering, sequence)) setToolSequence(id, numbering);
+  });
   return (
-    <Popup anchor={anchor} label="Numbering" onClose={onClose} className="chest-popup">
-      <form
-        onSubmit={(event) => {
-          event.preventDefault();
-          // Saving it anew would begin the count again.
-          if (!isSameNumbering(numbering, sequence)) setToolSequence(id, numbering);
-          onClose();
-        }}
-      >
+    <Popup
+      anchor={anchor}
+      label="Numbering"
+      onClose={onClose}
+      onLeave={typed === present ? onClose : save}
+      className="chest-popup"
+    >
+      <Form onSubmit={save}>
         <div className="columns">
           {text("prefix", "Prefix", false)}
           {text("suffix", "Suffix", false)}
@@ -94,7 +99,7 @@ export function NumberingPopup({ tool, anchor, onClose }: NumberingPopupProps) {
             Save
           </Button>
         </footer>
-      </form>
+      </Form>
     </Popup>
   );
 }

@@ -74,7 +74,7 @@ export function SetSection({ set, tools, sets, isFirst, isLast }: SetSectionProp
       onDrop={(event) => dropOnSet(event, name)}
     >
       {task === "rename" ? (
-        <NameForm label="Tool set name" name={name} onSave={(typed) => renameSet(name, typed)} onClose={endTask} />
+        <NameForm name={name} onSave={(typed) => renameSet(name, typed)} onClose={endTask} />
       ) : (
         // biome-ignore lint/a11y/noStaticElementInteractions: its menu has a button, and so has moving it
         <div

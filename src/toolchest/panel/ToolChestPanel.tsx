@@ -47,7 +47,7 @@ export function ToolChestPanel() {
         <OptionsButton sets={sets} hasTools={tools.length > 0} />
       </PanelHead>
       {error && <Notice tone="warn" text={error} />}
-      {(isNaming || newSet) && <NameForm label="Tool set name" onSave={newSetFromRequest} onClose={endNaming} />}
+      {(isNaming || newSet) && <NameForm onSave={newSetFromRequest} onClose={endNaming} />}
       {conflict && <NameTaken name={conflict.name} />}
       <div className="body">
         {shown.length === 0 && <Empty text={unsettled.length > 0 ? "Loading tool sets..." : ALL_HIDDEN} />}

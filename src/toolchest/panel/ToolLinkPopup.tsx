@@ -3,6 +3,7 @@ import type { SavedToolLink as ToolLink } from "@app/model/saved-tools/toolLinks
 import { readLinkTarget } from "@app/model/saved-tools/toolLinks";
 import { Button } from "@app/widgets/button/Button";
 import { Field } from "@app/widgets/field/Field";
+import { Form } from "@app/widgets/field/Form";
 import { Popup, type PopupAnchor } from "@app/widgets/popup/Popup";
 import { useState } from "react";
 import { setToolLink } from "../using-tools/toolEdits";
@@ -16,22 +17,27 @@ interface LinkPopupProps {
 /** Where the markups of a tool lead. */
 export function ToolLinkPopup({ tool, anchor, onClose }: LinkPopupProps) {
   const { id, link } = tool;
-  const [typed, setTyped] = useState(link ? String(link.kind === "url" ? link.url : link.page) : "");
+  const present = link ? String(link.kind === "url" ? link.url : link.page) : "";
+  const [typed, setTyped] = useState(present);
   const [isRefused, setIsRefused] = useState(false);
   const put = (target: ToolLink | null) => {
     setToolLink(id, target);
     onClose();
   };
+  const save = () => {
+    const target = typedLink(typed);
+    if (target) put(target);
+    else setIsRefused(true);
+  };
   return (
-    <Popup anchor={anchor} label="Link" onClose={onClose} className="chest-popup">
-      <form
-        onSubmit={(event) => {
-          event.preventDefault();
-          const target = typedLink(typed);
-          if (target) put(target);
-          else setIsRefused(true);
-        }}
-      >
+    <Popup
+      anchor={anchor}
+      label="Link"
+      onClose={onClose}
+      onLeave={typed === present ? onClose : save}
+      className="chest-popup"
+    >
+      <Form onSubmit={save}>
         <Field label="Address or page" error={isRefused ? "An http or https address, or a page number" : null}>
           <input
             className="input"
@@ -51,7 +57,7 @@ export function ToolLinkPopup({ tool, anchor, onClose }: LinkPopupProps) {
             Save
           </Button>
         </footer>
-      </form>
+      </Form>
     </Popup>
   );
 }

@@ -166,7 +166,7 @@ export class DrawingNumbers {
    */
   #numberingOf({ sequence, counter }: CountingTool): CountingTool["sequence"] {
     const { store } = this.drawing;
-    const rights = { user: store.currentUser };
+    const rights = store.rights;
     const isFixed = (id: string) => {
       const markup = store.get(id);
       return markup !== undefined && !canEditMarkup(markup, rights);

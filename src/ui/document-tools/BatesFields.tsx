@@ -14,16 +14,19 @@ export const FIRST_NUMBERING: TypedNumbering = { prefix: "", start: 1, digits: 6
 interface BatesFieldsProps {
   readonly value: TypedNumbering;
   readonly onChange: (value: TypedNumbering) => void;
+  /** The numbers are printed on the pages. Else files are named after them, which can't be as long. */
+  readonly isStamp?: boolean;
 }
 
-/** How files are numbered that are named after their pages. */
-export function BatesFields({ value, onChange }: BatesFieldsProps) {
+export function BatesFields({ value, onChange, isStamp = false }: BatesFieldsProps) {
+  /** Among the fields of a dialog about files it says what they number. */
+  const named = (label: string) => (isStamp ? label : `Bates ${label.toLowerCase()}`);
   const affix = (key: "prefix" | "suffix", label: string) => (
     <Field label={label}>
       <input
         className="input"
-        aria-label={`Bates ${key}`}
-        maxLength={BATES_NAME_LIMITS.affix}
+        aria-label={named(label)}
+        maxLength={isStamp ? undefined : BATES_NAME_LIMITS.affix}
         value={value[key]}
         autoComplete="off"
         onChange={({ target }) => onChange({ ...value, [key]: target.value })}
@@ -35,16 +38,16 @@ export function BatesFields({ value, onChange }: BatesFieldsProps) {
       {affix("prefix", "Prefix")}
       <Field label="Start">
         <NumberInput
-          label="Bates start number"
+          label={named("Start number")}
           value={value.start}
           least={0}
-          most={BATES_NAME_LIMITS.start}
+          most={isStamp ? Number.MAX_SAFE_INTEGER : BATES_NAME_LIMITS.start}
           onChange={(start) => onChange({ ...value, start })}
         />
       </Field>
       <Field label="Digits">
         <NumberInput
-          label="Bates digits"
+          label={named("Digits")}
           value={value.digits}
           least={1}
           most={BATES_NAME_LIMITS.digits}

@@ -1,10 +1,9 @@
 import "./documentTools.css";
 import { makePortfolio } from "@app/commands/document-tools/commands/portfolios";
 import { openFileToolDialog } from "@app/commands/document-tools/commands/toolDialogs";
-import { presentBytes } from "@app/drawings/exporting/presentFiles";
+import { bytesForOthers } from "@app/drawings/exporting/presentFiles";
 import { isPdfFile } from "@app/model/pdfFiles";
 import { countText, formatFileSize, shortenName } from "@app/model/wording";
-import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
 import { FileButton } from "@app/widgets/button/FileButton";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
@@ -16,6 +15,9 @@ import { limitFilePick } from "@app/widgets/view-aids/limitFilePick";
 import { useFileReading } from "@app/widgets/view-aids/useFileReading";
 import { folderParts, PORTFOLIO_LIMITS, type PortfolioFile } from "@quorvel/editing/pages/files/portfolio";
 import { useRef, useState } from "react";
+import { FileOrder } from "./FileOrder";
+
+const MAX_FOLDER_TEXT = 240;
 
 interface PortfolioRow {
   readonly id: number;
@@ -50,7 +52,7 @@ export function PortfolioDialog() {
     const added: PortfolioRow[] = [];
     for (const file of kept) {
       try {
-        const bytes = await presentBytes(file);
+        const bytes = await bytesForOthers(file);
         const folder = file.webkitRelativePath.split("/").slice(0, -1).join("/");
         const { name, type } = file;
         const modified = new Date(file.lastModified);
@@ -98,7 +100,25 @@ export function PortfolioDialog() {
       }
     >
       <div className="document-tool" {...fileDrop((files) => isRunning || add(files))}>
-        <PortfolioFiles rows={rows} disabled={isRunning} onChange={setRows} />
+        <FileOrder label="Files of the portfolio" files={rows} disabled={isRunning} onChange={setRows}>
+          {(row, index) => (
+            <>
+              <span className="quiet">{formatFileSize(row.size)}</span>
+              <input
+                className="input small"
+                placeholder="Folder"
+                aria-label={`Folder for ${row.name}`}
+                title="Folder in the portfolio, such as Drawings/Level 1; empty for the top"
+                maxLength={MAX_FOLDER_TEXT}
+                value={row.folder}
+                aria-invalid={checkPortfolioFolder(row.folder) !== null || undefined}
+                disabled={isRunning}
+                autoComplete="off"
+                onChange={({ target }) => setRows(rows.with(index, { ...row, folder: target.value }))}
+              />
+            </>
+          )}
+        </FileOrder>
         <div className="line">
           <FileButton
             icon="insertFile"
@@ -139,64 +159,6 @@ export function PortfolioDialog() {
         {problem && <Notice tone="error" text={problem} />}
       </div>
     </DialogShell>
-  );
-}
-
-interface PortfolioFilesProps {
-  readonly rows: readonly PortfolioRow[];
-  readonly disabled: boolean;
-  readonly onChange: (rows: readonly PortfolioRow[]) => void;
-}
-
-const MAX_FOLDER_TEXT = 240;
-
-function PortfolioFiles({ rows, disabled, onChange }: PortfolioFilesProps) {
-  const move = (from: number, to: number) => onChange(rows.toSpliced(from, 1).toSpliced(to, 0, rows[from]));
-  if (rows.length === 0) return null;
-  return (
-    <ul className="files" aria-label="Files of the portfolio">
-      {rows.map(({ id, name, size, folder }, index) => (
-        <li key={id}>
-          <span className="fill cut" title={name}>
-            {shortenName(name)}
-          </span>
-          <span className="quiet">{formatFileSize(size)}</span>
-          <input
-            className="input small"
-            placeholder="Folder"
-            aria-label={`Folder for ${name}`}
-            title="Folder in the portfolio, such as Drawings/Level 1; empty for the top"
-            maxLength={MAX_FOLDER_TEXT}
-            value={folder}
-            aria-invalid={checkPortfolioFolder(folder) !== null || undefined}
-            disabled={disabled}
-            autoComplete="off"
-            onChange={({ target }) => onChange(rows.with(index, { ...rows[index], folder: target.value }))}
-          />
-          <BarButton
-            small
-            icon="up"
-            label={`Move ${name} up`}
-            disabled={disabled || index === 0}
-            onClick={() => move(index, index - 1)}
-          />
-          <BarButton
-            small
-            icon="down"
-            label={`Move ${name} down`}
-            disabled={disabled || index === rows.length - 1}
-            onClick={() => move(index, index + 1)}
-          />
-          <BarButton
-            small
-            icon="close"
-            label={`Remove ${name}`}
-            disabled={disabled}
-            onClick={() => onChange(rows.toSpliced(index, 1))}
-          />
-        </li>
-      ))}
-    </ul>
   );
 }
 

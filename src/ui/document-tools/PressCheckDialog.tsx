@@ -9,6 +9,7 @@ import {
 } from "@app/commands/document-tools/commands/pressing";
 import { openPressDialog, pressDialog } from "@app/commands/document-tools/commands/toolDialogs";
 import { countText } from "@app/model/wording";
+import { showToast } from "@app/state/app-store/toasts";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { useOpenDialog } from "@app/state/useOpenDialog";
@@ -56,8 +57,10 @@ function StandardDialog({ part }: { readonly part: PdfXPart }) {
   };
   const convert = async (drawing = frontDrawing()) => {
     setProblem(null);
-    const converted = await pdfxOpenDrawing(part, guard.allow, drawing, run.start());
+    const signal = run.start();
+    const converted = await pdfxOpenDrawing(part, guard.allow, drawing, signal);
     if (!converted) return;
+    if (signal.aborted) return showToast(outcomeText(converted, part));
     setOutcome(converted);
     setReport(converted.report);
   };
@@ -78,6 +81,7 @@ function StandardDialog({ part }: { readonly part: PdfXPart }) {
       wide
       title={standardName(part)}
       onClose={close}
+      holdsBackdrop={isChecking || isBusy}
       footer={
         <ConversionButtons
           {...{ isDone, isReady, isChecking, isBusy }}
@@ -107,7 +111,7 @@ function StandardDialog({ part }: { readonly part: PdfXPart }) {
             </div>
           </>
         )}
-        {(isChecking || isBusy) && <Progress label={isChecking ? "Checking" : "Converting"} onCancel={run.cancel} />}
+        {(isChecking || isBusy) && <Progress label={isChecking ? "Checking" : "Converting"} />}
         {problem && <Notice tone="error" text={problem} />}
         {report && <RuleList label={standardName(part)} rules={listedRules(report, outcome)} />}
         {report?.notes.map((note) => (

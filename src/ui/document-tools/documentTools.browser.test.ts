@@ -12,6 +12,7 @@ import {
   docToolDialog,
   openDocToolDialog,
   openFileToolDialog,
+  openPressDialog,
 } from "@app/commands/document-tools/commands/toolDialogs";
 import { encryptInWorker } from "@app/commands/document-tools/encryption";
 import { newStep, type StepKind, type StepOptions, toolByKind } from "@app/commands/document-tools/steps/stepTools";
@@ -42,7 +43,14 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { DocumentToolDialogs } from "./menu/DocumentToolDialogs";
 import { saveSplitCopy } from "./split/splitCopies";
-import { addStampsCommand, lostStampsText, removeStampsCommand, stampedPages } from "./stamps/stampCommands";
+import {
+  addStampsCommand,
+  lostStampsText,
+  placedBates,
+  removeStampsCommand,
+  stampedPages,
+} from "./stamps/stampCommands";
+import { stampDialog } from "./stamps/stampDialog";
 
 let adapter: Adapter;
 let host: HTMLElement;
@@ -110,7 +118,7 @@ test("a custom tool changes the drawing in one step, takes only markups that it 
     { id: "none", name: "None", steps: [] },
   ]);
   expect(await runActionOnOpenDrawing("issue")).toBe(true);
-  expect([marks(), toast()]).toEqual(["hidden", "Issue: 2 of 3 steps done"]);
+  expect([marks(), toast()]).toEqual(["hidden", "Issue: 2 of 3 steps done. Change text: No text to find"]);
   expect(await hasStamps("Bates")).toBe(true);
   await undo();
   expect(marks()).toBe("a b hidden theirs");
@@ -184,13 +192,23 @@ test("after a conversion the print check speaks of the converted drawing", async
   root.unmount();
 });
 
-test("a conversion that is stopped leaves the drawing as it was", async () => {
+test.each([
+  ["Cancel", "PDF/A", () => openDocToolDialog("PdfA")],
+  ["Escape", "PDF/X-4", () => openPressDialog("x4")],
+])("%s stops the conversion of the %s dialog, and the drawing is as it was", async (way, standard, open) => {
   const { bytes } = drawing;
-  const stop = new AbortController();
-  const converted = pdfaOpenDrawing("2b", false, stop.signal);
-  stop.abort();
-  expect([await converted, toast()]).toEqual([null, "PDF/A was cancelled. The drawing is as it was."]);
+  const root = createRoot(host.appendChild(document.createElement("div")));
+  root.render(createElement(DocumentToolDialogs));
+  open();
+  const convert = page.getByRole("button", { name: "Convert", exact: true });
+  await expect.element(convert).toBeEnabled();
+  (convert.element() as HTMLElement).click();
+  if (way === "Escape") await userEvent.keyboard("{Escape}");
+  else (page.getByRole("button", { name: way }).element() as HTMLElement).click();
+  await vi.waitFor(() => expect(toast()).toBe(`${standard} was cancelled. The drawing is as it was.`));
   expect(drawing.bytes).toBe(bytes);
+  await expect.element(page.getByRole("dialog")).not.toBeInTheDocument();
+  root.unmount();
 });
 
 test("stamps are added, replaced and removed", async () => {
@@ -208,6 +226,26 @@ test("stamps are added, replaced and removed", async () => {
   expect(await addStampsCommand({ ...watermark, pages: { range: "7" } }, false)).toBe(false);
   await undo();
   expect(await hasStamps("Watermark")).toBe(false);
+});
+
+test("the numbers of a drawing go on as they are when they are updated", async () => {
+  const margins = { top: 36, bottom: 36, left: 36, right: 36 };
+  const numbers = { kind: "Bates", prefix: "A-", digits: 3, start: 101, position: "top-left", margins } as const;
+  expect(await addStampsCommand({ ...numbers, pages: { range: "2" } }, false)).toBe(true);
+  const root = createRoot(host.appendChild(document.createElement("div")));
+  root.render(createElement(DocumentToolDialogs));
+  stampDialog.show("Bates");
+  const update = page.getByRole("button", { name: "Update" });
+  await expect.element(update).toBeEnabled();
+  await page.getByLabelText("Start number").fill("201");
+  await update.click();
+  await vi.waitFor(() => expect(stampDialog.get().open).toBeNull());
+  expect(await placedBates()).toMatchObject({
+    numbering: { prefix: "A-", digits: 3, start: 201 },
+    position: "top-left",
+    pages: [2],
+  });
+  root.unmount();
 });
 
 test("a number that was stamped on a sheet isn't the sheet's own", async () => {

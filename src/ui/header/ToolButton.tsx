@@ -12,10 +12,12 @@ interface ToolButtonProps {
   readonly worded?: boolean;
   /** The colour that the tool will draw with. */
   readonly mark?: string;
+  /** It draws nothing, and is no tool to be laid aside. */
+  readonly stays?: boolean;
 }
 
 /** Takes up a tool. The one in use is laid aside by the same button. */
-export function ToolButton({ tool, worded, mark }: ToolButtonProps) {
+export function ToolButton({ tool, worded, mark, stays }: ToolButtonProps) {
   const { label, icon } = toolsById.get(tool)!;
   const isCurrent = useAppStore((state) => state.tool === tool);
   const isReady = useIsReady();
@@ -30,7 +32,7 @@ export function ToolButton({ tool, worded, mark }: ToolButtonProps) {
       mark={mark}
       pressed={isCurrent}
       disabled={!isReady}
-      onClick={() => chooseTool(isCurrent && !isOnlyOffered(tool) ? "select" : tool)}
+      onClick={() => chooseTool(isCurrent && !stays && !isOnlyOffered(tool) ? "select" : tool)}
     />
   );
 }

@@ -140,11 +140,13 @@ export const HELP_TOPICS: readonly HelpTopic[] = [
   {
     id: "save",
     title: "Save your work",
-    words: ["save as", "xfdf", "my documents", "download", "keep"],
+    words: ["save as", "xfdf", "my documents", "download", "keep", "share", "email", "autosave", "recover", "restore"],
     steps: (key) => [
       "Open the File menu",
       withKeyHint("Choose Save", key("save")),
-      "The desktop application writes into the drawing's file; a browser downloads a copy with your markups",
+      "The desktop application writes into the drawing's file; a browser keeps the drawing in My documents",
+      "To send it to somebody, send that file; in a browser, choose Download PDF with markups first",
+      "Markups that you haven't saved are kept as a draft, and come back with the drawing",
     ],
     target: always(fileMenuHelpTarget("save", "Save")),
   },

@@ -26,6 +26,7 @@ import { Button } from "@app/widgets/button/Button";
 import { onFirstClick } from "@app/widgets/button/onFirstClick";
 import { classNames } from "@app/widgets/classNames";
 import { MAX_ATTACHMENT_NAME_CHARS } from "@app/widgets/dialog-shell/closePageDialog";
+import { NameField } from "@app/widgets/field/NameField";
 import { Icon } from "@app/widgets/Icon";
 import { Empty, Notice } from "@app/widgets/notices";
 import { useEscape } from "@app/widgets/popup/escape";
@@ -147,6 +148,9 @@ function EmbeddedFiles({ files, portfolio, isBusy }: EmbeddedFilesProps) {
     [keys[from], keys[to]] = [keys[to], keys[from]];
     void reorderPortfolioFiles(keys);
   };
+  const rename = async (key: string, name: string | null) => {
+    if (!name?.trim() || (await renamePortfolioItem(key, name))) setRenamed(null);
+  };
   return (
     <ul aria-label="Files in this PDF">
       {shown.map((file, index) => {
@@ -157,9 +161,11 @@ function EmbeddedFiles({ files, portfolio, isBusy }: EmbeddedFilesProps) {
             <TypeTag name={name} />
             {renamed === key ? (
               <NameField
+                small
+                label={`New name for ${name}`}
                 name={name}
-                onClose={() => setRenamed(null)}
-                onRename={(next) => void renamePortfolioItem(key, next)}
+                maxLength={MAX_ATTACHMENT_NAME_CHARS}
+                onClose={(typed) => void rename(key, typed)}
               />
             ) : (
               <NameButton name={name} help={description || `Download ${name}`} onClick={get}>
@@ -291,33 +297,6 @@ function FolderChip({ folder }: { readonly folder: string }) {
       <Icon name="open" size={14} />
       {folder}
     </span>
-  );
-}
-
-interface NameFieldProps {
-  readonly name: string;
-  readonly onRename: (name: string) => void;
-  readonly onClose: () => void;
-}
-
-function NameField({ name, onRename, onClose }: NameFieldProps) {
-  const field = useRef<HTMLInputElement>(null);
-  useEscape(true, onClose);
-  useEffect(() => field.current?.select(), []);
-  return (
-    <input
-      ref={field}
-      className="input small"
-      aria-label={`New name for ${name}`}
-      defaultValue={name}
-      maxLength={MAX_ATTACHMENT_NAME_CHARS}
-      onBlur={onClose}
-      onKeyDown={({ key, nativeEvent, currentTarget: { value } }) => {
-        if (key !== "Enter" || nativeEvent.isComposing || value.trim() === "") return;
-        onClose();
-        onRename(value);
-      }}
-    />
   );
 }
 

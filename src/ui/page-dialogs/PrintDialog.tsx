@@ -7,6 +7,7 @@ import { allMarkupsHidden } from "@app/drawings/exporting/hiddenMarkups";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useChosenPages, usePagePanelStore } from "@app/state/panel-stores/hooks";
+import { PAGES_BUSY } from "@app/ui/menus/reasons";
 import { Button } from "@app/widgets/button/Button";
 import { ChosenSheets } from "@app/widgets/dialog-shell/ChosenSheets";
 import { closePageDialog } from "@app/widgets/dialog-shell/closePageDialog";
@@ -65,7 +66,7 @@ export function PrintDialog() {
       footer={
         <>
           <span className="fill" role="status">
-            {busy !== null ? busyText(progress) : sheetsText(sizes, layout.value, range)}
+            {busy !== null ? busyText(busy, progress) : sheetsText(sizes, layout.value, range)}
           </span>
           <Button disabled={isOff} onClick={() => start(true)}>
             Save as PDF
@@ -149,8 +150,11 @@ function PagesToPrint({ range, setRange, typed }: PagesToPrintProps) {
           placeholder="1-3, 7"
           spellCheck={false}
           autoComplete="off"
-          onFocus={() => setRange("pages")}
-          onChange={(event) => setText(event.target.value)}
+          onClick={() => setRange("pages")} // who passes with Tab keeps what is chosen
+          onChange={(event) => {
+            setRange("pages");
+            setText(event.target.value);
+          }}
         />
       </div>
       {range === "pages" && <ChosenSheets pages={pages} />}
@@ -214,7 +218,8 @@ function useLayoutChoice() {
   return { kind, value, fields };
 }
 
-function busyText(progress: { readonly done: number; readonly total: number } | null): string {
+function busyText(busy: string, progress: { readonly done: number; readonly total: number } | null): string {
+  if (busy !== "Print") return PAGES_BUSY;
   return progress ? `Preparing page ${progress.done + 1} of ${progress.total}` : "Preparing";
 }
 

@@ -51,10 +51,11 @@ test("the files of a portfolio stand in their order and can be moved, renamed an
   const field = page.getByLabelText("New name for a.txt");
   await field.fill("   ");
   await userEvent.keyboard("{Enter}");
-  await expect.element(field).toBeVisible();
+  await expect.element(field).not.toBeInTheDocument();
+  await page.getByLabelText("Rename a.txt").click();
   await field.fill("walls.txt");
   await page.getByLabelText("Rename a.txt").click();
-  await userEvent.keyboard("{Enter}");
+  await page.getByLabelText("Attached files").click();
   expect(commands.renamePortfolioItem.mock.calls).toEqual([["a", "walls.txt"]]);
 
   await page.getByLabelText("Remove b.txt").dblClick();

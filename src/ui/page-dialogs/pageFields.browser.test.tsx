@@ -83,6 +83,19 @@ test("labels are offered for all pages, and then keep to the one that was chosen
   close();
 });
 
+test("who passes the field for pages with Tab still prints all", async () => {
+  const close = openSheets();
+  const root = createRoot(document.body.appendChild(document.createElement("div")));
+  root.render(<PrintDialog />);
+  await expect.element(page.getByLabelText("All 6 pages")).toHaveFocus();
+  await userEvent.keyboard("{Tab}{Tab}");
+  await expect.element(page.getByLabelText("All 6 pages")).toBeChecked();
+  await userEvent.click(page.getByLabelText("Pages to print"));
+  await expect.element(page.getByLabelText("All 6 pages")).not.toBeChecked();
+  root.unmount();
+  close();
+});
+
 test.each(fields)("the field for %s tells which sheets it takes", async (_name, view, field, told, open) => {
   const close = openSheets();
   scaleScopeStore.set({ applyTo: "pages" });

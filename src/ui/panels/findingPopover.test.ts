@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { isEmptyFixBatch, mergeFindingFixes, placeNearAnchor, type ScreenBox } from "./findingPopover";
+import { isEmptyFixBatch, mergeFindingFixes, placeNearAnchor } from "./findingPopover";
 
-const bounds: ScreenBox = { x1: 0, y1: 0, x2: 1000, y2: 800 };
+const bounds = { x1: 0, y1: 0, x2: 1000, y2: 800 };
 const box = (x1: number, y1: number, width: number, height: number) => ({ x1, y1, x2: x1 + width, y2: y1 + height });
 const row = (y: number) => box(0, y, 1000, 20);
 

@@ -1,13 +1,8 @@
+import type { Rect } from "@quorvel/core/geometry/geometry";
+import { rectOverlapArea } from "@quorvel/core/geometry/rect";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 
 /** Where the popover of a finding goes, and what repairs several findings at once. Boxes are in the window's pixels. */
-
-export interface ScreenBox {
-  readonly x1: number;
-  readonly y1: number;
-  readonly x2: number;
-  readonly y2: number;
-}
 
 export interface PopoverSize {
   readonly w: number;
@@ -34,10 +29,10 @@ const GAP = 6;
 
 /** The first free place around the anchor, or the one where the popover covers least. */
 export function placeNearAnchor(
-  anchor: ScreenBox,
+  anchor: Rect,
   size: PopoverSize,
-  obstacles: readonly ScreenBox[],
-  bounds: ScreenBox,
+  obstacles: readonly Rect[],
+  bounds: Rect,
 ): PopoverPlace {
   const near = nearestTo(anchor, obstacles);
   let best: PopoverPlace | null = null;
@@ -45,9 +40,9 @@ export function placeNearAnchor(
   for (const { left, top } of placesAround(anchor, size, GAP).map((place) => keptInside(place, size, bounds))) {
     const box = { x1: left, y1: top, x2: left + size.w, y2: top + size.h };
     const touched = near.filter((obstacle) => touches(box, obstacle));
-    const onAnchor = overlapArea(box, anchor);
+    const onAnchor = rectOverlapArea(box, anchor);
     if (touched.length === 0 && onAnchor === 0) return { left, top, free: true };
-    const covered = touched.reduce((sum, obstacle) => sum + Math.max(1, overlapArea(box, obstacle)), 0);
+    const covered = touched.reduce((sum, obstacle) => sum + Math.max(1, rectOverlapArea(box, obstacle)), 0);
     const score = ANCHOR_WEIGHT * onAnchor + covered;
     if (score >= leastCovered) continue;
     leastCovered = score;
@@ -59,7 +54,7 @@ export function placeNearAnchor(
 type Place = Pick<PopoverPlace, "left" | "top">;
 
 /** The best first. */
-function placesAround({ x1, y1, x2, y2 }: ScreenBox, { w, h }: PopoverSize, gap: number): Place[] {
+function placesAround({ x1, y1, x2, y2 }: Rect, { w, h }: PopoverSize, gap: number): Place[] {
   const [centred, middle] = [(x1 + x2 - w) / 2, (y1 + y2 - h) / 2];
   const [above, below] = [y1 - h - gap, y2 + gap];
   return [
@@ -74,32 +69,26 @@ function placesAround({ x1, y1, x2, y2 }: ScreenBox, { w, h }: PopoverSize, gap:
   ];
 }
 
-function keptInside({ left, top }: Place, { w, h }: PopoverSize, bounds: ScreenBox): Place {
+function keptInside({ left, top }: Place, { w, h }: PopoverSize, bounds: Rect): Place {
   return {
     left: Math.max(bounds.x1 + MARGIN, Math.min(left, bounds.x2 - w - MARGIN)),
     top: Math.max(bounds.y1, Math.min(top, bounds.y2 - h - MARGIN)),
   };
 }
 
-function nearestTo(anchor: ScreenBox, obstacles: readonly ScreenBox[]): readonly ScreenBox[] {
+function nearestTo(anchor: Rect, obstacles: readonly Rect[]): readonly Rect[] {
   if (obstacles.length <= MAX_OBSTACLES) return obstacles;
-  const distance = ({ x1, y1, x2, y2 }: ScreenBox) =>
+  const distance = ({ x1, y1, x2, y2 }: Rect) =>
     Math.hypot(x1 + x2 - anchor.x1 - anchor.x2, y1 + y2 - anchor.y1 - anchor.y2);
   return obstacles.toSorted((a, b) => distance(a) - distance(b)).slice(0, MAX_OBSTACLES);
 }
 
-function touches(a: ScreenBox, b: ScreenBox): boolean {
+function touches(a: Rect, b: Rect): boolean {
   return a.x1 < b.x2 + LEAST_GAP && b.x1 < a.x2 + LEAST_GAP && a.y1 < b.y2 + LEAST_GAP && b.y1 < a.y2 + LEAST_GAP;
 }
 
-function overlapArea(a: ScreenBox, b: ScreenBox): number {
-  const width = Math.min(a.x2, b.x2) - Math.max(a.x1, b.x1);
-  const height = Math.min(a.y2, b.y2) - Math.max(a.y1, b.y1);
-  return width > 0 && height > 0 ? width * height : 0;
-}
-
 /** An area of a page that has to be redacted again. */
-export interface FixArea extends ScreenBox {
+export interface FixArea extends Rect {
   readonly page: PageIndex;
 }
 

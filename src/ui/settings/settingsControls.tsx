@@ -1,5 +1,8 @@
 import type { IconName } from "@app/model/tool-registry/icons";
+import { Button } from "@app/widgets/button/Button";
 import { FileButton } from "@app/widgets/button/FileButton";
+import { Form } from "@app/widgets/field/Form";
+import { type ComponentProps, useState } from "react";
 
 /** What a part of the settings last said. */
 export interface SettingsMessage {
@@ -54,5 +57,32 @@ export function TextFileButton(props: TextFileButtonProps) {
     >
       {props.word}
     </FileButton>
+  );
+}
+
+interface NewNameFormProps extends Pick<ComponentProps<"input">, "aria-label" | "placeholder" | "maxLength"> {
+  readonly action: string;
+  /** False when nothing was saved: what was typed stays. */
+  readonly onSave: (name: string) => boolean;
+}
+
+/** Saves what is on screen under a name. */
+export function NewNameForm({ action, onSave, ...field }: NewNameFormProps) {
+  const [name, setName] = useState("");
+  const save = () => {
+    if (onSave(name)) setName("");
+  };
+  return (
+    <Form className="buttons fill" onSubmit={save}>
+      <input
+        {...field}
+        className="input fill"
+        spellCheck={false}
+        autoComplete="off"
+        value={name}
+        onChange={({ target }) => setName(target.value)}
+      />
+      <Button submits>{action}</Button>
+    </Form>
   );
 }

@@ -52,7 +52,8 @@ function close(): void {
 function SoundPlayer() {
   const clip = useRef<HTMLDivElement>(null);
   const audio = useViewerStore((state) => state.audio);
-  useDismiss(audio !== null, clip, close);
+  // Tab leads to its controls.
+  useDismiss(audio !== null, clip, (leaving) => leaving instanceof KeyboardEvent || close());
   if (!audio) return null;
   return (
     <div ref={clip} className="pop sound-clip" role="dialog" aria-label={`Sound clip ${audio.name}`}>

@@ -60,7 +60,7 @@ export function BarButton({
       className={classNames("tbtn", small && "small", isArrow && "arrow")}
       style={mark === undefined ? undefined : ({ "--mark": mark } as CSSProperties)}
       title={shortcut ? `${help} (${shortcut})` : help}
-      aria-label={typeof face === "string" ? `${label}: ${face}` : label}
+      aria-label={typeof face === "string" && !face.startsWith(label) ? `${label}: ${face}` : label}
       aria-pressed={pressed}
       aria-expanded={opens}
       data-tool={tool}

@@ -6,6 +6,7 @@ import { expect, test, vi } from "vitest";
 import { Button } from "../button/Button";
 import { Notice } from "../notices";
 import { openLiveRegion } from "../view-aids/announceLive";
+import { isDialogBegun } from "./begunDialog";
 import { DialogShell } from "./DialogShell";
 import "../look";
 
@@ -39,6 +40,29 @@ test("a dialog closes with its drawing, unless it asks something or is about fil
   root.unmount();
   host.remove();
   await show(null);
+});
+
+test("what was begun in a dialog is known until it closes, unless it outlives its drawing", async () => {
+  const host = document.body.appendChild(document.createElement("div"));
+  const root = createRoot(host);
+  const showDialog = (outlivesDrawing: boolean) =>
+    root.render(
+      <DialogShell title="Properties" onClose={() => {}} outlivesDrawing={outlivesDrawing}>
+        <input aria-label="Title" />
+      </DialogShell>,
+    );
+  showDialog(false);
+  const field = await vi.waitUntil(() => document.querySelector<HTMLElement>('[aria-label="Title"]'));
+  expect(isDialogBegun()).toBe(false);
+  field.dispatchEvent(new InputEvent("input", { bubbles: true }));
+  expect(isDialogBegun()).toBe(true);
+  showDialog(true);
+  await vi.waitFor(() => expect(isDialogBegun()).toBe(false));
+  showDialog(false);
+  await vi.waitFor(() => expect(isDialogBegun()).toBe(true));
+  root.unmount();
+  await vi.waitFor(() => expect(isDialogBegun()).toBe(false));
+  host.remove();
 });
 
 test("a button that worked has the keys again, and what failed is in view", async () => {

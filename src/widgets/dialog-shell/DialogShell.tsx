@@ -13,9 +13,10 @@ import {
 import { BarButton } from "../bar-controls/BarButton";
 import { classNames } from "../classNames";
 import { useEscape } from "../popup/escape";
+import { leaveFieldOf } from "../popup/useDismiss";
 import { useFocusReturn } from "../popup/useFocusReturn";
 import { announceLive } from "../view-aids/announceLive";
-import { isFocusByKey } from "../view-aids/dialogFocus";
+import { focusAgain, isFocusByKey } from "../view-aids/dialogFocus";
 import { CONTROL, controlNear, rowOf } from "../view-aids/rowFocus";
 import { AskedFor } from "./askedFor";
 
@@ -31,7 +32,7 @@ interface DialogShellProps {
   readonly wide?: boolean;
   /** What it shows first is still being read: it is seen together with that, unless that takes long. */
   readonly isReading?: boolean;
-  /** While something goes on that a stray press must not hide. */
+  /** While something goes on that a stray press must not hide. What was typed for a button holds it, too. */
   readonly holdsBackdrop?: boolean;
   /** Screen readers say its text, too, before the button that has the focus. */
   readonly isQuestion?: boolean;
@@ -91,10 +92,13 @@ export function DialogShell({
     return () => element.removeEventListener("cancel", onCancel);
   }, [onClose]);
 
+  const typedIn = useRef<HTMLInputElement>(null);
   const closeFromBackdrop = (event: MouseEvent<HTMLDialogElement>) => {
     const isOpening = event.detail > 1; // the second half of the double click that opened it
     if (holdsBackdrop || isOpening || event.target !== event.currentTarget || !isBeside(event)) return;
+    if (typedIn.current && awaitsButton(typedIn.current, event.currentTarget)) return;
     event.preventDefault(); // the focus goes back to where it was, and not to what lies behind
+    leaveFieldOf(event.currentTarget);
     onClose();
   };
   return (
@@ -108,6 +112,10 @@ export function DialogShell({
       aria-labelledby={titleId}
       aria-describedby={isQuestion ? textId : undefined}
       onMouseDown={closeFromBackdrop}
+      onInput={({ target, currentTarget }) => {
+        if (editsText(target)) typedIn.current = target as HTMLInputElement;
+        currentTarget.dataset.begun = "";
+      }}
     >
       <header>
         <h2 id={titleId}>{title}</h2>
@@ -162,7 +170,7 @@ function keepReachable(dialog: HTMLDialogElement): () => void {
       passFocus(row && controlNear(row));
     } else if (activeElement === dialog && switchedOff) {
       if (!switchedOff.isConnected) goOn();
-      else if (!switchedOff.matches(":disabled")) focusAgain(switchedOff, { preventScroll: true });
+      else if (!switchedOff.matches(":disabled")) focusAgain(switchedOff);
     }
     const isText = body.scrollHeight > body.clientHeight && !body.querySelector(CONTROL);
     if (isText) body.tabIndex = 0;
@@ -178,10 +186,10 @@ function keepReachable(dialog: HTMLDialogElement): () => void {
   };
 }
 
-/** Only who works by keyboard gets a ring around it. */
-function focusAgain(element: HTMLElement, options: FocusOptions): void {
-  const withRing: FocusOptions & { focusVisible: boolean } = { ...options, focusVisible: isFocusByKey() };
-  element.focus(withRing);
+/** What was typed for the main button, or for that of its own form, would be lost by a stray press. */
+function awaitsButton(field: HTMLInputElement, dialog: HTMLDialogElement): boolean {
+  const isInForm = field.isConnected && field.value !== "" && field.form?.querySelector("[type=submit]");
+  return Boolean(isInForm || dialog.querySelector(":scope > footer .btn.primary"));
 }
 
 /** The backdrop has no element of its own: presses on it are the dialog's, outside its box. */

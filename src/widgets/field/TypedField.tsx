@@ -83,6 +83,8 @@ export function TypedField<Value>({
         spellCheck={false}
         autoComplete="off"
         onChange={(event) => change(event.target.value)}
+        // What is typed next replaces the value. A second click puts the caret into it.
+        onFocus={({ target }) => target.select()}
         onBlur={take}
         onKeyDown={(event) => {
           if (event.nativeEvent.isComposing) return;

@@ -3,7 +3,7 @@ import type { Size } from "@quorvel/core/geometry/geometry";
 import { type ReactNode, type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
 import { classNames } from "../classNames";
 import { type Box, type Place, placeAtAnchor } from "./placeAtAnchor";
-import { keepFromDrawing, useDismiss } from "./useDismiss";
+import { keepFromDrawing, leaveFieldOf, useDismiss } from "./useDismiss";
 import { useFocusReturn } from "./useFocusReturn";
 
 /** The control that a popup belongs to, or a point of the window. */
@@ -16,6 +16,8 @@ export interface PopupProps {
   readonly label: string;
   readonly role?: "dialog" | "menu" | "listbox";
   readonly onClose: () => void;
+  /** What leaving it by a press or with Tab does instead of closing it: the same as its button, where something was typed. */
+  readonly onLeave?: () => void;
   readonly children: ReactNode;
   readonly className?: string;
   /** It says how the next markup looks: the press that closes it draws that already. */
@@ -39,6 +41,7 @@ export function Popup({
   label,
   role = "dialog",
   onClose,
+  onLeave = onClose,
   children,
   className,
   isForDrawing = false,
@@ -47,9 +50,11 @@ export function Popup({
 }: PopupProps) {
   const popup = useRef<HTMLDivElement>(null);
   const control = "current" in anchor ? anchor : null;
-  useDismiss(true, control ? [popup, control] : popup, (press) => {
-    if (press && !isForDrawing) keepFromDrawing(press);
-    onClose();
+  useDismiss(true, control ? [popup, control] : popup, (leaving) => {
+    if (!leaving) return onClose();
+    if (!isForDrawing && leaving instanceof PointerEvent) keepFromDrawing(leaving);
+    leaveFieldOf(popup.current);
+    onLeave();
   });
   useFocusReturn(popup);
   const closeOnChange = useEffectEvent(onClose);
@@ -94,7 +99,8 @@ export function Popup({
 
 function anchorBox(anchor: PopupAnchor): Box {
   if (!("current" in anchor)) return { left: anchor.x, right: anchor.x, top: anchor.y, bottom: anchor.y };
-  return anchor.current?.getBoundingClientRect() ?? { left: 0, right: 0, top: 0, bottom: 0 };
+  const { left, right, top, bottom } = anchor.current?.getBoundingClientRect() ?? new DOMRect();
+  return { left, right, top, bottom }; // rules for places copy it with `...`, which leaves out all of the browser's own
 }
 
 function moveTo(popup: HTMLElement, anchor: Box, place: PlaceRule): void {

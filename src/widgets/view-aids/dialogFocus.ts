@@ -10,6 +10,15 @@ export function isFocusByKey(): boolean {
   return document.documentElement.hasAttribute("data-by-key");
 }
 
+/** Only who works by keyboard gets a ring around it. */
+export function focusAgain(
+  element: HTMLElement | null | undefined,
+  { isByKey = isFocusByKey(), preventScroll = true } = {},
+): void {
+  const options: FocusOptions & { focusVisible: boolean } = { preventScroll, focusVisible: isByKey };
+  element?.focus(options);
+}
+
 /**
  * When the last modal dialog closes and nothing has the focus, gives it to what had it before, or to what had it before
  * that if it has gone. Returns the function that ends this.
@@ -40,9 +49,7 @@ export function installDialogFocusReturn(): () => void {
     before = null;
     const { activeElement } = document;
     if (!candidates || (activeElement && activeElement !== document.body)) return;
-    const target = candidates.findLast(canTakeFocus);
-    const options: FocusOptions & { focusVisible: boolean } = { preventScroll: true, focusVisible: isByKey };
-    target?.focus(options);
+    focusAgain(candidates.findLast(canTakeFocus), { isByKey });
   };
 
   const changes = new MutationObserver(onTreeChange);

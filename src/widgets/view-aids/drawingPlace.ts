@@ -31,7 +31,7 @@ export function isLayerOpen(): boolean {
   return document.querySelector('dialog[open], [role="dialog"][aria-modal="true"], [role="menu"]') !== null;
 }
 
-const BARS = '[role="toolbar"], .tools-row, .appbar, .header';
+const BARS = '[role="toolbar"], .tools-row, .appbar, .header, .toast';
 
 export function isOnBar(target: EventTarget | null): boolean {
   const control = target instanceof Element ? target.closest('button, [role="tab"]') : null;

@@ -1,6 +1,6 @@
 import type { Shell } from "../../startup/shell";
 import { chooseSharedFolder } from "../folderDialogs";
-import { findSetMember, readSetMember } from "./setMembers";
+import { findSetMember, findSetMembers, readSetMember } from "./setMembers";
 import { listSiblings, siblingPath } from "./siblings";
 import { SideFolder } from "./sideFolder";
 
@@ -37,5 +37,8 @@ export function answerBesideDrawing(shell: Shell): void {
   });
   page.answer("desktop:set-member-read", async (setFile, relativePath, probe) =>
     readSetMember(await host.pickedPath(setFile), relativePath, probe === true),
+  );
+  page.answer("desktop:set-member-find", async (setFile, names) =>
+    findSetMembers(await host.pickedPath(setFile), names),
   );
 }

@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { startTestShell } from "../../startup/testShell";
-import { setMemberPath } from "./setMembers";
+import { findSetMembers, setMemberPath } from "./setMembers";
 import { isSideName, SIDE_FILE_MAX_BYTES, SideFolder } from "./sideFolder";
 
 test.each([
@@ -66,6 +66,22 @@ test("the page reaches a drawing's side files in the picked folder, and no other
   expect(changes()).toBe(2);
   host.send("desktop:side-stop", []);
   expect(await host.ask("desktop:side-list", [])).toEqual([]);
+});
+
+test("a search for members of a set gives what it has found when a share hangs", async () => {
+  const { folder } = await startTestShell();
+  await mkdir(join(folder, "sub"));
+  for (const name of ["a.pdf", "sub/b.pdf"]) await writeFile(join(folder, name), name);
+  const { readdir } = fs.promises;
+  const hanging = vi
+    .spyOn(fs.promises, "readdir")
+    .mockImplementation(((path: string, options: object) =>
+      path.includes("sub") ? new Promise(() => {}) : readdir(path, options)) as typeof readdir);
+  syncBuiltinESMExports();
+  const found = await findSetMembers(join(folder, "a.qpset"), ["a.pdf", "b.pdf"], 100);
+  hanging.mockRestore();
+  syncBuiltinESMExports();
+  expect(found).toEqual([{ path: "a.pdf", size: 5 }]);
 });
 
 test("changes on a share that tells of none are found", async () => {
@@ -136,6 +152,9 @@ test("members of a set lie in the set's own folder", async () => {
   for (const path of refused) expect(await read(1, path, false)).toBeNull();
   expect([await read(2, "sub/x.pdf", false), await read(set, "sub/x.pdf", false)]).toEqual([null, null]);
   expect(setMemberPath(set, `${"a/".repeat(128)}x.pdf`)).toBeNull(); // 261 characters
+  const find = (...args: unknown[]) => host.ask("desktop:set-member-find", args);
+  expect(await find(1, ["X.pdf", "out.pdf", "link.pdf", "a.qpset", null])).toEqual([{ path: "sub/x.pdf", size: 13 }]);
+  expect([await find(2, ["x.pdf"]), await find(set, ["x.pdf"]), await find(1, "x.pdf")]).toEqual([[], [], []]);
 
   host.send("desktop:set-member-open", [1, "../out.pdf"]);
   await expect.poll(() => host.dialogs.shown).toMatchObject([{ message: "That drawing cannot be opened from here." }]);

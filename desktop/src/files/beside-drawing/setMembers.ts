@@ -1,10 +1,14 @@
-import { readFile, realpath, stat } from "node:fs/promises";
+import { readdir, readFile, realpath, stat } from "node:fs/promises";
 import { dirname, isAbsolute, join, sep } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { bufferBytes } from "../access/readPdf";
 
 const MAX_SET_PATH = 4096;
 const MAX_RELATIVE_PATH = 260;
 const MAX_SET_MEMBER_BYTES = 2 ** 31 - 1;
+/** A set file may lie in the folder of all projects, and that on a share that is slow or hangs. */
+const SEARCH_LIMITS = { entries: 20_000, folders: 1000 };
+const SEARCH_PATIENCE_MS = 5000;
 
 /** Where a set file's relative path leads; null for one that could lead out of the set's folder. */
 export function setMemberPath(setFile: unknown, relativePath: unknown): string | null {
@@ -43,6 +47,41 @@ export async function readSetMember(
   const path = await findSetMember(setFile, relativePath);
   if (path === null) return null;
   return isProbe ? new Uint8Array() : readFile(path).then(bufferBytes, () => null);
+}
+
+/**
+ * The files of these names in a set file's folder and below it, the nearest first, with their paths from there: those that are
+ * found within the limits.
+ */
+export async function findSetMembers(
+  setFile: unknown,
+  names: unknown,
+  patience = SEARCH_PATIENCE_MS,
+): Promise<{ path: string; size: number }[]> {
+  if (!Array.isArray(names) || setMemberPath(setFile, "any.pdf") === null) return [];
+  const wanted = new Set(names.map((name) => String(name).toLowerCase()));
+  const root = dirname(setFile as string);
+  const found: { path: string; size: number }[] = [];
+  const folders = [""];
+  let entries = 0;
+  let isOver = false;
+  const search = async () => {
+    for (const folder of folders) {
+      if (isOver) return;
+      const inFolder = await readdir(join(root, folder), { withFileTypes: true }).catch(() => []);
+      for (const entry of inFolder) {
+        if (++entries > SEARCH_LIMITS.entries) return;
+        const path = folder + entry.name;
+        if (entry.isDirectory() && folders.length < SEARCH_LIMITS.folders) folders.push(`${path}/`);
+        if (!entry.isFile() || !wanted.has(entry.name.toLowerCase()) || !setMemberPath(setFile, path)) continue;
+        const file = await stat(join(root, path)).catch(() => null); // it has just gone
+        if (file) found.push({ path, size: file.size });
+      }
+    }
+  };
+  await Promise.race([search(), wait(patience, undefined, { ref: false })]);
+  isOver = true;
+  return found;
 }
 
 function isUnder(path: string, folder: string): boolean {

@@ -20,11 +20,15 @@ export function matchesMarkupFilter(
   if (filter.measuredOnly && row.value === "") return false;
   if (types.length > 0 && !types.includes(row.type)) return false;
   if (colours.length > 0 && !colours.some((colour) => coloursLookAlike(colour, row.colour))) return false;
-  if (statuses.length > 0 && !statuses.some((status) => status.toLowerCase() === statusKey(row.status))) return false;
+  if (statuses.length > 0 && !statuses.some((status) => hasStatus(row, status))) return false;
   if (authors.length > 0 && !authorsOf(row, filter.includeReplies).some((author) => authors.includes(author))) {
     return false;
   }
   return hasWords(row, filter.text, typeLabel);
+}
+
+function hasStatus({ status, ownStatuses }: MarkupListRow, wanted: string): boolean {
+  return wanted.toLowerCase() === statusKey(status) || ownStatuses?.includes(wanted) === true;
 }
 
 function hasWords(row: MarkupListRow, text: string, typeLabel: TypeLabel): boolean {
@@ -68,7 +72,9 @@ export function markupFilterFacets(
     types: countValues(rows.map(({ type }) => type)).sort((a, b) =>
       compareText(typeLabel(a.value), typeLabel(b.value)),
     ),
-    statuses: countValues(rows.map(({ status }) => statusKey(status))).sort((a, b) => place(a.value) - place(b.value)),
+    statuses: countValues(
+      rows.flatMap(({ status, ownStatuses = [] }) => [statusKey(status), ...new Set(ownStatuses)]),
+    ).sort((a, b) => place(a.value) - place(b.value)),
     colours: countColours(rows),
     measured: rows.filter(({ value }) => value !== "").length,
   };

@@ -120,7 +120,7 @@ describe("grouping", () => {
 describe("filtering", () => {
   const rows = [
     row("a", { contents: "Move the door", value: "2.5 m", replies: [reply("Ben", 1, "Done"), reply("Ben", 2)] }),
-    row("b", { author: "Ben", type: "polygon", status: "Accepted", colour: "#f30c0c" }),
+    row("b", { author: "Ben", type: "polygon", status: "Accepted", ownStatuses: ["Snag"], colour: "#f30c0c" }),
     row("c", { author: "ada", colour: "red", subject: "DOOR" }),
   ];
   test.each<[Partial<MarkupListFilter>, string]>([
@@ -131,6 +131,7 @@ describe("filtering", () => {
     [{ authors: ["Ben"], includeReplies: false }, "b"],
     [{ types: ["polygon"], statuses: ["accepted"] }, "b"],
     [{ statuses: ["None"] }, "a c"],
+    [{ statuses: ["Snag", "rejected"] }, "b"],
     [{ colours: ["#FF0000"] }, "a b"],
     [{ colours: ["Red"] }, "c"],
     [{ measuredOnly: true }, "a"],
@@ -159,6 +160,7 @@ describe("filtering", () => {
       statuses: [
         { value: "none", count: 2 },
         { value: "accepted", count: 1 },
+        { value: "Snag", count: 1 },
       ],
       colours: [
         { value: "#ff0000", count: 2 },

@@ -16,6 +16,8 @@ export interface MarkupListRow {
   readonly createdAt: number | null;
   readonly modifiedAt: number | null;
   readonly status: string | null;
+  /** Those beside it, from people's own sets. */
+  readonly ownStatuses?: readonly string[];
   /** "#rrggbb" in lower case; any other text is only equal to itself. */
   readonly colour: string;
   readonly subject: string;

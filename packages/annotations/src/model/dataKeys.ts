@@ -104,6 +104,8 @@ export const MARKUP_DATA_KEYS = {
   run: runDataKey,
   /** The join that a matchline's markers belong to. */
   matchline: "quorvel.matchline",
+  /** What the text among them was given to say: anything else there was typed by a person. */
+  matchlineLabel: "quorvel.matchlineLabel",
 
   chestTag: "quorvel.chestTag",
   chestSymbol: "quorvel.chestSymbol",

@@ -25,8 +25,8 @@ export const SHOWN_KEY = "QuorvelShown";
 /** In an annotation: its flags as they are while its markup layer is shown; false where it has none. The layer is hidden. */
 export const LAYER_HIDDEN_KEY = "QuorvelLayerHidden";
 
-/** In a stamp: it is a seal that nobody has signed yet. */
-export const UNSIGNED_SEAL_KEY = "QVSeal";
+/** In a signature field: it is a seal. In a stamp: it is one that nobody has signed yet. */
+export const SEAL_KEY = "QVSeal";
 
 /** In a font: the standard face that this program wrote it for, by which it is found again. */
 export const FACE_KEY = "QuorvelFace";

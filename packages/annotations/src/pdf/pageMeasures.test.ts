@@ -7,6 +7,7 @@ import { publishGeoMeasures, subscribeGeoMeasures } from "./page-measures/curren
 import { readGeoMeasures } from "./page-measures/geoMeasures";
 import { pageScaleFromMeasure, readPageScales } from "./page-measures/pageScales";
 import { readMeasureElements, viewportDictionaries } from "./page-measures/rectilinear";
+import { writeViewports } from "./writing/drawingEntries";
 
 const precision = { display: "decimal", places: 2 } as const;
 const VP = PDFName.of("VP");
@@ -69,6 +70,40 @@ describe("measures in a PDF", () => {
     expect(readPageScales(scales, 2)).toMatchObject([{ page: 1, scale: { label: "1:100" } }]);
     expect(saved).toMatchObject([{ id: "pdf-vp-0-1", page: 0, name: "Détail (a)", box: [0, 0, 100, 100] }]);
     expect(readMeasureElements(await PDFDocument.create())).toEqual([]);
+  });
+
+  test("of a profile, whose heights have a scale of their own, stay in the file and give none", async () => {
+    const document = await PDFDocument.create();
+    const { node } = document.addPage([400, 400]);
+    const metres = (factor: number) => [{ U: textString("m"), C: factor }];
+    const part = (up: number) => ({
+      BBox: [0, 0, 90, 90],
+      Measure: { Subtype: "RL", X: metres(0.2), Y: metres(up), D: metres(1), A: metres(1) },
+    });
+    const profile = document.context.register(document.context.obj(part(0.02)));
+    node.set(VP, document.context.obj([profile]));
+    expect(readMeasureElements(document)).toEqual([]);
+    node.set(VP, document.context.obj([profile, part(0.2)]));
+    expect(readMeasureElements(document)).toHaveLength(1);
+    writeViewports(node, []);
+    expect(String(node.get(VP))).toBe(`[ ${profile} ]`);
+  });
+
+  test("stay as their program wrote them until they are changed", async () => {
+    const document = await PDFDocument.create();
+    const { node } = document.addPage([400, 400]);
+    const metres = (factor: number) => [{ U: textString("m"), C: factor }];
+    const measure = { R: textString("1:50"), X: metres(0.05 * (25.4 / 72)), D: metres(1), A: metres(1) };
+    const part = document.context.obj({ BBox: [0, 0, 90, 90], Name: textString("Detail"), Measure: measure });
+    const detail = document.context.register(part);
+    node.set(VP, document.context.obj([detail]));
+    const written = (ratio: number) => {
+      const scale = makeScale(1, "mm", ratio, "mm");
+      writeViewports(node, [{ bbox: [0, 0, 90, 90], name: "Detail", measure: toPdfMeasure({ scale, precision }) }]);
+      return String(node.get(VP));
+    };
+    expect(written(50)).toBe(`[ ${detail} ]`);
+    expect(written(20)).not.toContain(String(detail));
   });
 
   test("tie pages to the earth, unless their points are unusable", async () => {

@@ -1,4 +1,5 @@
 import { attributeOf, elementsInText } from "@quorvel/core/guardedXml";
+import { MARKUPS_END, MARKUPS_START } from "./documents";
 
 /** Two states of the markups of one drawing. */
 export interface DifferingMarkups {
@@ -36,17 +37,15 @@ interface TakenApart {
   readonly tail: string;
 }
 
-const START = "<annots>";
-const END = "</annots>";
 /** What we write has these signs nowhere else. */
 const TAG = /<[^>]*>/g;
 
 function takenApart(text: string): TakenApart {
-  const start = text.indexOf(START);
-  const end = text.indexOf(END, start);
+  const start = text.indexOf(MARKUPS_START);
+  const end = text.indexOf(MARKUPS_END, start);
   const markups = new Map<string, MarkupText>();
   if (start < 0 || end < 0) return { head: text, markups, tail: "" };
-  const first = start + START.length;
+  const first = start + MARKUPS_START.length;
   TAG.lastIndex = first;
   let depth = 0;
   let from = first;

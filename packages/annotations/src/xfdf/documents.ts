@@ -75,14 +75,14 @@ export async function writeXfdfInSlices(
 }
 
 const NO_MARKUPS = "<annots/>";
+export const MARKUPS_START = "<annots>";
+export const MARKUPS_END = "</annots>";
 
 /** The document around markups that are texts already. */
 export function xfdfOfTexts(markupTexts: readonly string[], options: WriteXfdfOptions = {}): string {
   const [before, ...after] = writeXfdf([], options).split(NO_MARKUPS);
-  return `${before}<annots>${markupTexts.join("")}</annots>${after.join(NO_MARKUPS)}`;
+  return `${before}${MARKUPS_START}${markupTexts.join("")}${MARKUPS_END}${after.join(NO_MARKUPS)}`;
 }
-
-const MARKUPS_END = "</annots>";
 
 /** What stands behind the markups in a text that was written here. They may be thousands, and aren't read for it. */
 export function elementsBehindMarkups(text: string): XmlElement[] {

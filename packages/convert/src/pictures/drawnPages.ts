@@ -1,5 +1,6 @@
 import type { Size } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { withResolution } from "@quorvel/core/pictures/pictureResolution";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
 import type { RendererPage } from "@quorvel/viewer/document/renderer/rendererLibrary";
 import type { PagePictureFile } from "../reading/pageRecord";
@@ -37,17 +38,24 @@ async function pageOf(document: PdfDocument, index: PageIndex): Promise<Renderer
   return page;
 }
 
+interface EncodingOptions {
+  readonly quality?: number;
+  /** Told in the file, for a picture that has a size on paper. */
+  readonly dpi?: number;
+}
+
 /** Takes the canvas apart: its memory is needed for the next page. */
 export async function encodePicture(
   canvas: HTMLCanvasElement,
   type: PictureType,
-  quality?: number,
+  { quality, dpi }: EncodingOptions = {},
 ): Promise<PagePictureFile> {
   const { width, height } = canvas;
   try {
     const blob = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, `image/${type}`, quality));
     if (!blob) throw new Error("The page could not be drawn");
-    return { bytes: new Uint8Array(await blob.arrayBuffer()), width, height };
+    const bytes = new Uint8Array(await blob.arrayBuffer());
+    return { bytes: dpi ? withResolution(bytes, dpi) : bytes, width, height };
   } finally {
     canvas.width = 0;
     canvas.height = 0;

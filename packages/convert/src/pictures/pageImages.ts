@@ -98,7 +98,7 @@ class FileEach implements ImageFiles {
   async add(page: PageNumber, drawn: DrawnPage): Promise<void> {
     const { format } = this.options;
     const name = pageImageFileName(this.base, page, this.lastPage, format);
-    const { canvas, reduced } = drawn;
+    const { canvas, dpi, reduced } = drawn;
     if (format === "tiff") {
       const writer = new TiffWriter(this.options.tiffCompression);
       const size = await addCanvas(writer, drawn);
@@ -106,7 +106,7 @@ class FileEach implements ImageFiles {
       return;
     }
     const quality = format === "jpeg" ? clampQuality(this.options.quality) : undefined;
-    this.#files.push({ name, ...(await encodePicture(canvas, format, quality)), reduced });
+    this.#files.push({ name, ...(await encodePicture(canvas, format, { quality, dpi })), reduced });
   }
 
   finish(): PageImageFile[] {

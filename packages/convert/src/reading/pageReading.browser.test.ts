@@ -1,3 +1,4 @@
+import { readPictureHeader } from "@quorvel/core/pictures/pictureHeader";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { expect, test } from "vitest";
 import { withOpenFile } from "../pictures/openFile";
@@ -80,6 +81,12 @@ test("pages are saved as pictures, with their markups or without", async () => {
   };
   expect(await cornerOf({})).toEqual(["plan-p01.png", 200, 0, 0, 255]);
   expect((await cornerOf({ markups: false }))[4]).not.toBe(255);
+
+  for (const format of ["png", "jpeg"] as const) {
+    const [{ bytes }] = await save({ format, dpi: 200 });
+    const { resolution } = readPictureHeader(bytes)!;
+    expect([Math.round(resolution!.x), Math.round(resolution!.y)]).toEqual([200, 200]);
+  }
 
   const [tiff] = await save({ format: "tiff" });
   expect([tiff.name, tiff.width, tiff.height]).toEqual(["plan.tif", 200, 100]);

@@ -87,7 +87,8 @@ async function pictureOf(
   scale: number,
   { render = "png", signal }: ReadingOptions,
 ): Promise<PagePictureFile> {
-  return encodePicture(await drawPageAsPicture(document, page, { scale, markups: true, signal }), render, JPEG_QUALITY);
+  const canvas = await drawPageAsPicture(document, page, { scale, markups: true, signal });
+  return encodePicture(canvas, render, { quality: JPEG_QUALITY, dpi: Math.round(scale * POINTS_PER_INCH) });
 }
 
 async function readLines(page: RendererPage, painted: Painted | null): Promise<PageReading["lines"]> {

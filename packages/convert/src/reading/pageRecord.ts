@@ -1,3 +1,5 @@
+import type { Rect } from "@quorvel/core/geometry/geometry";
+
 /**
  * A page as it is exported to files of other kinds. All measures are points of the page as it is shown, from its top left
  * corner, with y downwards. Colours are six lower-case hexadecimal digits.
@@ -53,11 +55,7 @@ export interface RuleLine {
 }
 
 /** A filled box, such as the ground of a table's cell. */
-export interface FillBox {
-  readonly x1: number;
-  readonly y1: number;
-  readonly x2: number;
-  readonly y2: number;
+export interface FillBox extends Rect {
   readonly color: string;
 }
 

@@ -107,10 +107,14 @@ export interface PageRequests {
   "desktop:catalog-index-save": (picked: PickedFile, relativePath: string, text: string) => boolean;
   /** Answers a probe with an empty byte array when the member may be read. */
   "desktop:set-member-read": (setFile: PickedFile, relativePath: string, probe: boolean) => Uint8Array | null;
+  /** The files of these names in the folder of a set file and in those below it, with their paths from there. */
+  "desktop:set-member-find": (setFile: PickedFile, names: string[]) => { path: string; size: number }[];
   /** What a picked drawing is called once it is open, or the one that a picked set file names; null for any other file. */
   "desktop:token-of": (picked: PickedFile, setMember: string | null) => FileToken | null;
   /** Whether the file that had this token, perhaps in an earlier run, still lies where it did. */
   "desktop:has-file": (token: FileToken) => boolean;
+  /** Whether somebody else has written the file since the page saw it in that state. */
+  "desktop:has-changed": (token: FileToken, seen: FileState) => boolean;
   "desktop:kept-set": () => KeptSet | null;
   /** Null when no folder was chosen. Fewer names than files when writing failed, which the person was told. */
   "desktop:folder-write": (files: NamedBytes[], title: string) => { folder: string; written: string[] } | null;
@@ -132,6 +136,8 @@ export interface PageRequests {
 export interface ShellMessages {
   "desktop:recent": [files: RecentFile[]];
   "desktop:open": [file: OpenedFile];
+  /** The file can't be read, which the person was told. */
+  "desktop:open-failed": [token: FileToken];
   "desktop:save-all": [id: number];
   /** Answered like `save-all`. */
   "desktop:discard-all": [id: number];
@@ -183,8 +189,10 @@ export const REFUSALS: { readonly [Channel in PageRequestChannel]: () => ReturnT
   "desktop:catalog-index-load": () => null,
   "desktop:catalog-index-save": () => false,
   "desktop:set-member-read": () => null,
+  "desktop:set-member-find": () => [],
   "desktop:token-of": () => null,
   "desktop:has-file": () => true,
+  "desktop:has-changed": () => false,
   "desktop:kept-set": () => null,
   "desktop:folder-write": () => null,
   "desktop:folder-begin": () => null,
@@ -217,6 +225,7 @@ export const PAGE_CALLS = {
   openRecent: "desktop:open-recent",
   openDialog: "desktop:open-dialog",
   hasFile: "desktop:has-file",
+  hasChanged: "desktop:has-changed",
   openKnown: "desktop:open-known",
   keepSet: "desktop:keep-set",
   keptSet: "desktop:kept-set",
@@ -233,6 +242,7 @@ export const PAGE_CALLS = {
   reportState: "desktop:state",
   keepSheet: "desktop:keep-sheet",
   onOpen: "desktop:open",
+  onOpenFailed: "desktop:open-failed",
   onReport: "desktop:report",
   onCommand: "desktop:command",
   onUpdate: "desktop:update",

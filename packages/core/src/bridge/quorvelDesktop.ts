@@ -45,6 +45,8 @@ export interface QuorvelDesktop extends PageCalls {
     /** Opens the drawing as its own file, so that it can be saved there. */
     open(setFile: File, relativePath: string): void;
     read(setFile: File, relativePath: string, probe?: boolean): Promise<Uint8Array | null>;
+    /** Looks for files of these names below the set file's folder, too. */
+    find(setFile: File, names: string[]): Promise<readonly { readonly path: string; readonly size: number }[]>;
   };
   /** Clears what the page's own renderer keeps in its caches. */
   relieveMemory(): void;

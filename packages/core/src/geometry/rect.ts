@@ -88,6 +88,12 @@ export function rectOverlap(a: Rect, b: Rect): Rect | null {
   return shared && rectWidth(shared) > 0 && rectHeight(shared) > 0 ? shared : null;
 }
 
+/** 0 for rectangles that are apart. */
+export function rectOverlapArea(a: Rect, b: Rect): number {
+  const shared = rectIntersection(a, b);
+  return shared ? rectArea(shared) : 0;
+}
+
 /** False for rectangles that only touch. */
 export function rectsOverlap(a: Rect, b: Rect): boolean {
   return a.x1 < b.x2 && b.x1 < a.x2 && a.y1 < b.y2 && b.y1 < a.y2;

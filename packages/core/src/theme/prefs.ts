@@ -1,3 +1,4 @@
+import { isSameName } from "../isSameName";
 import { isPlainObject } from "../plainObject";
 import { type ColourMap, isThemeName, normaliseHex, parseColours, type ThemeName } from "./colours";
 import { cleanThemeName } from "./themeName";
@@ -56,7 +57,7 @@ function parseSaved(value: unknown): SavedTheme[] {
   for (const entry of value) {
     if (kept.length === MAX_SAVED_THEMES) break;
     const theme = parseSavedTheme(entry, kept.length);
-    if (theme && !kept.some((other) => other.id === theme.id || sameName(other.name, theme.name))) kept.push(theme);
+    if (theme && !kept.some((other) => other.id === theme.id || isSameName(other.name, theme.name))) kept.push(theme);
   }
   return kept;
 }
@@ -113,8 +114,4 @@ function isOlderForm(entry: Record<string, unknown>): entry is Record<string, un
 function readOlderForm({ mode, colours }: OlderTheme, place: number): Omit<SavedTheme, "name"> {
   const base = mode === "light" ? "light" : mode === "dark-grey" ? "grey" : "dark";
   return { id: `m${place}`, base, colours: parseColours(base === "light" ? colours.light : colours.dark) };
-}
-
-function sameName(one: string, other: string): boolean {
-  return one.toLowerCase() === other.toLowerCase();
 }

@@ -6,7 +6,6 @@ import { TestFile } from "../objects/testFiles";
 import { blobByteReader, bytesAsBlob } from "./byte-ranges/blobs";
 import { newestWholeState, withLostEnd, withoutLostPages } from "./lostEnd";
 import { RangedPdfReader } from "./ranged-reader/rangedPdfReader";
-import { tellsTooManyPages } from "./reachablePages";
 
 test("a file that breaks off keeps the pages behind a lost one", () => {
   const objects = [
@@ -80,7 +79,7 @@ test("a file with more pages than can be shown is refused", async () => {
     .bytes();
   expect(() => withoutLostPages(bytes, PdfObjects.open(bytes))).toThrow("more than 100,000 pages");
   const reader = await RangedPdfReader.open(blobByteReader(bytesAsBlob(bytes)));
-  expect(await tellsTooManyPages(reader!)).toBe(true);
+  expect(await reader!.pageCount()).toBe(100_001);
 });
 
 test.each([

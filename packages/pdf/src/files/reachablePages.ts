@@ -1,12 +1,10 @@
-import { dictValue, isDictValue, isRefValue, nameValue, type PdfValue, refValue } from "../objects/syntax/pdfValue";
+import { dictValue, isRefValue, nameValue, type PdfValue, refValue } from "../objects/syntax/pdfValue";
 import { ByteSink } from "../security/document-security/byteSink";
 import type { WrittenObject } from "../security/document-security/crossReferenceSection";
 import { pdfValueText } from "../security/document-security/pdfValueText";
 import { withAppendedBytes } from "./byte-ranges/appendedBytes";
 import type { BlobLike } from "./byte-ranges/ranges";
 import { endUpdate, type FileEnd } from "./continuedFile";
-import { spanValue } from "./page-extract/minimalPdf";
-import { MAX_PAGES } from "./pageLimit";
 import type { RangedPdfReader } from "./ranged-reader/rangedPdfReader";
 
 /**
@@ -19,14 +17,12 @@ export async function withReachablePages(
   reader: RangedPdfReader,
   end: FileEnd,
 ): Promise<BlobLike | null> {
-  const catalog = await readReferredValue(reader, end.root);
-  const tree = isDictValue(catalog) ? await readReferredValue(reader, catalog.entries.get("Pages")) : undefined;
-  if (!isDictValue(catalog) || !isDictValue(tree)) return file;
-  const pages = await readReferredValue(reader, tree.entries.get("Kids"));
-  if (!Array.isArray(pages)) return file;
+  const tree = await reader.pageTrunk();
+  if (!tree) return file;
+  const { catalog, kids: pages } = tree;
   if (pages.some((page) => isRefValue(page) && reader.locate(page.num) === null)) return null;
   // As many as the pages in all: none of them is a branch.
-  if (pages.length < 2 || tree.entries.get("Count") !== pages.length) return file;
+  if (pages.length < 2 || tree.count !== pages.length) return file;
 
   const sink = new ByteSink();
   const written: WrittenObject[] = [];
@@ -51,26 +47,8 @@ export async function withReachablePages(
   return withAppendedBytes(file, sink.done());
 }
 
-/** Whether a file that isn't read yet says that it has too many pages. A damaged one may be wrong about that. */
-export async function tellsTooManyPages(reader: RangedPdfReader): Promise<boolean> {
-  const catalog = await readReferredValue(reader, reader.trailer?.entries.get("Root"));
-  const tree = isDictValue(catalog) ? await readReferredValue(reader, catalog.entries.get("Pages")) : undefined;
-  const count = isDictValue(tree) ? await readReferredValue(reader, tree.entries.get("Count")) : undefined;
-  return typeof count === "number" && count > MAX_PAGES;
-}
-
 /** Whether several sheets are one page of the file. Of a tree with branches only the trunk is looked at. */
 export async function listsPageTwice(reader: RangedPdfReader): Promise<boolean> {
-  const catalog = await readReferredValue(reader, reader.trailer?.entries.get("Root"));
-  const tree = isDictValue(catalog) ? await readReferredValue(reader, catalog.entries.get("Pages")) : undefined;
-  const kids = isDictValue(tree) ? await readReferredValue(reader, tree.entries.get("Kids")) : undefined;
-  const numbers = Array.isArray(kids) ? kids.filter(isRefValue).map(({ num }) => num) : [];
-  return new Set(numbers).size < numbers.length;
-}
-
-/** What a value refers to, or the value itself. */
-async function readReferredValue(reader: RangedPdfReader, value: PdfValue | undefined): Promise<PdfValue | undefined> {
-  if (!isRefValue(value)) return value;
-  const span = await reader.span(value.num, Number.POSITIVE_INFINITY);
-  return span ? spanValue(span) : undefined;
+  const numbers = (await reader.pageTrunk())?.kids.filter(isRefValue).map(({ num }) => num);
+  return new Set(numbers).size < (numbers?.length ?? 0);
 }

@@ -33,6 +33,7 @@ import { isRegular } from "../objects/syntax/pdfCharacters";
 import { isRefValue } from "../objects/syntax/pdfValue";
 import { latin1Bytes } from "../objects/syntax/text";
 import { pdfValueText } from "../security/document-security/pdfValueText";
+import { objectBytes } from "./objectBytes";
 import { readerOf, startsSomeObject } from "./wholeFileReading";
 
 /** What the library's parser keeps to itself. */
@@ -313,7 +314,7 @@ export function forgetFormerDamage({ context }: PDFDocument): void {
 export function noteDamagedObjects({ context }: PDFDocument): void {
   for (const damaged of damagedObjects.get(context) ?? []) {
     const object = context.lookup(damaged.ref);
-    if (object) damaged.read = writtenBytes(object);
+    if (object) damaged.read = objectBytes(object);
   }
 }
 
@@ -339,7 +340,7 @@ export async function withStoredDamage<Result>(
   const known = damagedObjects.get(context) ?? [];
   const unchanged = known.flatMap(({ ref, stored, read }) => {
     const object = context.lookup(ref);
-    return object && sameBytes(writtenBytes(object), read) ? [{ ref, stored, object }] : [];
+    return object && sameBytes(objectBytes(object), read) ? [{ ref, stored, object }] : [];
   });
   for (const { ref, stored } of unchanged) context.assign(ref, stored);
   try {
@@ -347,12 +348,6 @@ export async function withStoredDamage<Result>(
   } finally {
     for (const { ref, object } of unchanged) context.assign(ref, object);
   }
-}
-
-function writtenBytes(object: PDFObject): Uint8Array {
-  const bytes = new Uint8Array(object.sizeInBytes());
-  object.copyBytesInto(bytes, 0);
-  return bytes;
 }
 
 readDamagedObjects();

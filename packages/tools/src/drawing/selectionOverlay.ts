@@ -40,7 +40,7 @@ export function selectionItems(
 ): DrawingItem[] {
   const { unitsPerPixel } = page;
   if (context.selection.size > MOST_WITH_HANDLES) return outlinesOfMany(context, page);
-  const rights = { user: context.store.currentUser };
+  const rights = context.store.rights;
   const selected = selectedOn(context, page.index, previews);
   const handles = handleContextFor(context, page);
   const view = { unitsPerPixel, viewRotation: page.rotation ?? context.page(page.index)?.rotation };
@@ -63,7 +63,7 @@ function outlinesOfMany({ selection, store }: ToolContext, { index: page, unitsP
   const { annotations } = selection;
   const known = knownOutlines.get(annotations);
   if (known?.page === page && known.unitsPerPixel === unitsPerPixel) return known.items;
-  const rights = { user: store.currentUser };
+  const rights = store.rights;
   const onPage = annotations.filter((markup) => markup.page === page);
   const byRight = groupBy(onPage, (markup) => canEditMarkup(markup, rights));
   const items = Array.from(byRight, ([editable, markups]) => joinedOutlines(markups, unitsPerPixel, editable));
@@ -102,7 +102,7 @@ export function handleContextFor(
     drawnCaption: context.drawnCaption?.bind(context) ?? null,
     drawnAreaCaption: context.drawnAreaCaption?.bind(context) ?? null,
     allowRotation: context.allowRotation?.() ?? true,
-    user: context.store.currentUser,
+    ...context.store.rights,
   };
 }
 

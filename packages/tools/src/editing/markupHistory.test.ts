@@ -225,6 +225,24 @@ describe("what others did since", () => {
     expect(store.get("a")).toEqual(before);
   });
 
+  test("isn't the label of a run's part, which follows the other parts", () => {
+    const { store, history } = setUp({ windowMs: 0 }, length);
+    const share = (label: string) =>
+      store.update("a", (markup) => ({ ...markup, contents: label, measure: { ...markup.measure!, label } }), {
+        ...{ origin: "import", keepDates: true },
+      });
+    const end = () => store.get("a")?.type === "line" && (store.get("a") as typeof length).end.x;
+    share("1.0 ft of 8.0 ft");
+    store.update("a", { end: { x: 144, y: 0 } });
+    share("2.0 ft of 9.0 ft");
+    history.undo();
+    expect(end()).toBe(72);
+    share("1.0 ft of 8.0 ft");
+    store.update("a", { opacity: 0.5 }, theirs);
+    history.redo();
+    expect([end(), store.get("a")?.opacity]).toEqual([144, 0.5]);
+  });
+
   test("stays when it came in the middle of a step", () => {
     const { store, history } = setUp({}, squareAt("a"));
     const release = history.hold();

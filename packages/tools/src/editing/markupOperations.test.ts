@@ -8,7 +8,7 @@ import { quadFromRect } from "@quorvel/core/geometry/quad";
 import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import { makeScale } from "@quorvel/measure/scales/scale";
 import { describe, expect, test } from "vitest";
-import { markupOf, squareAt, storeOf } from "../testMarkups";
+import { countMarker, markupOf, squareAt, storeOf } from "../testMarkups";
 import {
   deleteMarkups,
   duplicateMarkups,
@@ -76,6 +76,12 @@ test("copies keep their group when its head is copied too", () => {
   expect(store.size).toBe(6);
 });
 
+test("a second copy of the same markup doesn't hide the first one", () => {
+  const store = storeOf(squareAt("a", 0, 0));
+  const copies = [1, 2, 3].flatMap(() => duplicateMarkups(store, ["a"], () => at(12, -12)));
+  expect(copies).toMatchObject([{ box: { x1: 12, y1: -12 } }, { box: { x1: 24 } }, { box: { x1: 36, y1: -36 } }]);
+});
+
 test("a copy is nobody's decision, no part of a run, and free to be changed", () => {
   const { status, history, run, comment } = MARKUP_DATA_KEYS;
   const decided = [{ status: "accepted", author: "bob", date: "2026-05-03T10:00:00.000Z" }];
@@ -87,11 +93,7 @@ test("a copy is nobody's decision, no part of a run, and free to be changed", ()
 });
 
 test("copied count markers keep the order of their numbers", () => {
-  const marker = (id: string, createdAt: number) =>
-    markupOf("text", id, {
-      ...{ position: at(0, 0), icon: "Check", open: false, state: null, stateModel: null, createdAt },
-      count: { group: "Doors" },
-    });
+  const marker = (id: string, createdAt: number) => countMarker(id, { createdAt });
   const ids = ["z", "x", "y"];
   const options = { idGenerator: () => ids.pop()! };
   const copies = duplicateMarkups(

@@ -40,7 +40,9 @@ import {
   isGroupMember,
   reachableMarkups,
   replaceMarkups,
+  rightsIn,
   runStoreChange,
+  withCountValues,
   withGroupParent,
 } from "../selection/markupSelection";
 import { isMovableMarkup } from "../selection/movableMarkup";
@@ -80,6 +82,7 @@ export interface VertexInsertion {
 const PASTE_OFFSET: Point = { x: 10, y: -10 };
 /** Further places for what is pasted again: on in the same direction, and from an edge of the sheet back. */
 const PASTE_STEPS = Array.from({ length: 40 }, (_, step) => (step < 20 ? step : 18 - step));
+const DUPLICATE_STEPS = Array.from({ length: 20 }, (_, step) => step + 1);
 /** Points between places that look the same. */
 const SAME_PLACE = 0.5;
 /** Points that pasted markups keep from the edge of the sheet. */
@@ -100,12 +103,8 @@ const UNCOPYABLE_TYPES = new Set<Annotation["type"]>([
  * Deletes what may be deleted, with its replies and group members, and gives the ids of all that went. Members that may not
  * be deleted stay together.
  */
-export function deleteMarkups(
-  store: AnnotationStore,
-  ids: readonly string[],
-  { admin = false }: EditOptions = {},
-): string[] {
-  const rights = { user: store.currentUser, admin };
+export function deleteMarkups(store: AnnotationStore, ids: readonly string[], { admin }: EditOptions = {}): string[] {
+  const rights = rightsIn(store, admin);
   const isReachable = reachableMarkups(store);
   const mayGo = (markup: Annotation | undefined) => markup !== undefined && canEditMarkup(markup, rights);
   const going = new Set(ids.filter((id) => mayGo(store.get(id))));
@@ -123,13 +122,15 @@ export function deleteMarkups(
 
 /**
  * A group hangs on its head. Before that goes, the first member that stays takes its place, with the other members and what
- * was said in answer: these are their new records. There are none when no member stays.
+ * was said in answer or in a list: these are their new records. There are none when no member stays.
  */
 export function handedOn(store: AnnotationStore, headId: string, going: ReadonlySet<string>): Annotation[] {
   const left = store.childrenOf(headId).filter(({ id }) => !going.has(id));
   const heir = left.find(isGroupMember);
-  if (!heir) return [];
-  return left.map((child) => (child === heir ? withGroupParent(heir, null) : { ...child, inReplyTo: heir.id }));
+  const head = store.get(headId);
+  if (!heir || !head) return [];
+  const newHead = withCountValues(withGroupParent(heir, null), head);
+  return left.map((child) => (child === heir ? newHead : { ...child, inReplyTo: heir.id }));
 }
 
 /** Copies with new ids, dates and author. Groups stay together; replies aren't copied. */
@@ -173,7 +174,17 @@ function newIdsFor(originals: readonly Annotation[], idGenerator: () => string):
   return newIds;
 }
 
-/** Anyone may duplicate what they see. The copies lie so far beside the originals. */
+/** Nobody would see a copy that lies exactly on another markup, though that one's layer be locked, and it would count twice. */
+function liesOnAnother(
+  store: AnnotationStore,
+  { page, type, rect }: Pick<Annotation, "page" | "type" | "rect">,
+): boolean {
+  return store.all().some((other) => {
+    return other.page === page && other.type === type && rectsEqual(other.rect, rect, SAME_PLACE);
+  });
+}
+
+/** Anyone may duplicate what they see. The copies lie so far beside the originals, or beside those that lie there already. */
 export function duplicateMarkups(
   store: AnnotationStore,
   ids: readonly string[],
@@ -182,11 +193,14 @@ export function duplicateMarkups(
 ): Annotation[] {
   const originals = [...new Set(ids)].map((id) => store.get(id)).filter((markup) => markup !== undefined);
   const known = originals.filter(({ type }) => type !== "unknown");
+  const moved = (markup: Annotation, steps: number) => {
+    const { x, y } = offsetOn(markup.page);
+    return moveMarkup(markup, steps * x, steps * y);
+  };
+  const isFree = (steps: number) => !known[0] || !liesOnAnother(store, moved(known[0], steps));
+  const steps = DUPLICATE_STEPS.find(isFree) ?? 1;
   return addCopies(store, "duplicate", options, (dated) =>
-    copyWithNewIds(known, store.currentUser, dated).map((copy) => {
-      const { x, y } = offsetOn(copy.page);
-      return moveMarkup(copy, x, y);
-    }),
+    copyWithNewIds(known, store.currentUser, dated).map((copy) => moved(copy, steps)),
   );
 }
 
@@ -292,11 +306,9 @@ export function pasteCopied(
         : shiftInside(start.y + steps * PASTE_OFFSET.y, bounds.y1, bounds.y2, [room.y1, room.y2]),
   });
   const oldPlace = !at && rectContainsRect(paper, bounds) ? [ORIGIN] : [];
-  // Nobody would see a copy that lies exactly on the one before it, though that one's layer be locked meanwhile.
-  const others = store.all().filter((other) => other.page === page && other.type === markups[0].type);
   const isFree = ({ x, y }: Point) => {
-    const { rect } = markupOnSheet(moveMarkup(markups[0], x, y), sheet);
-    return !others.some((other) => rectsEqual(other.rect, rect, SAME_PLACE));
+    const { type, rect } = markupOnSheet(moveMarkup(markups[0], x, y), sheet);
+    return !liesOnAnother(store, { page, type, rect });
   };
   const { x: dx, y: dy } = [...oldPlace, ...PASTE_STEPS.map(placed)].find(isFree) ?? placed(0);
   const move = moverBy(dx, dy);
@@ -315,10 +327,10 @@ export function rotateMarkups(
   store: AnnotationStore,
   ids: readonly string[],
   degrees: number,
-  { admin = false }: EditOptions = {},
+  { admin }: EditOptions = {},
 ): string[] {
   if (degrees === 0) return [];
-  const rights = { user: store.currentUser, admin };
+  const rights = rightsIn(store, admin);
   const isReachable = reachableMarkups(store);
   const mayTurn = (markup: Annotation) =>
     markup.type !== "unknown" && canEditMarkup(markup, rights) && isReachable(markup);
@@ -369,7 +381,7 @@ export function insertVertex(
 ): StoreChange | null {
   const markup = store.get(id);
   const insertion = markup && vertexInsertPoint(markup, point, tolerance);
-  if (!insertion || !isPath(markup) || !canEditMarkup(markup, { user: store.currentUser })) return null;
+  if (!insertion || !isPath(markup) || !canEditMarkup(markup, store.rights)) return null;
   const after = updateAnnotation(markup, {
     points: markup.points.toSpliced(insertion.edge + 1, 0, insertion.point),
     data: splitSegment(markup, insertion),

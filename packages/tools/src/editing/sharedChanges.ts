@@ -85,7 +85,8 @@ function isSameEdit(a: Annotation, b: Annotation): boolean {
 export function withChange(markup: Annotation, before: Annotation, after: Annotation): Annotation {
   if (isSame(markup, before)) return after;
   if (markup.type !== before.type || markup.type !== after.type) return markup;
-  const [now, from, to] = [markup, before, after].map(asTold);
+  const [now, from] = [markup, before].map((told) => withoutLabel(asTold(told)));
+  const to = asTold(after);
   const isOther = (key: string) => !isSame(now[key] ?? now.data[key], from[key] ?? from.data[key]);
   if (Object.keys({ ...now, ...from }).every((key) => DERIVED.includes(key) || !isOther(key))) return after;
   const wholes = takeoffKindOf(markup) === null ? [[...PLACE, BULGE_KEY], TEXT] : [MEASUREMENT];
@@ -93,6 +94,14 @@ export function withChange(markup: Annotation, before: Annotation, after: Annota
   const changes = changedMembers(now, from, to, kept);
   if (Object.keys(changes).length === 0) return markup;
   return updateAnnotation(markup, { ...changes, modifiedAt: systemClock() } as MarkupPatch);
+}
+
+/** A label follows from what is measured, and that of a run's part from the other parts, too: nobody has edited it. */
+function withoutLabel(told: ReturnType<typeof asTold>): ReturnType<typeof asTold> {
+  const { measure, contents } = told;
+  if (!isPlainObject(measure)) return told;
+  const saysLabel = contents === measure.label;
+  return { ...told, measure: { ...measure, label: "" }, ...(saysLabel && { contents: "", richContents: null }) };
 }
 
 /** As the markup comes back from others, who get it rounded. */

@@ -1,8 +1,9 @@
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, DEFAULT_FLAGS } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
 import { describe, expect, test } from "vitest";
-import { squareAt, storeOf } from "../testMarkups";
+import { countMarker, squareAt, storeOf } from "../testMarkups";
 import {
   canEditMarkup,
   groupMarkups,
@@ -98,6 +99,19 @@ describe("groups", () => {
     expect(ids(groupMembers(store, "H"))).toEqual(["H", "fast"]);
     expect(store.get("mine")).toMatchObject({ inReplyTo: null, replyType: null });
   });
+});
+
+test("markers that leave their count keep its price and its comment; the parts of another group keep what is their own", () => {
+  const priced = { contents: "IP44", data: { [MARKUP_DATA_KEYS.columns]: { price: 10 } } };
+  const store = storeOf(
+    countMarker("first", priced),
+    countMarker("second", memberOf("first")),
+    squareAt("room", 0, 0, priced),
+    countMarker("lamp", memberOf("room")),
+  );
+  ungroupMarkups(store, ["first", "room"]);
+  expect(store.get("second")).toMatchObject({ inReplyTo: null, ...priced });
+  expect(store.get("lamp")).toMatchObject({ contents: "", data: {} });
 });
 
 describe("the selection", () => {

@@ -1,3 +1,5 @@
+import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, isShownMarkup, UNNAMED_AUTHOR } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import type { ChangeOrigin, StoreChange } from "@quorvel/annotations/model/store/storeChange";
@@ -37,6 +39,11 @@ export function mayEditByAuthor({ author }: Pick<Annotation, "author">, { user, 
 /** The one rule of who may change a markup: locked and read-only ones are closed to everybody. */
 export function canEditMarkup(markup: Annotation, rights: EditRights): boolean {
   return mayEditByAuthor(markup, rights) && !markup.flags.readOnly && !markup.flags.locked;
+}
+
+/** What the store's user may change; with `admin` that is everybody's. */
+export function rightsIn({ rights }: AnnotationStore, admin = false): EditRights {
+  return admin ? { ...rights, admin } : rights;
 }
 
 const idsOfLists = new WeakMap<readonly Annotation[], ReadonlySet<string>>();
@@ -81,6 +88,21 @@ export function groupMembers(store: AnnotationStore, id: string): Annotation[] {
 /** Null takes the markup out of its group. */
 export function withGroupParent(markup: Annotation, headId: string | null): Annotation {
   return { ...markup, inReplyTo: headId, replyType: headId === null ? null : "group" };
+}
+
+const { columns, status, history, statuses } = MARKUP_DATA_KEYS;
+
+/**
+ * What is counted together has one row in lists: its price and its comment, say, stand at the head and hold for each marker.
+ * This is the marker with all that, for when it leaves the group, or the head does.
+ */
+export function withCountValues(marker: Annotation, head: Annotation): Annotation {
+  if (!isCountMarker(marker) || !isCountMarker(head)) return marker;
+  const given = [columns, status, history, statuses].flatMap((key) =>
+    key in head.data ? [[key, head.data[key]]] : [],
+  );
+  const { contents, richContents } = marker.contents ? marker : head;
+  return { ...marker, contents, richContents, data: { ...marker.data, ...Object.fromEntries(given) } };
 }
 
 /** The groups of these markups, each once: thousands of them can be of one group. */
@@ -142,7 +164,7 @@ export function replaceMarkups(
 export function groupMarkups(store: AnnotationStore, primaryId: string, ids: readonly string[]): void {
   const head = groupHead(store, primaryId);
   if (!head || isCommentReply(head)) return;
-  const rights = { user: store.currentUser };
+  const rights = store.rights;
   const planned = new Map<string, Annotation>();
   for (const id of ids) {
     const markup = store.get(id);
@@ -158,9 +180,11 @@ export function groupMarkups(store: AnnotationStore, primaryId: string, ids: rea
 
 /** Members that may not be changed stay in their group. */
 export function ungroupMarkups(store: AnnotationStore, ids: readonly string[]): void {
-  const rights = { user: store.currentUser };
-  const freed = groupsOf(store, ids).flatMap(([, ...children]) =>
-    children.filter((child) => canEditMarkup(child, rights)).map((child) => withGroupParent(child, null)),
+  const rights = store.rights;
+  const freed = groupsOf(store, ids).flatMap(([head, ...children]) =>
+    children
+      .filter((child) => canEditMarkup(child, rights))
+      .map((child) => withCountValues(withGroupParent(child, null), head)),
   );
   replaceMarkups(store, { source: "ungroup" }, freed);
 }

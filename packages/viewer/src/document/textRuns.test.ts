@@ -1,8 +1,9 @@
 import { expect, test, vi } from "vitest";
 import type { HeldPage } from "./pdf-document/heldPages";
 import type { FontObject, RendererPage, RendererTextItem } from "./renderer/rendererLibrary";
-import { DrawnAdvances } from "./text-runs/drawnAdvances";
+import { drawnAdvances } from "./text-runs/drawnAdvances";
 import { metricsOfFont } from "./text-runs/fontMetrics";
+import { GlyphPlaces } from "./text-runs/glyphPlaces";
 import { collectGlyphWidths, spreadWidth } from "./text-runs/glyphWidths";
 import { TextFontMemory } from "./text-runs/textFontMemory";
 import { STAMP_TEXT_TAG } from "./textRun";
@@ -52,7 +53,7 @@ test.each<[string, "ltr" | "rtl", string[], number[] | null]>([
     fontName: "",
     endOfLine: false,
   } as const;
-  expect(new DrawnAdvances(glyphs).advances(run)).toEqual(advances);
+  expect(drawnAdvances(new GlyphPlaces(glyphs), run)).toEqual(advances);
 });
 
 test("reads widths of both writing directions from a drawing list", () => {

@@ -3,6 +3,7 @@ import { IDENTITY_MATRIX } from "@quorvel/core/geometry/matrix";
 import type { HeldPages } from "./pdf-document/heldPages";
 import type { OptionalContentConfig, RendererPage, RendererTextItem, TextContent } from "./renderer/rendererLibrary";
 import { metricsOf, withAdvances } from "./text-runs/advances";
+import { GlyphPlaces } from "./text-runs/glyphPlaces";
 import { seenRuns } from "./text-runs/seenRuns";
 import type { TextFontMemory } from "./text-runs/textFontMemory";
 import { type FontMetrics, fontMetricsOf, STAMP_TEXT_TAG, type TextRun, type TextRunOptions } from "./textRun";
@@ -30,12 +31,17 @@ export async function textRuns(
   const content = withoutStamps
     ? withoutStampText(await rendererPage.getTextContent({ includeMarkedContent: true }))
     : await rendererPage.getTextContent();
-  const layers = onlySeen && (await document.optionalContentConfig);
+  const layers = onlySeen ? await document.optionalContentConfig : null;
+  let places: Promise<GlyphPlaces> | null = null;
+  const readPlaces = () => {
+    places ??= GlyphPlaces.of(rendererPage, layers ?? undefined);
+    return places;
+  };
   const read = runsOf(content);
-  const runs = (layers ? await seenRuns(rendererPage, read, layers) : read).map((run) =>
+  const runs = (layers ? await seenRuns(read, layers, readPlaces) : read).map((run) =>
     run.direction === "ttb" ? run : { ...run, ...horizontalMetrics(rendererPage, content, run, document.textState) },
   );
-  const placed = document.glyphAdvances ? await withAdvances(rendererPage, runs, document.textState) : runs;
+  const placed = document.glyphAdvances ? await withAdvances(rendererPage, runs, document.textState, readPlaces) : runs;
   // Else a search would leave the drawing list and the pictures of every page in memory.
   if (document.held && !document.held.of(rendererPage)) rendererPage.cleanup();
   return placed;

@@ -1,5 +1,5 @@
 import type { Rect, Size } from "@quorvel/core/geometry/geometry";
-import { rectArea, rectHeight, rectIntersection, rectWidth } from "@quorvel/core/geometry/rect";
+import { rectHeight, rectOverlapArea, rectWidth } from "@quorvel/core/geometry/rect";
 
 const CORNER_ANCHORS = ["top-right", "top-left", "top-centre", "bottom-right", "bottom-left", "bottom-centre"] as const;
 
@@ -50,8 +50,5 @@ function leftEdge(anchor: CornerAnchor, container: Rect, width: number, margin: 
 }
 
 function coverOf(box: Rect, obstacles: readonly Obstacle[]): number {
-  return obstacles.reduce((sum, obstacle) => {
-    const overlap = rectIntersection(box, obstacle);
-    return overlap ? sum + rectArea(overlap) * (obstacle.weight ?? 1) : sum;
-  }, 0);
+  return obstacles.reduce((sum, obstacle) => sum + rectOverlapArea(box, obstacle) * (obstacle.weight ?? 1), 0);
 }

@@ -100,9 +100,11 @@ export function planSheet(faces) {
     column: (canvas, { left, right, bottom }) => {
       rule(canvas, bottom + 130);
       heading(canvas, "Location, 1:1000", bottom + 122);
-      canvas.place({ at: [(left + right - SITE.width) / 2, bottom + 8] }, () => drawLocation(canvas));
+      const at = [(left + right - SITE.width) / 2, bottom + 8];
+      canvas.place({ at }, () => drawLocation(canvas));
+      const box = [...at, at[0] + SITE.width, at[1] + SITE.height];
       const detail = { name: "Outer wall at a window", scale: 5, region: JAMB, at: [left, bottom + 140] };
-      return [drawDetail(canvas, detail, () => drawJamb(canvas))];
+      return [drawDetail(canvas, detail, () => drawJamb(canvas)), { name: "Location", scale: 1000, unit: "m", box }];
     },
     revisions: [
       ["P01", "2025-11-07", "First issue for comment", "ML"],

@@ -51,5 +51,6 @@ function elementsInFile({ drawing, backend }: OpenDrawing): ToldElements | null 
   if (!catalog || text.length > MOST_CHARACTERS) return null;
   // By these other programs measure, or tell where on earth the page lies. They are read with the markups.
   const hasViewports = page.entries.has("VP");
-  return { elements: elementsInText(text), areAll: !hasViewports };
+  const elements = elementsInText(text).filter(({ name }) => name !== "annots"); // markups are the store's alone
+  return { elements, areAll: !hasViewports };
 }

@@ -119,6 +119,7 @@ function restoreView(viewer: PdfViewer, { page, view }: Drawing): void {
     viewer.showView(view, page - 1);
     return;
   }
+  viewer.setRotation(0); // the drawing before may have been turned
   viewer.fit("page");
   if (page > 1) viewer.goToPage(page - 1);
 }

@@ -16,6 +16,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Adapter } from "../../engine/adapter";
 import { makeAdapter } from "../../engine/makeAdapter";
 import { startEngine } from "../../engine/startUp";
+import { keepGeoMeasures } from "./geoMeasures";
 
 vi.mock("@app/state/newDrawing", async (importOriginal) => {
   return { ...(await importOriginal<object>()), MOST_BEHIND_MS: 15_000 }; // a busy machine draws slowly
@@ -58,8 +59,10 @@ test("a drawing comes back as it was left, with the same store", async () => {
   const { viewer } = adapter.state;
   viewer?.setZoom(1.5);
   viewer?.goToPage(1);
+  adapter.rotate(90);
 
   const other = await open("other.pdf");
+  expect([viewer?.rotation, appStore.get().viewTurn]).toEqual([0, 0]);
   expect(frontDrawing()).toBe(other);
   expect(adapter.state.doc?.drawing).toBe(other);
   expect(appStore.get().dirty).toBe(false);
@@ -69,6 +72,7 @@ test("a drawing comes back as it was left, with the same store", async () => {
   expect(store.all()).toBe(markups);
   expect(isUnsaved(drawing)).toBe(true);
   expect([viewer?.currentPage, viewer?.zoom, appStore.get().page]).toEqual([1, 1.5, 2]);
+  expect([viewer?.rotation, appStore.get().viewTurn]).toEqual([90, 90]);
   expect(adapter.importPdfMarkups).toHaveBeenCalledTimes(1);
   await vi.waitFor(() => expect(viewer?.bitmapOf(1)?.main).toBeTruthy());
 });
@@ -135,17 +139,28 @@ test("places on earth go with their drawing, and with its pages", async () => {
   });
   const drawing = await open();
   const place = { name: "site" } as GeoMeasure;
-  adapter.keepGeoMeasures(adapter.needDoc(), new Map([[1, [place]]]));
+  keepGeoMeasures(adapter.needDoc().drawing, new Map([[1, [place]]]));
   const left = adapter.needDoc();
-  await open("other.pdf");
+  await open("other.pdf", plan.slice());
   expect(told.size).toBe(0);
-  adapter.keepGeoMeasures(left, new Map([[1, [place]]])); // read late
+  keepGeoMeasures(left.drawing, new Map([[1, [place]]])); // read late
   expect(told.size).toBe(0);
   await show(drawing);
   expect([...told]).toEqual([[1, [place]]]);
   drawing.pageIds = drawing.pageIds.toReversed();
   noteChange(drawing);
   expect([...told]).toEqual([[drawing.pageIds.length - 2, [place]]]);
+
+  // A sheet that takes a page's place has its name, and after an undo the former one is there again.
+  const { bytes, pageIds } = drawing;
+  await open("other.pdf", plan.slice());
+  Object.assign(drawing, { bytes: plan.slice() });
+  await show(drawing);
+  keepGeoMeasures(drawing, new Map());
+  await open("other.pdf", plan.slice());
+  Object.assign(drawing, { bytes, pageIds });
+  await show(drawing);
+  expect([...told]).toEqual([[pageIds.length - 2, [place]]]);
   stop();
 });
 

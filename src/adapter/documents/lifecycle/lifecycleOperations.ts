@@ -4,7 +4,6 @@ import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import type { Adapter } from "../../engine/adapter";
 import type { InnerLifecycleOperations } from "../../engine/innerOperations";
 import { bytesOperations } from "./bytesOperations";
-import { geoOperations } from "./geoMeasures";
 import { previewOperations } from "./previews";
 import { publishForm } from "./publishForm";
 import { sheetBoxesOf } from "./sheets";
@@ -17,7 +16,6 @@ export function lifecycleOperations(adapter: Adapter): LifecycleOperations & Inn
     ...showingOperations(adapter),
     ...previewOperations(adapter),
     ...bytesOperations(adapter),
-    ...geoOperations(adapter),
 
     pageBoxes: (pageNumber) => state.doc && sheetBoxesOf(state.doc.backend, pageNumber),
     readerSpace: (pageNumber) =>

@@ -16,6 +16,6 @@ test("the scales that are told with the sheet are those that are read after it",
   unfollow();
   const scale = appStore.get().scales[1];
   const viewports = measureStore.get().viewports.filter(({ page }) => page === 1);
-  expect([scale?.label, viewports.length]).toEqual(["1:50", 1]);
+  expect([scale?.label, viewports.length]).toEqual(["1:50", 2]);
   expect(told[0]).toEqual({ page: 1, scales: { 1: scale }, viewports });
 });

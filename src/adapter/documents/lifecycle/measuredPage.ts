@@ -10,7 +10,7 @@ const MOST_VIEWPORTS = 100;
 
 /**
  * The scales by which other programs measure on the page that is shown, found in the file long before its markups are read.
- * Null where the page may lie on a map.
+ * Null where the page may lie on a map, or has parts whose heights are drawn at a scale of their own.
  */
 export function measuredScales({ drawing, backend }: OpenDrawing): ComingScales | null {
   const { page } = drawing;
@@ -30,7 +30,7 @@ export function measuredScales({ drawing, backend }: OpenDrawing): ComingScales 
   for (const viewport of dicts) {
     const measure = objects.dict(viewport.get("Measure"))?.entries;
     if (!measure) continue;
-    if ((objects.name(measure.get("Subtype")) ?? "RL") !== "RL") return null;
+    if ((objects.name(measure.get("Subtype")) ?? "RL") !== "RL" || measure.has("Y")) return null;
     found.push({
       bbox: (objects.array(viewport.get("BBox")) ?? []).map((side) => objects.number(side) ?? Number.NaN),
       name: objects.text(viewport.get("Name")) ?? "",

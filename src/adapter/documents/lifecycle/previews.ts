@@ -13,7 +13,7 @@ import { fileIdentityKeys, rememberPassword, trailerIdBytes } from "../protected
 import { leaveFor } from "./arriving";
 import { awaitFirstPaint } from "./awaitFirstPaint";
 import { assertWanted, bringToFront } from "./bringToFront";
-import { hasSharedPages, isReadByParts, isSignedShownFile } from "./fileByParts";
+import { staysOnDisk } from "./fileByParts";
 import { canBeHeld, wholeBytes } from "./fileBytes";
 import { sheetRecords } from "./sheets";
 import { openShownFile, type ShownFile } from "./shownFile";
@@ -69,6 +69,7 @@ export function previewOperations(adapter: Adapter): PreviewOperations {
       state.preview = opened;
       budgetFor(viewer, file.size);
       await viewer.open(shown.backend);
+      viewer.setRotation(0); // the drawing before may have been turned
       viewer.fit("page");
       shown.releaseRanges();
       return preview;
@@ -87,16 +88,16 @@ export function previewOperations(adapter: Adapter): PreviewOperations {
         const drafts = options.draftKey ? [{ key: options.draftKey, pageIds }] : [];
         return makeDrawing({ ...options, name, file, pageIds, drafts });
       };
+      const stays = async () => file.size >= LAZY_OPEN_MIN_BYTES && (await staysOnDisk(file, canBeHeld(file)));
       if (options.isBehind && state.doc) {
-        if (file.size < LAZY_OPEN_MIN_BYTES || !(await staysOnDisk(file))) return null;
+        if (!(await stays())) return null;
         const unseen = await openShownFile(file, { name, signal: options.signal });
         await dropFile(adapter, unseen);
         return drawingOf(unseen);
       }
       const opened = state.preview;
       const isShown = () => opened !== null && state.preview === opened && opened.file === file;
-      if (!opened || !isShown() || file.size < LAZY_OPEN_MIN_BYTES || !(await staysOnDisk(file)) || !isShown())
-        return null;
+      if (!opened || !isShown() || !(await stays()) || !isShown()) return null;
       assertWanted(turn, options.signal);
       beforeOpen?.();
       takePreview(adapter);
@@ -117,16 +118,6 @@ export function previewOperations(adapter: Adapter): PreviewOperations {
       label();
     },
   };
-}
-
-/** Signatures are judged from the whole file, where that can be held. */
-async function staysOnDisk(file: BlobLike): Promise<boolean> {
-  try {
-    if (!(await isReadByParts(file))) return false;
-    return !canBeHeld(file) || !((await hasSharedPages(file)) || (await isSignedShownFile(file)));
-  } catch {
-    return false; // reading it whole tells why
-  }
 }
 
 /** A file of which the server gives parts. */

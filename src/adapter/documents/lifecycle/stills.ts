@@ -32,6 +32,7 @@ const stills = new Map<Drawing["id"], Still>();
 /** Keeps what the window shows of a drawing that is being left. */
 export function keepStill(viewer: PdfViewer, { id, changes }: Drawing): void {
   const { element, view } = viewer;
+  if (!viewer.bitmapOf(viewer.currentPage)?.main) return; // it was there only for work: the still of before shows more
   stills.delete(id);
   const open = new Set(viewerStore.get().tabs.tabs.map((tab) => tab.id));
   for (const other of stills.keys()) if (!open.has(other)) stills.delete(other);

@@ -43,7 +43,7 @@ export async function sheetText(document: PdfDocument, page: PageIndex): Promise
 const MOST_TEXT = 0.8;
 
 /** The turn by which a sheet is upright, also when it is shown on its side; null where its text reads several ways. */
-function readingTurn(lines: PageText["lines"]): number | null {
+export function readingTurn(lines: PageText["lines"]): number | null {
   const letters = lettersByTurn(lines);
   const most = Math.max(...letters);
   return most > MOST_TEXT * letters.reduce((sum, count) => sum + count) ? 90 * letters.indexOf(most) : null;

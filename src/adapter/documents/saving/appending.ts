@@ -29,11 +29,13 @@ export async function appendPlan(picture: SavePicture): Promise<AppendPlan | nul
   if (disk.from !== bytes || (isLater && (options.added || hasLostLook(picture)))) return null;
   const readSize = !isLater || sameBytes(disk.plain.subarray(0, bytes.length), bytes) ? bytes.length : 0;
   const reader = await openHeldFile(disk.plain);
-  const update = await markupsAsUpdate(disk.plain, markups, { ...options, isLater, readSize }, reader);
+  const isClaiming = await hasClaims(bytes, isLater ? null : reader);
+  const given = { ...options, isLater, readSize, hidesNothing: isClaiming };
+  const update = await markupsAsUpdate(disk.plain, markups, given, reader);
   if (!update) return null;
   await yieldToLoop(); // joining it took a while
-  const isClaiming = update.length > 0 && (await hasClaims(bytes, isLater ? null : reader));
-  const whole = isClaiming ? await updateWithTrueClaims(bytesAsBlob(disk.plain), update, drawing) : update;
+  const whole =
+    isClaiming && update.length > 0 ? await updateWithTrueClaims(bytesAsBlob(disk.plain), update, drawing) : update;
   return { baseSize: disk.plain.length, update: whole, breaks: [] };
 }
 

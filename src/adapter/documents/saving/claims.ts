@@ -1,6 +1,7 @@
 /** A drawing may be saved as a file that no longer keeps to a standard which it claims: then it has to claim it no more. */
 import { showRemark } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
+import type { MarkupWriteOptions } from "@quorvel/annotations/pdf/writing/markupWriteOptions";
 import { joinBytes } from "@quorvel/core/bytes";
 import { readClaims } from "@quorvel/editing/pages/standards/fileClaims";
 import { withAppendedBytes } from "@quorvel/pdf/files/byte-ranges/appendedBytes";
@@ -25,6 +26,11 @@ export function hasClaims(bytes: Uint8Array, reader?: RangedPdfReader | null): P
   const known = claiming.get(bytes) ?? readClaims(bytesAsBlob(bytes), reader).then((claims) => claims !== null);
   claiming.set(bytes, known);
   return known;
+}
+
+/** For markups that are written into this file: what it claims forbids some of what they may else be written with. */
+export async function optionsFor(bytes: Uint8Array, options: MarkupWriteOptions): Promise<MarkupWriteOptions> {
+  return (await hasClaims(bytes)) ? { ...options, hidesNothing: true } : options;
 }
 
 /** The update with what else has to go behind the changed file. */

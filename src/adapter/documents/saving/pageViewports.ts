@@ -1,6 +1,10 @@
 import { precisionRecord } from "@app/model/measuring/measurementLabels";
 import type { Drawing } from "@app/state/drawing/drawing";
-import { type ViewportEntry, viewportVpEntries } from "@quorvel/annotations/model/moves-and-reactions/viewportEntries";
+import {
+  type ViewportEntry,
+  viewportVpEntries,
+  WHOLE_PAGE,
+} from "@quorvel/annotations/model/moves-and-reactions/viewportEntries";
 import type { Viewport } from "@quorvel/annotations/model/quantities/viewports";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
@@ -31,7 +35,7 @@ export function pageViewports({
     if (!sheet) return [];
     const scale = pageScales.get(page + 1);
     const whole: Viewport[] = scale
-      ? [{ id: `page-${page}`, page, name: "Page", box: sheet.cropBox, scale: toEngineScale(scale) }]
+      ? [{ id: `page-${page}`, page, name: WHOLE_PAGE, box: sheet.cropBox, scale: toEngineScale(scale) }]
       : [];
     const own = [...viewports.filter((viewport) => viewport.page === page), ...whole];
     const told = precisionRecord(precision, own[0]!.scale.world.unit);

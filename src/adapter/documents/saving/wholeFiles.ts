@@ -9,7 +9,7 @@ import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
 import type { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
 import { encryptFile, updateEncryptedFile } from "../file-work/fileWork";
 import { wholeBytes } from "../lifecycle/fileBytes";
-import { fileWithTrueClaims, updateWithTrueClaims } from "./claims";
+import { fileWithTrueClaims, optionsFor, updateWithTrueClaims } from "./claims";
 import { isSignedFileBytes, signedRevision } from "./signedOriginals";
 import { type Written, writtenOf } from "./written";
 
@@ -17,7 +17,8 @@ import { type Written, writtenOf } from "./written";
  * A plain file with the markups in it. Where that is possible they go behind the bytes, which stay as they are: whatever is
  * wrong with them, nothing of them is lost. The very bytes when there is nothing to write.
  */
-export async function plainFile(bytes: Uint8Array, { markups, options }: Written): Promise<Uint8Array> {
+export async function plainFile(bytes: Uint8Array, { markups, options: given }: Written): Promise<Uint8Array> {
+  const options = await optionsFor(bytes, given);
   const update = await markupsAsUpdate(bytes, markups, options);
   if (!update) return pdfWithMarkups(bytes, markups, options);
   return update.length > 0 ? joinBytes([bytes, update]) : bytes;
@@ -49,7 +50,7 @@ export async function saveParts(picture: SavePicture, mode?: WrittenMarkups): Pr
   const bytes = await bytesOf(picture);
   const isPlain = !lock && !isSignedFileBytes(disk?.plain ?? bytes) && !isSignedFileBytes(bytes);
   const { markups, options } = writtenOf(picture, mode);
-  const written = isPlain ? await markupsAsUpdate(bytes, markups, options) : null;
+  const written = isPlain ? await markupsAsUpdate(bytes, markups, await optionsFor(bytes, options)) : null;
   if (written) {
     const isChanged = written.length > 0 || bytes !== disk?.plain;
     const update = isChanged ? await updateWithTrueClaims(bytesAsBlob(bytes), written, picture.drawing) : written;

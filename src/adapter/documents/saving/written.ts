@@ -67,8 +67,10 @@ function withUnannotated({ markups, options }: Written): Written {
 
 /** Marks for redaction and elements that nobody knows have no annotation in PDF: the file keeps them beside the others. */
 export function unannotated(markups: readonly Annotation[]): XmlElement[] {
-  const isKept = (markup: Annotation) =>
-    markup.type === "redact" || (markup.type === "unknown" && !linkFromXfdf(markup.element));
-  const elements = markups.filter(isKept).map((markup) => writeXfdfElement(markup));
+  const elements = markups.filter(isUnannotated).map((markup) => writeXfdfElement(markup));
   return elements.length > 0 ? [makeElement("annots", [], elements)] : [];
+}
+
+export function isUnannotated(markup: Annotation): boolean {
+  return markup.type === "redact" || (markup.type === "unknown" && !linkFromXfdf(markup.element));
 }

@@ -4,9 +4,10 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { onTyped } from "@app/state/drawing/typing";
 import { focusNoteInPanel, offerComment, openNoteForTyping } from "@app/state/noteFocus";
 import { showRightPanel } from "@app/state/sidePanels";
-import { endTextEdit, keepTyped, startTextEdit } from "@app/state/textEditing";
+import { endTextEdit, keepTyped, startTextEdit, textEditState } from "@app/state/textEditing";
 import { type CountMarker, isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { DrawingTool } from "@quorvel/tools/drawing/base/drawingTool";
 import { InkTool } from "@quorvel/tools/drawing/ink-select-pan/inkTool";
 import { hitMarkups } from "@quorvel/tools/selection/markupHitTest";
 import { canEditMarkup, groupMarkups, isCommentReply } from "@quorvel/tools/selection/markupSelection";
@@ -41,10 +42,16 @@ export function creationOperations(adapter: Adapter): CreationOperations {
     if (sibling) adapter.asOneHistoryStep(() => groupMarkups(store, sibling.id, [marker.id]), marker.id);
   }
 
+  /** With a tool for texts, too: people go back to what they have just typed. */
+  function opensTexts({ tools: { active } }: MarkupEngine): boolean {
+    if (textEditState().id !== null || (active instanceof DrawingTool && active.inProgress)) return false;
+    return state.toolId === "select" || state.toolId === "freeText" || state.toolId === "callout";
+  }
+
   /** False for what isn't a free text or a note that this person may change. */
   function openText(mk: MarkupEngine, markup: Annotation | undefined): boolean {
     const { store, selection, history } = mk;
-    if (!markup || !canEditMarkup(markup, { user: store.currentUser })) return false;
+    if (!markup || !canEditMarkup(markup, store.rights)) return false;
     if (isNote(markup)) {
       openNoteForTyping(markup.id);
       return true;
@@ -100,7 +107,7 @@ export function creationOperations(adapter: Adapter): CreationOperations {
 
     editTextAt({ page, pdf, view }) {
       const mk = state.doc?.mk;
-      if (!mk || state.toolId !== "select" || page === null || !pdf) return false;
+      if (!mk || !opensTexts(mk) || page === null || !pdf) return false;
       const { store, selection } = mk;
       const unitsPerPixel = 1 / (view?.zoom || 1);
       const [top] = hitMarkups(store.onPage(page), page, pdf, {
@@ -115,7 +122,7 @@ export function creationOperations(adapter: Adapter): CreationOperations {
 
     editSelectedText() {
       const mk = state.doc?.mk;
-      if (!mk || state.toolId !== "select" || mk.selection.size !== 1) return false;
+      if (!mk || !opensTexts(mk) || mk.selection.size !== 1) return false;
       return openText(mk, mk.store.get(mk.selection.ids[0]!));
     },
 

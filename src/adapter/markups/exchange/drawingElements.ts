@@ -27,7 +27,7 @@ export const COLUMNS = "quorvel-columns";
 /** The markup layers that are hidden or locked. */
 const LAYERS = "quorvel-layers";
 /** The units and the precision that people chose for the drawing. */
-const UNITS = "quorvel-label-units";
+export const UNITS = "quorvel-label-units";
 /** What was typed into form fields: for drafts, since files have it in the fields themselves. */
 export const TYPED_VALUES = "quorvel-typed-values";
 /** Stands in the text of a drawing whose own markups weren't read: what the text lacks may be in the file. */
@@ -56,7 +56,8 @@ const hadUnits = new WeakSet<Drawing>();
 export function drawingElements({ drawing, pageScales, mk }: OpenDrawing): XmlElement[] {
   const viewports = mk?.takeoff.viewports;
   if (pageScales.size > 0 || viewports?.size) measured.add(drawing);
-  const scales = Array.from(pageScales, ([page, scale]) => ({ page, ...scale }));
+  // Texts of the same scales are the same, whichever was set last.
+  const scales = Array.from(pageScales, ([page, scale]) => ({ page, ...scale })).sort((a, b) => a.page - b.page);
   const joins = withMarkedJoins(measureStore.get().joins, drawing.store.all());
   const columns = exportColumnDefs();
   if (columns) hadColumns.add(drawing);

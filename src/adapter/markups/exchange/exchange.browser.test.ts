@@ -230,13 +230,30 @@ test("somebody else's markups bring along what the drawing lacks, and change not
   expect(currentColumnDefs().columns).toHaveLength(2);
 });
 
+test("another program's word on its own file doesn't become the drawing's, where it would break a signature", async () => {
+  await openRead();
+  const before = adapter.elementsBesideMarkups();
+  const other = [makeElement("f", [["href", "contract.pdf"]]), makeElement("ids", [["original", "A1"]])];
+  const fields = makeElement(
+    "fields",
+    [],
+    [makeElement("field", [["name", "sum"]], [makeElement("value", [], ["9"])])],
+  );
+  const tell = vi.fn();
+  await adapter.importXfdf(writeXfdf([square("c")], { other, fields }), { undoable: true, tell });
+  expect(adapter.elementsBesideMarkups()).toEqual(before);
+  expect(tell.mock.calls).toEqual([["Left out: 1 form value of another program."]]);
+});
+
 test("what a person loads over newer markups can be taken back", async () => {
   const drawing = await openRead();
   const older = adapter.exportXfdf();
   const newer = drawing.store.update("b", { contents: "Agreed by phone" });
   drawing.history?.flush();
-  await adapter.importXfdf(older, { undoable: true });
+  const tell = vi.fn();
+  await adapter.importXfdf(older, { undoable: true, tell });
   expect(drawing.store.get("b")?.contents).not.toBe("Agreed by phone");
+  expect(tell.mock.calls).toEqual([["1 of them took the place of a newer one: undo brings it back."]]);
   drawing.history?.undo();
   expect(drawing.store.get("b")).toEqual(newer);
 });

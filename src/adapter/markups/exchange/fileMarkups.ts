@@ -15,9 +15,11 @@ import { readXfdfTree, type XfdfContents } from "@quorvel/annotations/xfdf/docum
 import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import { isLabelUnitChoice } from "@quorvel/measure/geometry/labels";
 import { awaitFirstPaint } from "../../documents/lifecycle/awaitFirstPaint";
+import { keepGeoMeasures } from "../../documents/lifecycle/geoMeasures";
 import { stampOwnLook } from "../../documents/readers/ownLook";
 import { noteAsRead, wasRead } from "../../documents/saving/asRead";
 import { noteMeasured } from "../../documents/saving/pageViewports";
+import { isUnannotated } from "../../documents/saving/written";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { publishInPieces } from "../rows/publishing";
@@ -50,7 +52,7 @@ export function fileMarkupOperations(adapter: Adapter): Pick<ExchangeOperations,
         await yieldToLoop(); // thousands that are taken over at once need a turn of their own
         // When it is shown again they are read again.
         if (!markups || !isInFront()) return 0;
-        adapter.keepGeoMeasures(open, read.geoMeasures);
+        keepGeoMeasures(drawing, read.geoMeasures);
         takeMarkups(adapter, open, { markups, looks, contents, read });
         await yieldToLoop();
         if (isInFront()) await publishInPieces(adapter, slicePause());
@@ -80,8 +82,11 @@ async function fileMarkups(
   { appearances, printOnly, decisions, foreign }: PdfAnnotations,
 ): Promise<Annotation[] | null> {
   const ownLooks = new Set([...appearances.map(({ id }) => id), ...printOnly]);
+  // What no page has an annotation for came with the file, and tells of its pages as they were.
+  const areOfNewPages = wasRead(drawing);
   // The person may have drawn, or deleted, before.
-  const isNew = ({ id, page }: Annotation) => !drawing.heldIds.has(id) && page < backend.pageCount;
+  const isNew = (markup: Annotation) =>
+    !drawing.heldIds.has(markup.id) && markup.page < backend.pageCount && !(areOfNewPages && isUnannotated(markup));
   const prepared = await preparedMarkups(adapter, annotations.filter(isNew), ({ id }) => ownLooks.has(id));
   if (!prepared) return null;
   const { ownLook } = MARKUP_DATA_KEYS;

@@ -2,7 +2,7 @@ import { readColumnStoreText, writeColumnStoreText } from "@app/model/custom-col
 import { cleanColumnValues } from "@app/model/custom-columns/columnValues";
 import { byOwnId, joinColumnStores } from "@app/model/custom-columns/joinColumns";
 import { type HideMode, markupsKept } from "@app/model/measuring/rules/leftOutMarkups";
-import { shortenName } from "@app/model/wording";
+import { countText, shortenName } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
 import { markupsAsTyped } from "@app/state/drawing/typing";
 import type { ExchangeOperations } from "@app/state/engine-access/operations/exchange";
@@ -10,12 +10,13 @@ import { columnDefsOfDrawing } from "@app/state/panel-stores/columnDefs";
 import { columnValuesKey, MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, MARKUP_TYPE_NAMES } from "@quorvel/annotations/model/markupRecord";
 import { labelAndComment, withCommentApart } from "@quorvel/annotations/model/operations/labelAndComment";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { withXfdfEdits } from "@quorvel/annotations/pdf/reading/editedXfdf";
 import { readXfdf, writeXfdf, writeXfdfInSlices, type XfdfContents } from "@quorvel/annotations/xfdf/documents";
 import { xfdfForOthers } from "@quorvel/annotations/xfdf/forOthers";
 import { reviewNotes, withNotedDecisions } from "@quorvel/annotations/xfdf/reviewNotes";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
-import { makeElement, type XmlElement } from "@quorvel/core/guardedXml";
+import { childElements, localName, makeElement, type XmlElement } from "@quorvel/core/guardedXml";
 import { LOADED_BY_PERSON } from "@quorvel/tools/editing/markupHistory";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
@@ -57,9 +58,11 @@ export function xfdfOperations(adapter: Adapter): XfdfOperations {
       const read = replaceElements ? found : { ...found, ...besideOwnColumns(found) };
       const { store, history } = read.open.drawing;
       if (undoable) history?.flush();
+      const newer = undoable ? newerHere(store, read.markups) : 0;
       store.put(read.markups, undoable ? { ...IMPORTED, source: LOADED_BY_PERSON } : IMPORTED);
       if (undoable) history?.flush();
-      finish(adapter, read, { replace: replaceElements, keepsOwn: !replaceElements, undoable }, tell);
+      const told = newer > 0 ? { ...read, warnings: [newerText(newer), ...read.warnings] } : read;
+      finish(adapter, told, { replace: replaceElements, keepsOwn: !replaceElements, undoable }, tell);
       return read.markups.length;
     },
 
@@ -151,6 +154,8 @@ async function readForDrawing(adapter: Adapter, xfdf: string, isLoaded = false):
   const open = adapter.needDoc();
   const warnings: string[] = [];
   const contents = readFor(open, xfdf, warnings);
+  const answers = isLoaded && contents.fields ? childElements(contents.fields).length : 0;
+  if (answers > 0) warnings.push(`Left out: ${countText(answers, "form value")} of another program.`);
   const { store } = open.drawing;
   const told = withNotedDecisions(contents.annotations, (id) => store.get(id));
   const found = !isLoaded
@@ -221,6 +226,21 @@ function straysText(strays: readonly Annotation[]): string {
   return [...named, ...(more > 0 ? [`And ${more} more.`] : [])].join(" ");
 }
 
+/** How many of the drawing's markups were changed after those that take their places. XFDF tells whole seconds. */
+function newerHere(store: AnnotationStore, markups: readonly Annotation[]): number {
+  const secondOf = (markup: Annotation) => Math.floor((markup.modifiedAt ?? 0) / 1000);
+  return markups.filter((markup) => {
+    const present = store.get(markup.id);
+    return present && secondOf(present) > secondOf(markup);
+  }).length;
+}
+
+function newerText(count: number): string {
+  const were =
+    count === 1 ? "1 of them took the place of a newer one" : `${count} of them took the places of newer ones`;
+  return `${were}: undo brings ${count === 1 ? "it" : "them"} back.`;
+}
+
 /** A markup that says the same stays the same record, and keeps what the drawing knows of it. */
 function sameRecord(before: Annotation | undefined, after: Annotation): Annotation {
   return before && writeXfdf([before]) === writeXfdf([after]) ? before : after;
@@ -231,10 +251,13 @@ interface Coming {
   readonly elements: readonly XmlElement[];
 }
 
+/** Other programs name the file that the markups are from, with its ids. Kept, that would change a signed drawing. */
+const ABOUT_THEIR_FILE: ReadonlySet<string> = new Set(["f", "ids"]);
+
 /** Somebody's markups bring their columns along: those come beside the drawing's own, whose values would be lost. */
 function besideOwnColumns({ markups, elements }: Coming): Coming {
   const text = elements.find(({ name }) => name === COLUMNS);
-  const others = elements.filter((element) => element !== text);
+  const others = elements.filter((element) => element !== text && !ABOUT_THEIR_FILE.has(localName(element.name)));
   const theirs = text && readColumnStoreText(ownTextOf(text));
   if (!theirs) return { markups, elements: others };
   const { store, ownIds } = joinColumnStores(columnDefsOfDrawing(), theirs);

@@ -32,7 +32,7 @@ import type { Adapter } from "../../engine/adapter";
 import { countTotalInFamily } from "../../measuring/labels/countTotals";
 import { labelledGeometryOf, relabel } from "../../measuring/labels/relabel";
 import { isGroundPoint } from "./markupKind";
-import { shownScaleText } from "./scaleTexts";
+import { GROUND_TEXT, shownScaleText } from "./scaleTexts";
 
 /** What lists tell in feet or in metres. */
 type ListUnit = "ft" | "m";
@@ -55,7 +55,7 @@ function areaUnitOf({ data, measure }: Annotation, listUnit: ListUnit): AreaUnit
 /** What the markup measures or counts; null for any that does neither. */
 export function measurementOf(adapter: Adapter, markup: Annotation, kind: MarkupKind): MarkupMeasurement | null {
   const isAngle = takeoffKindOf(markup) === "angle";
-  const derived = hasDerivedLabel(markup) || isAngle ? derivedMeasurement(markup) : null;
+  const derived = hasDerivedLabel(markup) || isAngle ? derivedMeasurement(adapter, markup) : null;
   const found = derived ?? (markup.measure ? scaledMeasurement(adapter, markup, markup.measure, kind) : null);
   if (found) return isWithoutScale(markup) ? { ...found, noScale: true, scale: NO_SCALE_TEXT } : found;
   if (isGroundPoint(markup)) return { kind: "count", value: 1, unit: "ea", display: markup.contents, scale: "" };
@@ -73,7 +73,7 @@ const DERIVED_KINDS: { readonly [kind in TakeoffKind]?: MeasurementKind } = {
 };
 
 /** For quantities that follow from take-off data and not from the scale alone. */
-function derivedMeasurement(markup: Annotation): MarkupMeasurement | null {
+function derivedMeasurement(adapter: Adapter, markup: Annotation): MarkupMeasurement | null {
   const quantity = quantityOf(markup);
   if (!quantity) return null;
   const { dimension, unit, unitText, scale } = quantity;
@@ -91,7 +91,7 @@ function derivedMeasurement(markup: Annotation): MarkupMeasurement | null {
     value,
     unit: power === 3 ? cubicUnitLabel(listUnit) : unitLabel(areaUnit, power === 2 ? "area" : "length"),
     display,
-    scale: shownScaleText(scale),
+    scale: adapter.onGroundMap(markup) ? GROUND_TEXT : shownScaleText(scale),
     ...scaleUnitBeside(listUnit, scale.world.unit),
     ...(thickness && { thickness }),
     ...arcOf(markup, listUnit),
@@ -137,7 +137,7 @@ function scaledMeasurement(
       value: shown,
       unit: unitLabel(shownUnit, quantity),
       display: measuredLabel(adapter, markup, label || markup.contents),
-      scale: adapter.onGroundMap(markup) ? "Ground" : shownScaleText(settings.scale),
+      scale: adapter.onGroundMap(markup) ? GROUND_TEXT : shownScaleText(settings.scale),
       ...scaleUnitBeside(listUnit, unit),
       ...(rise && {
         rise: {

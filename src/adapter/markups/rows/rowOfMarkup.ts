@@ -17,6 +17,7 @@ import {
   readStatusHistory,
   statusHistoryKey,
 } from "@quorvel/annotations/model/reviewData";
+import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { richRunsIfSame } from "@quorvel/annotations/rich-text/runs/parseRuns";
 import type { RichTextRun } from "@quorvel/annotations/rich-text/runs/richTextRun";
 import { richRunsOf } from "@quorvel/annotations/rich-text/runs/styledToRuns";
@@ -95,7 +96,7 @@ export function markupRow(adapter: Adapter, markup: Annotation, belongings: Belo
     ...(customStatus.length > 0 && { customStatus }),
     ...(columns && { columns }),
     ...(data[MARKUP_DATA_KEYS.source] === "revit" && { fromRevit: true as const }),
-    ...(!isMine(markup, store?.currentUser) && { notMine: true as const }),
+    ...(!isMine(markup, store) && { notMine: true as const }),
     ...(props && { props }),
     ...(run && { run }),
     place: placeOf(markup, sheet),
@@ -142,9 +143,9 @@ function richOf(markup: Annotation): readonly RichTextRun[] | null {
 }
 
 /** Whether the user may change it, were it not locked. */
-function isMine(markup: Annotation, storeUser: string | null | undefined): boolean {
-  const user = storeUser ?? (appStore.get().author.trim() || null);
-  return canEditMarkup({ ...markup, flags: { ...markup.flags, locked: false } }, { user });
+function isMine(markup: Annotation, store: AnnotationStore | null): boolean {
+  const user = store?.currentUser ?? (appStore.get().author.trim() || null);
+  return canEditMarkup({ ...markup, flags: { ...markup.flags, locked: false } }, { ...store?.rights, user });
 }
 
 function placeOf({ rect }: Annotation, sheet: PageGeometry | null): MarkupRow["place"] {

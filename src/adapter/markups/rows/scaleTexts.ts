@@ -8,6 +8,9 @@ import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
 import type { Scale } from "@quorvel/measure/scales/scale";
 import { scaleText } from "@quorvel/measure/scales/scaleText";
 
+/** What stands for the scale where a map tells how large the ground is. */
+export const GROUND_TEXT = "Ground";
+
 const SIXTEENTHS_PER_FOOT = 12 * 16;
 
 /** "1:100" where both sides share a unit, and the scale's own text elsewhere, with measured inches in sixteenths. */

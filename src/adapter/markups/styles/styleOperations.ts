@@ -36,7 +36,7 @@ export function styleOperations(adapter: Adapter): StyleOperations {
 
   /** What is counted together looks alike. */
   function restyleCountGroup(store: AnnotationStore, markup: CountMarker, edit: StyleEdit): void {
-    const rights = { user: store.currentUser };
+    const rights = store.rights;
     for (const marker of countGroupOf(store, markup)) {
       if (!canEditMarkup(marker, rights)) continue;
       if (edit.countShape) setCountShape(store, marker, edit.countShape);
@@ -57,14 +57,14 @@ export function styleOperations(adapter: Adapter): StyleOperations {
     // What people see behind the text is its cloud.
     const { fillColor: _fill, fillOpacity: _opacity, lineStyle: _line, cloudBorder: _cloud, ...ofText } = edit;
     restyle(store, id, ofText);
-    const rights = { user: store.currentUser };
+    const rights = store.rights;
     for (const cloud of clouds) if (canEditMarkup(cloud, rights)) restyle(store, cloud.id, edit);
   }
 
   return {
     editMarkupStyles(ids, edit) {
       const { store } = adapter.requireMarkupEngine();
-      const rights = { user: store.currentUser };
+      const rights = store.rights;
       /** By their heads: mostly all markers of a group are selected. */
       const restyledGroups = new Set<string>();
       store.transaction(
@@ -88,7 +88,7 @@ export function styleOperations(adapter: Adapter): StyleOperations {
       const { store, selection } = adapter.requireMarkupEngine();
       if (!Number.isFinite(angle) || angle === 0) return 0;
       const selected = selection.annotations;
-      const rights = { user: store.currentUser };
+      const rights = store.rights;
       const markers = new Set(selected.filter((markup) => isCountMarker(markup) && canEditMarkup(markup, rights)));
       const others = selected.filter((markup) => !markers.has(markup)).map(({ id }) => id);
       return adapter.asOneHistoryStep(() => {
@@ -107,7 +107,7 @@ export function styleOperations(adapter: Adapter): StyleOperations {
 
     rotateSelectionAround(angle, centre) {
       const { store, selection } = adapter.requireMarkupEngine();
-      const rights = { user: store.currentUser };
+      const rights = store.rights;
       const selected = selection.annotations.filter((markup) => canEditMarkup(markup, rights));
       const isUsable = Number.isFinite(angle) && angle !== 0 && (!centre || Number.isFinite(centre.x + centre.y));
       if (selected.length === 0 || selected.length > MAX_TURNED || !isUsable) return 0;
@@ -119,7 +119,7 @@ export function styleOperations(adapter: Adapter): StyleOperations {
 
 /** Count markers move round the centre and turn their symbols; everything else turns about it. Each group turns once. */
 function turnAbout(store: AnnotationStore, selected: readonly Annotation[], angle: number, centre: Point): number {
-  const rights = { user: store.currentUser };
+  const rights = store.rights;
   const markers = selected.filter(isCountMarker);
   const idsOf = (markups: readonly Annotation[]) => markups.map(({ id }) => id);
   // Looked up before anything changes: the store forgets its groups at every change.

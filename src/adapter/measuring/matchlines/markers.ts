@@ -2,8 +2,9 @@ import type { Matchline, MatchlineJoin } from "@app/model/measuring/rules/matchl
 import type { MarkerPart, SheetName } from "@app/state/engine-access/operations/matchlines";
 import { markupOnSheet } from "@quorvel/annotations/geometry/bounds/carryMarkup";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import { linkedPageOf } from "@quorvel/annotations/model/markupPages";
 import { type Annotation, type MarkupOf, newId, systemClock } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { createAnnotation, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { formatPdfDate } from "@quorvel/annotations/xfdf/elements/dates";
 import { WHITE } from "@quorvel/core/geometry/colour";
 import type { Colour, Point, Rect } from "@quorvel/core/geometry/geometry";
@@ -15,7 +16,7 @@ import { transformRect } from "@quorvel/core/geometry/rect";
 import { groupBy } from "@quorvel/core/groupBy";
 import { attributeOf } from "@quorvel/core/guardedXml";
 import { linkToXfdf } from "@quorvel/core/links/linkRecord";
-import type { PageNumber } from "@quorvel/core/pageCounting";
+import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import { addJoin, joinTargetOf, mapAcrossJoin, matchlineSide } from "./joins";
 
 const COLOUR: Colour = { r: 10, g: 108, b: 255, a: 1 };
@@ -44,8 +45,8 @@ function sheetLabelOf(name: string, page: PageNumber): string {
 
 const NUMBERED = /^to sheet \d+$/;
 
-function sheetTargetLabel(name: string, page: PageNumber): string {
-  const label = sheetLabelOf(name, page);
+function sheetTargetLabel(sheetName: SheetName, page: PageNumber): string {
+  const label = sheetLabelOf(sheetName(page), page);
   return /^\d+$/.test(label) ? `to sheet ${label}` : `to ${label}`;
 }
 
@@ -78,7 +79,7 @@ export function matchlineMarkers(join: MatchlineJoin, place: MarkerPlace): Annot
   const { page, sheetOf, author, sheetName, parts = PARTS } = place;
   const side = matchlineSide(join, page);
   if (!side) return [];
-  const label = sheetTargetLabel(sheetName(side.otherPage), side.otherPage);
+  const label = sheetTargetLabel(sheetName, side.otherPage);
   const sheet = sheetOf(page);
   const [start, end] = side.line.map((point) => transformPoint(sheet.fromPage, point));
   const box = markerLabelBox([start, end], label, { x1: 0, y1: 0, x2: sheet.width, y2: sheet.height });
@@ -92,7 +93,8 @@ export function matchlineMarkers(join: MatchlineJoin, place: MarkerPlace): Annot
     }
     if (part === "text") {
       const text = createAnnotation("freetext", {
-        ...marked,
+        ...common,
+        data: { ...marked.data, [MARKUP_DATA_KEYS.matchlineLabel]: label },
         box,
         rotation: 0,
         kind: "plain",
@@ -132,6 +134,14 @@ export function joinIdOf(markup: Annotation): string | null {
   return markup.type === "unknown" ? attributeOf(markup.element, LINK_ATTRIBUTE) : null;
 }
 
+/** Tells the page that a markup leads to: its own for a link, that of their link for the other markers of a matchline. */
+export function pagesLedTo(markups: readonly Annotation[]): (markup: Annotation) => PageIndex | null {
+  const keyOf = (markup: Annotation) => `${markup.page} ${joinIdOf(markup)}`;
+  const links = markups.filter((markup) => linkedPageOf(markup) !== null && joinIdOf(markup) !== null);
+  const pages = new Map(links.map((link) => [keyOf(link), linkedPageOf(link)]));
+  return (markup) => linkedPageOf(markup) ?? pages.get(keyOf(markup)) ?? null;
+}
+
 /** The drawing's joins with those that colleagues made in a session, which only their markers tell of. */
 export function withMarkedJoins(
   joins: readonly MatchlineJoin[],
@@ -156,6 +166,29 @@ export function withMarkedJoins(
   return all;
 }
 
+/** Markers that tell the number that a sheet had before it was moved, with its present one. */
+export function renumberedMarkers(
+  markups: readonly Annotation[],
+  joins: readonly MatchlineJoin[],
+  sheetName: SheetName,
+): Annotation[] {
+  const byId = new Map(joins.map((join) => [join.id, join]));
+  return markups.flatMap((markup) => {
+    const given = markup.data[MARKUP_DATA_KEYS.matchlineLabel];
+    if (markup.contents !== given || !NUMBERED.test(given)) return [];
+    const join = byId.get(joinIdOf(markup) ?? "");
+    const side = join && matchlineSide(join, markup.page + 1);
+    if (!side) return [];
+    const label = sheetTargetLabel(sheetName, side.otherPage);
+    // A name that the sheet has got since may not fit in the box.
+    const contents = NUMBERED.test(label) ? label : `to sheet ${side.otherPage}`;
+    if (contents === given) return [];
+    return [
+      updateAnnotation(markup, { contents, data: { ...markup.data, [MARKUP_DATA_KEYS.matchlineLabel]: contents } }),
+    ];
+  });
+}
+
 /** Markers of joins that are gone, on other pages than theirs, there twice, or with the number that a sheet had before. */
 export function staleMarkerIds(
   markups: readonly Annotation[],
@@ -171,7 +204,7 @@ export function staleMarkerIds(
     const join = byId.get(joinId);
     const key = JSON.stringify([joinId, markup.page, part]);
     const side = join && matchlineSide(join, markup.page + 1);
-    const label = side ? sheetTargetLabel(sheetName(side.otherPage), side.otherPage) : "";
+    const label = side ? sheetTargetLabel(sheetName, side.otherPage) : "";
     const isRenumbered = part === "text" && NUMBERED.test(markup.contents) && markup.contents !== label;
     const isStale = !side || seen.has(key) || isRenumbered;
     if (!isStale) seen.add(key);

@@ -16,6 +16,7 @@ import {
   type MarkerPlace,
   matchlineMarkers,
   missingMarkerParts,
+  renumberedMarkers,
   staleMarkerIds,
   viewCornerFor,
   withMarkedJoins,
@@ -83,6 +84,12 @@ export function matchlineOperations(adapter: Adapter): MatchlineOperations & Inn
       replaceMarkers([...stale], missing);
       return stale.size + missing.length;
     },
+    renumberMatchlineMarkers(joins, sheetName) {
+      const store = state.doc?.drawing.store;
+      const renumbered = store ? renumberedMarkers(store.all(), joins, sheetName) : [];
+      // Nobody undoes it: it follows the sheets, also when they are moved back.
+      if (renumbered.length > 0) store?.put(renumbered, { origin: "import", source: "matchline", keepDates: true });
+    },
 
     matchlineMarkerPicked(selectedIds) {
       const open = state.doc;
@@ -116,6 +123,9 @@ export function matchlineOperations(adapter: Adapter): MatchlineOperations & Inn
       return continuationOffer(joins, page + 1, isReversed ? path.toReversed() : path, tolerance);
     },
 
+    endRun() {
+      if (state.doc) state.doc.lastRun = null;
+    },
     runTagFor: (page) => nextRunRef(adapter.needDoc(), page),
     scheduleRunLabels(rows) {
       const open = state.doc;

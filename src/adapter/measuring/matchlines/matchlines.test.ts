@@ -54,6 +54,22 @@ test("missing markers are made again, and stray ones go", () => {
   expect(adapter.rebuildMatchlineMarkers([], sheetName)).toBe(6);
 });
 
+test("markers tell the present numbers of sheets that were moved, without a step to undo", () => {
+  const { adapter, store, open } = measuringDrawing();
+  adapter.placeMatchlineMarkers(join, sheetName, []);
+  const moved = { ...join, from: 2 };
+  store.put(store.all().map((markup) => (markup.page === 0 ? { ...markup, page: 1 } : markup)));
+  open.mk?.history.flush();
+  const steps = open.mk?.history.state;
+  adapter.renumberMatchlineMarkers([moved], sheetName);
+  const texts = store.all().filter(({ type }) => type === "freetext");
+  expect(texts.map(({ contents }) => contents)).toEqual(["to A-101", "to sheet 2"]);
+  expect(open.mk?.history.state).toEqual(steps);
+  store.update(texts[1].id, { contents: "to sheet 12" }); // the number on the sheet itself
+  adapter.renumberMatchlineMarkers([join], sheetName);
+  expect(store.get(texts[1].id)?.contents).toBe("to sheet 12");
+});
+
 test("a selected marker leads to the other sheet", async () => {
   const { adapter, store, open, calls } = measuringDrawing();
   measureStore.set({ joins: [join] });
@@ -133,6 +149,8 @@ test("a length is a part of the last run only when the person says so", () => {
   const [second] = runOf("c", 0, 495);
   measureStore.set({ joinRun: true });
   expect(runOf("d", 2, 300)).toEqual([second, "2"]);
+  adapter.endRun(); // "Not now"
+  expect(runOf("e", 0, 300)).toEqual([expect.not.stringMatching(second), "1"]);
 });
 
 test("a run goes on at the same place of a sheet with half the scale", () => {

@@ -6,10 +6,9 @@ import {
 } from "@app/model/measuring/measurementLabels";
 import { NO_SCALE } from "@app/model/measuring/rules/noScale";
 import { appStore } from "@app/state/app-store/appStore";
-import { noteChange } from "@app/state/drawing/changes";
+import { noteUndoable } from "@app/state/drawing/changes";
 import type { PageScaleOperations } from "@app/state/engine-access/operations/pageScales";
 import { measureStore } from "@app/state/panel-stores/measureStore";
-import { measureGeometryOf } from "@quorvel/annotations/geometry/bounds/measured";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
@@ -89,8 +88,7 @@ export function pageScaleOperations(adapter: Adapter): PageScaleOperations & Inn
     },
 
     onGroundMap(markup) {
-      const geometry = markup.measure && measureGeometryOf(markup);
-      const anchor = geometry && groundAnchor(geometry);
+      const anchor = markup.measure && groundAnchor(markup);
       return !!anchor && pageRegionAt(markup.page, anchor) !== null && !viewportScaleOf(adapter, markup);
     },
     refreshGroundLabels() {
@@ -114,7 +112,7 @@ export function pageScaleOperations(adapter: Adapter): PageScaleOperations & Inn
         else open.pageScales.delete(page);
       }
       appStore.set({ scales: Object.fromEntries(open.pageScales) });
-      if (scale || [...before.values()].some(Boolean)) noteChange(open.drawing);
+      if (scale || [...before.values()].some(Boolean)) noteUndoable(open.drawing);
       if (scale && open.mk && !onlyPages) {
         const followers = pages.flatMap((page) => followersOf(open, page, scale));
         putRelabelled(open.mk, followers, "rescale");
@@ -198,7 +196,6 @@ function viewportScaleOf({ state }: Adapter, markup: Annotation): Scale | null {
 
 /** The scale at which a markup on a map measures as on the ground. */
 export function groundScaleOf(markup: Annotation): Scale {
-  const geometry = measureGeometryOf(markup);
   const userUnit = isMeasuredMarkup(markup) ? markup.measure.settings.userUnit : undefined;
-  return (geometry && groundScaleAt(markup.page, geometry, userUnit)) ?? GROUND_SCALE;
+  return groundScaleAt(markup, userUnit) ?? GROUND_SCALE;
 }

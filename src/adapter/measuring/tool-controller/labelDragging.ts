@@ -88,7 +88,7 @@ export class LabelDragging {
     if (!markup || page === null || !pdf) return false;
     const { id } = markup;
     const isSelected = this.host.selectedIds().includes(id);
-    if (isSelected && mayEditByAuthor(markup, { user: this.host.store.currentUser })) {
+    if (isSelected && mayEditByAuthor(markup, this.host.store.rights)) {
       this.#held = { id, page, from: pdf, centre: rectCentre(label.box), home: label.home, place: null };
       return true;
     }
@@ -130,8 +130,7 @@ export class LabelDragging {
   doubleClick(pointer: ViewerPointer): boolean {
     const label = this.#labelAt(pointer);
     const markup = label && this.#markupOf(label);
-    if (!markup || !hasLabelOffset(markup) || !mayEditByAuthor(markup, { user: this.host.store.currentUser }))
-      return false;
+    if (!markup || !hasLabelOffset(markup) || !mayEditByAuthor(markup, this.host.store.rights)) return false;
     this.#store(markup.id, null, label.home);
     this.host.invalidate(markup.page);
     return true;

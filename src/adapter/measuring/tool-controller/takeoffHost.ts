@@ -31,6 +31,8 @@ export interface TakeoffHost {
   pageLines(
     page: PageIndex,
   ): Promise<readonly (readonly [from: Point, to: Point, ink: number, isDashed: boolean])[] | null>;
+  /** The markup measures what it does on the ground, whatever the scale. */
+  isOnGround(markup: Annotation): boolean;
   selectedIds(): readonly string[];
   activeTool(): string | null;
   /** An edit handle of a selected markup is under the pointer. */

@@ -23,7 +23,7 @@ import { setDraftLabelHook } from "@quorvel/tools/drawing/labelledDraft";
 import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import type { MeasuringToolParts, TakeoffController } from "../../engine/takeoffController";
-import { shownScaleText, viewportRow } from "../../markups/rows/scaleTexts";
+import { GROUND_TEXT, shownScaleText, viewportRow } from "../../markups/rows/scaleTexts";
 import { LabelDragging } from "./labelDragging";
 import { PageLabels } from "./measureLabels";
 import { makeMeasuringTool } from "./measuringTools";
@@ -170,12 +170,13 @@ export class ToolController implements TakeoffController {
     const byId = new Map(markups.map((markup) => [markup.id, markup]));
     const items = quantityRows(markups, { scaleText: shownScaleText, displayUnit: listedUnit }).map((row) => {
       const markup = byId.get(row.id)!;
-      const label = markup.measure?.label;
-      return {
-        ...row,
-        ...(isWithoutScale(markup) && { scaleText: NO_SCALE_TEXT }),
-        ...(label && { quantity: { ...row.quantity, label } }),
-      };
+      const label = markup.measure?.label || row.quantity.label;
+      // Each has a scale of its own there, and still they add up.
+      if (this.host.isOnGround(markup)) {
+        return { ...row, scaleText: GROUND_TEXT, quantity: { ...row.quantity, label, scale: null } };
+      }
+      const scaleText = isWithoutScale(markup) ? NO_SCALE_TEXT : row.scaleText;
+      return { ...row, scaleText, quantity: { ...row.quantity, label } };
     });
     return { rows: summariseQuantities(items), items, counts: countSummary(markups) };
   }

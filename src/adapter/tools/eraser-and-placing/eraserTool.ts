@@ -66,7 +66,7 @@ class EraserTool implements Tool {
     if (!this.context || page === null || !pdf) return;
     const { store } = this.context;
     const unitsPerPixel = pointerUnitsPerPixel(pointer);
-    const rights = { user: store.currentUser };
+    const rights = store.rights;
     const isErasable = (markup: Annotation) =>
       !isCommentReply(markup) && canEditMarkup(markup, rights) && !this.spares(markup);
     const candidates = store.onPage(page).filter(isErasable);

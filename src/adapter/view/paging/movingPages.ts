@@ -3,7 +3,6 @@ import { appStore } from "@app/state/app-store/appStore";
 import type { FoundLook } from "@app/state/drawing/drawing";
 import type { PageMoves, PagingOperations, SetAsidePages } from "@app/state/engine-access/operations/paging";
 import { measureStore } from "@app/state/panel-stores/measureStore";
-import { linkedPageOf } from "@quorvel/annotations/model/markupPages";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { Viewport } from "@quorvel/annotations/model/quantities/viewports";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
@@ -16,6 +15,7 @@ import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { moveHalfDrawn } from "../../markup-engine/halfDrawn";
 import { appearancesOf } from "../../markups/exchange/ownLooks";
+import { pagesLedTo } from "../../measuring/matchlines/markers";
 import { forgetHits } from "../selection-and-search/textHits";
 import { checkInsertionMap, checkRemovalMap, splitByPageMap } from "./pageMaps";
 
@@ -59,7 +59,8 @@ export function movingOperations(adapter: Adapter): MovingOperations {
       if (!open || slots.size === 0 || [...slots.values()].includes(null)) return null;
       const isAside = (page: PageIndex) => slots.has(page);
       const { store, looks } = open.drawing;
-      const markups = store.all().filter((markup) => isAside(markup.page) || isAside(linkedPageOf(markup) ?? -1));
+      const ledTo = pagesLedTo(store.all());
+      const markups = store.all().filter((markup) => isAside(markup.page) || isAside(ledTo(markup) ?? -1));
       const token = Object.freeze({}) as SetAsidePages;
       setAside.set(token, {
         open,
@@ -124,7 +125,7 @@ function moveMarkups(open: OpenDrawing, { oldToNew }: PageMoves): void {
     open.importHold = wasHeld;
   }
   // Saves leave alone what the drawing doesn't hold: the page comes back with its markups.
-  for (const id of doomed) heldIds.delete(id);
+  for (const id of doomed) if ((oldToNew[before.get(id)!.page] ?? null) === null) heldIds.delete(id);
   for (const [id, look] of [...looks]) {
     const page = oldToNew[look.markup.page] ?? null;
     if (page === null) looks.delete(id);

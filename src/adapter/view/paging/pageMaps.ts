@@ -2,6 +2,7 @@ import type { PageMoves } from "@app/state/engine-access/operations/paging";
 import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { pagesLedTo } from "../../measuring/matchlines/markers";
 
 const MAX_PAGES = 100_000;
 const MAX_INSERTED = 1000;
@@ -32,7 +33,7 @@ function isWholeMap({ oldToNew, newToOld }: PageMoves, pageCount: number): boole
 }
 
 export interface SplitMarkups {
-  /** The ids of those whose page goes. */
+  /** The ids of those whose page goes, or the one that they lead to. */
   readonly doomed: readonly string[];
   /** Copies of those that get another page. */
   readonly moved: readonly Annotation[];
@@ -44,8 +45,10 @@ export function splitByPageMap(markups: readonly Annotation[], oldToNew: PageMov
   const doomed: string[] = [];
   const moved: Annotation[] = [];
   const kept: Annotation[] = [];
+  const way = (page: PageIndex) => oldToNew[page] ?? -1;
+  const ledTo = pagesLedTo(markups);
   for (const markup of markups) {
-    const placed = markupOnMovedPages(markup, (page) => oldToNew[page] ?? -1);
+    const placed = way(ledTo(markup) ?? markup.page) < 0 ? null : markupOnMovedPages(markup, way);
     if (!placed) {
       doomed.push(markup.id);
       continue;

@@ -1,5 +1,6 @@
 import { EngineNotReadyError } from "@app/state/app-store/engineNotReady";
 import type { PagingOperations } from "@app/state/engine-access/operations/paging";
+import { textEditState } from "@app/state/textEditing";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { transformPoint } from "@quorvel/core/geometry/matrix";
@@ -39,6 +40,13 @@ export function pagingOperations(adapter: Adapter): PagingOperations {
     return { x: place.x - origin.x, y: place.y - origin.y };
   }
 
+  /** Whoever is writing on the sheet keeps that in sight. */
+  function placeOfWriting(viewer: PdfViewer): Point | undefined {
+    const markup = state.doc?.drawing.store.get(textEditState().id ?? "");
+    const view = markup && viewer.pageView(markup.page);
+    return view ? pageToView(view, rectCentre(markup.rect)) : undefined;
+  }
+
   return {
     ...movingOperations(adapter),
 
@@ -58,7 +66,7 @@ export function pagingOperations(adapter: Adapter): PagingOperations {
     setZoom: (zoom) => viewerOfDrawing().setZoom(clamp(zoom, MIN_ZOOM, MAX_ZOOM)),
     zoomBy(factor) {
       const viewer = viewerOfDrawing();
-      viewer.setZoom(clamp(viewer.zoom * factor, MIN_ZOOM, MAX_ZOOM));
+      viewer.setZoom(clamp(viewer.zoom * factor, MIN_ZOOM, MAX_ZOOM), placeOfWriting(viewer));
     },
     fit: (kind) => viewerOfDrawing().fit(kind),
 

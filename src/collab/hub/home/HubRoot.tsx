@@ -3,13 +3,15 @@ import { type HubRoute, showsDrawing } from "@app/model/hub/routes";
 import { isTextEntryTarget } from "@app/model/shortcuts/shortcutKeys";
 import { showToast } from "@app/state/app-store/toasts";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { hubStore, navigateHub, openHubDialog, useHubStore } from "@app/state/hubStore";
+import { navigateHub, openHubDialog, useHubStore } from "@app/state/hubStore";
+import { reachesServers } from "@app/state/reachesServers";
 import { Icon } from "@app/widgets/Icon";
 import { Empty } from "@app/widgets/notices";
 import { messageOf } from "@quorvel/core/messageOf";
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { refreshSharedProjects } from "../../library/shared-spaces/sharedProjects";
 import { openLibrary } from "../../library/store/openLibrary";
+import { memberOf } from "../../projects/projectModel";
 import { ProjectsScreen } from "../../projects/screen/ProjectsScreen";
 import { AccountBrowser } from "../library-screen/AccountBrowser";
 import { LibraryScreen } from "../library-screen/LibraryScreen";
@@ -21,6 +23,8 @@ import { useSessionViews } from "./sessionViews";
 
 const FIRST_SESSION = "Add your name and e-mail address first; then open the link again.";
 const FIRST_PROJECT = "Add your name and e-mail address, or sign in, first; then open the link again.";
+
+const NO_SESSIONS = "Live sessions can't be joined in this window. Open the link in a web browser.";
 
 /** The home area around the drawing: what people keep, and whom they work with. */
 export function HubRoot() {
@@ -116,13 +120,14 @@ function Sessions() {
 }
 
 function RouteScreen({ route }: { readonly route: HubRoute }) {
-  const projects = useHubStore((state) => state.projects);
+  const { projects, profile } = useHubStore((state) => state);
   switch (route.view) {
     case "documents":
       return <LibraryScreen project={null} folder={route.folder ?? null} />;
     case "project": {
       const project = projects.find(({ id }) => id === route.project);
-      if (!project) return <MissingProject key={route.project} />;
+      if (!project || memberOf(project, profile.email)?.status === "blocked")
+        return <MissingProject key={route.project} />;
       return <LibraryScreen key={project.id} project={project} folder={route.folder ?? null} />;
     }
     case "projects":
@@ -142,20 +147,32 @@ function RouteScreen({ route }: { readonly route: HubRoute }) {
 
 type JoinRoute = Extract<HubRoute, { readonly view: "join" }>;
 
+/** Whoever comes for the first time says who they are, and then goes on with the link. */
 function useJoinLink(route: HubRoute, isReady: boolean): void {
+  const email = useHubStore(({ profile }) => profile.email);
+  const waiting = useRef<JoinRoute | null>(null);
   useEffect(() => {
-    if (isReady && route.view === "join") offerToJoin(route);
-  }, [route, isReady]);
+    const link = route.view === "join" ? route : waiting.current;
+    if (!isReady || !link) return;
+    if (link.kind === "session" && !reachesServers()) {
+      showToast(NO_SESSIONS, "error");
+      navigateHub({ view: "viewer" });
+      return;
+    }
+    waiting.current = email ? null : link;
+    if (email) offerToJoin(link);
+    else if (link === route) askWhoJoins(link);
+  }, [route, isReady, email]);
+}
+
+function askWhoJoins({ kind }: JoinRoute): void {
+  showToast(kind === "session" ? FIRST_SESSION : FIRST_PROJECT, "error");
+  navigateHub({ view: "settings" });
 }
 
 /** Any page can lead here, and those who are joined see who the person is: the link only fills in the code. */
 function offerToJoin({ kind, code }: JoinRoute): void {
   const isSession = kind === "session";
-  if (!hubStore.get().profile.email) {
-    showToast(isSession ? FIRST_SESSION : FIRST_PROJECT, "error");
-    navigateHub({ view: "settings" });
-    return;
-  }
   navigateHub({ view: isSession ? "sessions" : "projects" });
   openHubDialog(isSession ? "join-session" : "join-project", code);
 }

@@ -7,8 +7,9 @@ import { useKeepWhenTypingEnds } from "@app/state/textEditing";
 import { Button } from "@app/widgets/button/Button";
 import { CheckRow } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
+import { Form } from "@app/widgets/field/Form";
 import { Notice } from "@app/widgets/notices";
-import { type FormEvent, useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import { setProfile, setSessionServer, setTestServices } from "../../hubSettings";
 import { library } from "../../library/store/opened";
 import { isEmailAddress, normaliseEmail } from "../../namesAndJoinCodes";
@@ -55,16 +56,18 @@ const BAD_EMAIL = "That e-mail address does not look right.";
 
 const isServerAddress = (text: string) => URL.canParse(text) && /^https?:$/.test(new URL(text).protocol);
 
+/** A field's text: what was typed, until something else is stored. Signing in names the person, whatever they had typed. */
+function useTypedOver(stored: string): readonly [text: string, type: (text: string) => void] {
+  const [typed, setTyped] = useState({ text: stored, over: stored });
+  return [typed.over === stored ? typed.text : stored, (text) => setTyped({ text, over: stored })];
+}
+
 function ProfileForm({ hasServer }: { readonly hasServer: boolean }) {
   const { profile, settings } = useHubStore((hub) => hub);
   const signIn = useSignIn(settings.sessionServer);
-  const [name, setName] = useState(profile.name);
-  const [email, setEmail] = useState(profile.email);
-  const [server, setServer] = useState(settings.sessionServer);
-  // Signing in names the person. What is half typed stays when the rest is stored.
-  useEffect(() => setName(profile.name), [profile.name]);
-  useEffect(() => setEmail(profile.email), [profile.email]);
-  useEffect(() => setServer(settings.sessionServer), [settings.sessionServer]);
+  const [name, setName] = useTypedOver(profile.name);
+  const [email, setEmail] = useTypedOver(profile.email);
+  const [server, setServer] = useTypedOver(settings.sessionServer);
   const shownEmail = signIn?.email ?? email;
   const isBadEmail = shownEmail.trim() !== "" && !isEmailAddress(shownEmail);
   const isBadServer = server.trim() !== "" && !isServerAddress(server.trim());
@@ -74,8 +77,7 @@ function ProfileForm({ hasServer }: { readonly hasServer: boolean }) {
     setProfile({ name: name.trim(), email: isBadEmail ? profile.email : normaliseEmail(shownEmail) });
     if (hasServer && !isBadServer) setSessionServer(server);
   };
-  const save = (event: FormEvent) => {
-    event.preventDefault();
+  const save = () => {
     if (!fault) store();
     tellSaved();
   };
@@ -92,7 +94,7 @@ function ProfileForm({ hasServer }: { readonly hasServer: boolean }) {
   });
   useEffect(() => () => leave(), []);
   return (
-    <form className="settings-form" onSubmit={save} noValidate>
+    <Form className="settings-form" onSubmit={save} noValidate>
       <Field label="Your name">
         <input className="input" value={name} autoComplete="name" onChange={({ target }) => setName(target.value)} />
       </Field>
@@ -124,7 +126,7 @@ function ProfileForm({ hasServer }: { readonly hasServer: boolean }) {
       <Button kind="primary" submits>
         Save
       </Button>
-    </form>
+    </Form>
   );
 }
 

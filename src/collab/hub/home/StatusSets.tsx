@@ -10,8 +10,9 @@ import { useHubStore } from "@app/state/hubStore";
 import { Button } from "@app/widgets/button/Button";
 import { onFirstClick } from "@app/widgets/button/onFirstClick";
 import { Field } from "@app/widgets/field/Field";
+import { Form } from "@app/widgets/field/Form";
 import { messageOf } from "@quorvel/core/messageOf";
-import { type FormEvent, useState } from "react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import { saveStatusModels } from "../../library/store/libraryLists";
 import { tellFailure } from "../../tellFailure";
 import { HubSection } from "../shared/Screen";
@@ -82,8 +83,8 @@ function StatusSetForm({ set, sets, onClose }: StatusSetFormProps) {
   const [name, setName] = useState(set.name);
   const [values, setValues] = useState(set.values.join(", "));
   const [error, setError] = useState<string | null>(null);
-  const save = async (event: FormEvent) => {
-    event.preventDefault();
+  const isAnswered = useRef(false);
+  const store = async () => {
     const given = name.trim();
     const listed = values
       .split(",")
@@ -91,16 +92,22 @@ function StatusSetForm({ set, sets, onClose }: StatusSetFormProps) {
       .filter(Boolean);
     const changed = { ...set, id: set.id || statusSetId(given, sets), name: given, values: listed };
     const refusal = validateStatusSet(changed, sets);
-    if (refusal) return setError(refusal.reason);
-    try {
-      await saveStatusModels(saveStatusSet(sets, changed));
-      onClose();
-    } catch (failure) {
-      setError(messageOf(failure));
-    }
+    if (refusal) throw new Error(refusal.reason);
+    await saveStatusModels(saveStatusSet(sets, changed));
   };
+  const close = () => {
+    isAnswered.current = true;
+    onClose();
+  };
+  const save = () => store().then(close, (failure) => setError(messageOf(failure)));
+  // Who goes on without an answer wants what they typed all the same.
+  const leave = useEffectEvent(() => {
+    const isTyped = name !== set.name || values !== set.values.join(", ");
+    if (isTyped && !isAnswered.current) tellFailure(store());
+  });
+  useEffect(() => () => leave(), []);
   return (
-    <form ref={showWhole} className="settings-form" onSubmit={(event) => void save(event)}>
+    <Form ref={showWhole} className="settings-form" onSubmit={() => void save()}>
       <Field label="Set name">
         {/* biome-ignore lint/a11y/noAutofocus: the person has just asked for the form */}
         <input className="input" autoFocus value={name} onChange={({ target }) => setName(target.value)} />
@@ -112,13 +119,13 @@ function StatusSetForm({ set, sets, onClose }: StatusSetFormProps) {
         <Button kind="primary" submits>
           Save set
         </Button>
-        <Button onClick={onClose}>Cancel</Button>
+        <Button onClick={close}>Cancel</Button>
         {error && (
           <span className="error" role="alert">
             {error}
           </span>
         )}
       </div>
-    </form>
+    </Form>
   );
 }

@@ -1,4 +1,4 @@
-import { presentBytes } from "@app/drawings/exporting/presentFiles";
+import { bytesForOthers } from "@app/drawings/exporting/presentFiles";
 import type { Project } from "@app/model/hub/project";
 import { isPdfFile } from "@app/model/pdfFiles";
 import { hubStore } from "@app/state/hubStore";
@@ -22,7 +22,7 @@ export async function checkIn(
   const item = await library().newest(id);
   if (version && !isPdfFile(version)) throw new Error("Only PDF drawings can be checked in.");
   const current = await library().read(id);
-  const bytes = version ? await presentBytes(version) : await markedUpFile(item, { contents: current });
+  const bytes = version ? await bytesForOthers(version) : await markedUpFile(item, { contents: current });
   const change = (project: Project, first: string, next: string) => {
     const firstUpload = { author: project.owner, date: item.created, blobKey: first, size: current.length };
     const revision = { comment, blobKey: next, size: bytes.length };

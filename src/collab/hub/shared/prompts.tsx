@@ -1,9 +1,10 @@
 import { closeHubDialog, hubStore } from "@app/state/hubStore";
 import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
 import { Field } from "@app/widgets/field/Field";
+import { Form } from "@app/widgets/field/Form";
 import { Notice } from "@app/widgets/notices";
 import { messageOf } from "@quorvel/core/messageOf";
-import { type FormEvent, useLayoutEffect, useRef, useState } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import { HubDialog } from "./HubDialog";
 
 /** Runs what a dialog is for. The dialog closes when that is done, and stays with the reason when it fails. */
@@ -44,21 +45,20 @@ export function PromptDialog({ title, label, hint, placeholder, action, initial 
   const field = useRef<HTMLInputElement>(null);
   useLayoutEffect(() => selectStem(field.current!), []);
   const isBlank = text.trim() === "";
-  const send = (event?: FormEvent) => {
-    event?.preventDefault();
+  const send = () => {
     if (isBlank || isBusy) return;
     const problem = rules.problemOf?.(text) ?? null;
     if (problem) setError(problem);
     else void run(() => rules.onDone(text.trim()));
   };
   const buttons = (
-    <DialogButtons onCancel={closeHubDialog} busy={isBusy} disabled={isBlank} onClick={() => send()}>
+    <DialogButtons onCancel={closeHubDialog} busy={isBusy} disabled={isBlank} onClick={send}>
       {action}
     </DialogButtons>
   );
   return (
     <HubDialog title={title} footer={buttons}>
-      <form onSubmit={send}>
+      <Form onSubmit={send}>
         <Field label={label} hint={hint} error={error}>
           <input
             ref={field}
@@ -73,7 +73,7 @@ export function PromptDialog({ title, label, hint, placeholder, action, initial 
             }}
           />
         </Field>
-      </form>
+      </Form>
     </HubDialog>
   );
 }

@@ -1,5 +1,6 @@
 import { keptFileId } from "@app/drawings/drafts/draftKeys";
 import type { KeptFileMeta } from "@app/drawings/drafts/draftRecords";
+import { draftKeyOfCopy } from "@app/drawings/drafts/keptFiles";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { useCallback, useEffect, useMemo, useState } from "react";
@@ -13,7 +14,7 @@ export function useKeptFiles(): { readonly files: readonly KeptFileMeta[]; refre
   const files = useMemo(() => {
     const idsOf = ({ disk, drafts }: Drawing) => [disk && keptFileId(disk.bytes), ...drafts.map(({ key }) => key)];
     const open = new Set(tabs.flatMap(({ drawing }) => idsOf(drawing)));
-    return kept.filter(({ id }) => !open.has(id));
+    return kept.filter(({ id }) => !open.has(draftKeyOfCopy(id) ?? id));
   }, [kept, tabs]);
   const refresh = useCallback(async () => setKept(await readKept()), []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a drawing that closes may leave its copy

@@ -3,6 +3,7 @@ import { keptFlag } from "@app/model/keptSetting";
 import { hubStore } from "@app/state/hubStore";
 import { ServerRefusalError } from "../../server-sign-in/serverRequests";
 import { currentSignIn } from "../../server-sign-in/signIns";
+import { adoptSiteServer } from "../../siteServer";
 import { ProjectsApi } from "./ProjectsApi";
 
 const hasSeenSome = keptFlag("quorvel-hub.shared-seen");
@@ -22,10 +23,9 @@ export function sharedProjectIds(): Iterable<string> {
   return shared;
 }
 
-/** For the person and the server that the settings name now. */
-export function projectsApi(): ProjectsApi {
-  const { settings, profile } = hubStore.get();
-  return new ProjectsApi(settings.sessionServer, profile.email);
+/** For the person that the settings name now, and their server. */
+export function projectsApi(server = hubStore.get().settings.sessionServer): ProjectsApi {
+  return new ProjectsApi(server, hubStore.get().profile.email);
 }
 
 export function addSharedProject(project: Project): void {
@@ -47,10 +47,11 @@ export function dropSharedProject(projectId: string): void {
 
 /** Fetches the shared projects for the hub. False when that failed, and then nothing changed. */
 export async function refreshSharedProjects(): Promise<boolean> {
-  const { settings, profile } = hubStore.get();
-  if (!profile.email && !settings.sessionServer) return false;
   const request = Symbol();
   latestRequest = request;
+  await adoptSiteServer(); // at start-up it may not be known yet
+  const { settings, profile } = hubStore.get();
+  if (!profile.email && !settings.sessionServer) return false;
   let answered: readonly Project[];
   try {
     answered = await projectsApi().list();

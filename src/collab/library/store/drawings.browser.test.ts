@@ -1,4 +1,5 @@
 import { samplePlan, TestScreen } from "@app/adapter/engine/testScreen";
+import { openBytes } from "@app/drawings/opening/openBytes";
 import { runSave } from "@app/drawings/save-state/runSave";
 import { saveState } from "@app/drawings/save-state/saveState";
 import { discardDraft, installSaveWatch } from "@app/drawings/save-state/saveWatch";
@@ -13,6 +14,7 @@ import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { hubStore } from "@app/state/hubStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { geometryBounds } from "@quorvel/annotations/geometry/bounds/markupBounds";
 import { newId } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
@@ -384,6 +386,25 @@ test("whoever may only view a project's file saves a copy of their own", async (
   hubStore.set({ projects: [] });
 });
 
+test("whoever is removed from a project keeps what they had not saved", async () => {
+  const server = new TestSessionServer();
+  const address = "http://sessions.example";
+  playInPage(server, address);
+  setSessionServer(address);
+  setProfile({ name: "Ann Lee", email: "ann@site.example" });
+  const project = await projectsApi().create("Mill Lane", "Ann Lee");
+  addSharedProject(project);
+  const drawing = await open(await library().addDrawing({ ...PLACE, space: project.id }, plan, writeXfdf([])));
+  drawing.store.add(square("mine"));
+  server.projects.spaces.get(project.id)!.project = { ...project, members: [] };
+  expect(await saveToLibrary()).toBe("You are not in this project. Saved to My documents as plan.pdf.");
+  expect([isUnsaved(drawing), hubStore.get().projects]).toEqual([false, []]);
+  drawing.store.add(square("more"));
+  await saveToLibrary(); // into the same file
+  expect(await names()).toEqual(["plan.pdf"]);
+  vi.unstubAllGlobals();
+});
+
 test("a file that another window has moved to a shared project isn't taken for deleted", async () => {
   const address = "http://sessions.example";
   playInPage(new TestSessionServer(), address);
@@ -437,6 +458,44 @@ test("a file of a shared project that a crash left unsaved opens again", async (
   expect(await openLeftFile(item.id, "plan.pdf")).toBe(true);
   await vi.waitFor(() => expect(idsOf(frontDrawing()!)).toEqual(["a"]));
   setOpenedLibrary(before);
+  vi.unstubAllGlobals();
+});
+
+test("what opened from this browser's copy without a network goes into its project, beside what others saved", async () => {
+  const server = new TestSessionServer();
+  const address = "http://sessions.example";
+  playInPage(server, address);
+  setSessionServer(address);
+  setProfile({ name: "Ann Lee", email: "ann@site.example" });
+  const project = await projectsApi().create("Mill Lane", "Ann Lee");
+  addSharedProject(project);
+  const [before, after] = [1, Date.UTC(2100, 0)];
+  const dated = (id: string, modifiedAt: number, x?: number) => ({ ...square(id, x), modifiedAt });
+  const theirs = [
+    ...[dated("moved here", before), dated("moved there", after, 90), dated("deleted here", before)],
+    dated("added there", before),
+  ];
+  const item = await library().addDrawing({ ...PLACE, space: project.id }, plan, writeXfdf(theirs));
+  dropSharedProject(project.id);
+  server.projects.cut = { at: /./, isDone: false };
+
+  const drawing = (await openBytes(plan.slice(), "plan.pdf"))!;
+  await screen.adapter.settleBackgroundWork("reading");
+  drawing.store.put([square("moved here", 50), square("moved there"), square("deleted here"), square("new")]);
+  drawing.store.remove(["deleted here"]);
+  void libraryHooks.standInFor!(drawing, item.id);
+  expect([libraryHooks.fileOf!(drawing), await saveToLibrary()]).toEqual([
+    item.id,
+    expect.stringMatching(/can't be reached/),
+  ]);
+  expect(await names()).toEqual([]);
+
+  server.projects.cut = null;
+  dispatchEvent(new Event("online"));
+  await vi.waitFor(() => expect(isUnsaved(drawing)).toBe(false), 8000);
+  const { annotations } = readXfdf((await library().readMarkups(item.id))!);
+  const places = annotations.map((markup) => `${markup.id} ${geometryBounds(markup)!.x1}`);
+  expect(places.sort()).toEqual(["added there 10", "moved here 50", "moved there 90", "new 10"]);
   vi.unstubAllGlobals();
 });
 

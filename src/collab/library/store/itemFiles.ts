@@ -1,5 +1,5 @@
 import { keepFile, PDF_TYPE } from "@app/drawings/exporting/downloads";
-import { presentBytes } from "@app/drawings/exporting/presentFiles";
+import { bytesForOthers } from "@app/drawings/exporting/presentFiles";
 import { isPdfFile } from "@app/model/pdfFiles";
 import { showToast } from "@app/state/app-store/toasts";
 import { messageOf } from "@quorvel/core/messageOf";
@@ -26,7 +26,7 @@ export async function addFiles(files: readonly File[], space: string, parentId: 
       continue;
     }
     try {
-      added.push(await library().upload(space, parentId, file.name, await presentBytes(file)));
+      added.push(await library().upload(space, parentId, file.name, await bytesForOthers(file)));
     } catch (error) {
       if (files.length === 1) throw error;
       throw new Error(`${file.name} was not added, and ${added.length} before it were: ${messageOf(error)}`);

@@ -89,7 +89,7 @@ test("a search finds every word, the closest name first", async () => {
   expect([names(await library.search("cafe")), await library.search("  ")]).toEqual([["Café.pdf"], []]);
 });
 
-test("a copy has the markups, and only opened files are recent", async () => {
+test("a copy has the markups, and only opened files are recent, but new ones are among the latest", async () => {
   const { id } = await upload("plan.pdf");
   await library.saveMarkups(id, "<xfdf/>");
   const copy = await library.duplicate(id);
@@ -97,7 +97,9 @@ test("a copy has the markups, and only opened files are recent", async () => {
   await expect(library.duplicate((await folder("F")).id)).rejects.toMatchObject({ code: "not-allowed" });
   await library.markOpened(copy.id);
   await library.markOpened(id);
+  await upload("new.pdf");
   expect(names(await library.recent())).toEqual(["plan.pdf", "plan (2).pdf"]);
+  expect(names(await library.latest(2))).toEqual(["new.pdf", "plan.pdf"]);
 });
 
 test("a file that somebody else has saved is not replaced", async () => {

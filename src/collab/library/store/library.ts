@@ -136,6 +136,13 @@ export class Library {
     return opened.sort((a, b) => timeOf(b.opened) - timeOf(a.opened)).slice(0, limit);
   }
 
+  /** The files that people opened or put in, the last one first. */
+  async latest(limit: number): Promise<readonly LibraryItem[]> {
+    const files = (await this.backend.listAll()).filter(({ kind }) => kind === "file");
+    const usedAt = ({ opened, created }: LibraryItem) => timeOf(opened ?? created);
+    return files.sort((a, b) => usedAt(b) - usedAt(a)).slice(0, limit);
+  }
+
   async usage(space?: string): Promise<{ readonly files: number; readonly bytes: number }> {
     const files = (await this.#itemsOf(space)).filter(({ kind }) => kind === "file");
     return { files: files.length, bytes: files.reduce((sum, { size }) => sum + size, 0) };

@@ -24,10 +24,11 @@ import { libraryFileOf } from "./libraryFiles";
 import type { LocalBackend } from "./libraryItems";
 import { readLists } from "./libraryLists";
 import { MemoryBackend } from "./memoryBackend";
-import { setOpenedLibrary } from "./opened";
+import { library, setOpenedLibrary } from "./opened";
 import { originOf, recordOrigin } from "./origins";
 import { followOthersMarkups } from "./othersMarkups";
-import { isAccountBehind, keepInLibrary, saveBack, saveToLibrary } from "./savingDrawings";
+import { isAccountBehind, keepInLibrary, keepLeft, saveBack, saveToLibrary } from "./savingDrawings";
+import { fileBehind, standInFor } from "./standIns";
 
 let opening: Promise<void> | null = null;
 
@@ -117,7 +118,9 @@ function followOtherComputers(): void {
     const origin = originOf(frontDrawing());
     const isShownShared =
       origin?.kind === "library" && isShared(origin.space) && document.visibilityState === "visible";
-    if (isShownShared) followMarkups();
+    if (!isShownShared) return;
+    followMarkups();
+    void refreshSharedProjects(); // with what the person may do there by now
   };
   globalThis.document?.addEventListener("visibilitychange", look);
   if (globalThis.document) setInterval(look, OTHERS_MS);
@@ -142,10 +145,23 @@ function leaveHubForDrawings(): void {
   });
 }
 
+/** `home` is the id of a file here or, behind the account's, in an account: as far as anybody knows it is still there. */
+async function hasFile(home: string): Promise<boolean> {
+  const isInAccount = hubStore.get().accounts.some(({ id }) => home.startsWith(`${id} `));
+  return (
+    isInAccount ||
+    (await library()
+      .find(home)
+      .catch(() => true)) !== null
+  );
+}
+
 function fillHooks(): void {
   const frontOrigin = () => originOf(frontDrawing());
   libraryHooks.fromLibrary = () => frontOrigin()?.kind === "library";
-  libraryHooks.fileOf = (drawing) => libraryFileOf(drawing)?.id ?? null;
+  libraryHooks.fileOf = (drawing) => libraryFileOf(drawing)?.id ?? fileBehind(drawing);
+  libraryHooks.hasFile = hasFile;
+  libraryHooks.standInFor = standInFor;
   libraryHooks.accountOf = (drawing) => {
     const origin = originOf(drawing);
     return origin?.kind === "account" ? origin : null;
@@ -162,6 +178,7 @@ function fillHooks(): void {
   libraryHooks.layMarkups = layMarkups;
   libraryHooks.toLibrary = saveToLibrary;
   libraryHooks.saveBack = keepInLibrary;
+  libraryHooks.saveLeft = keepLeft;
   libraryHooks.toPlace = saveBack;
   libraryHooks.isPlaceBehind = isAccountBehind;
 }

@@ -36,7 +36,7 @@ export async function openFromLibrary({ id }: LibraryItem, name?: string): Promi
   if (await showTabOf(item)) return true; // whoever waits for a slow server may have asked twice
   const drawingId = newId();
   const laid = markups === null ? Promise.resolve(true) : awaitMarkups(drawingId, markups);
-  const drawing = await openBytes(bytes, name ?? item.name, { id: drawingId, libraryFile: id });
+  const drawing = await openBytes(bytes, name ?? item.name, { id: drawingId, home: id });
   if (!drawing) {
     dropAwaitedMarkups(drawingId);
     return false;
@@ -59,6 +59,6 @@ export async function openFromAccount(
 ): Promise<void> {
   const connector = await connectorOf(accountId);
   const bytes = await connector.read(fileId);
-  const drawing: Drawing | null = await openBytes(bytes, name);
+  const drawing: Drawing | null = await openBytes(bytes, name, { home: `${accountId} ${fileId}` });
   if (drawing) recordOrigin(drawing, { kind: "account", account: accountId, id: fileId, folder: folderId, name });
 }

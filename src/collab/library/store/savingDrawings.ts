@@ -1,7 +1,7 @@
 import { drawingBaseName, PDF_TYPE } from "@app/drawings/exporting/downloads";
 import { hasFileOf } from "@app/drawings/exporting/saveMarkups";
 import { agreesToBreak } from "@app/drawings/exporting/signatureWarning";
-import { type AnnounceFile, runSave, type SaveWriter } from "@app/drawings/save-state/runSave";
+import { type AnnounceFile, runSave, type SaveWriter, saveLeft } from "@app/drawings/save-state/runSave";
 import { showToast } from "@app/state/app-store/toasts";
 import { isUnsaved } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
@@ -14,9 +14,10 @@ import { bumpHubVersion, hubStore } from "@app/state/hubStore";
 import { reviewHooks } from "@app/state/reviewFolder";
 import { connectorOf } from "../../cloud/connectors/connectAccount";
 import { type FolderRights, folderRights } from "../../projects/folderRights";
-import { ServerUnreachableError } from "../../server-sign-in/serverRequests";
-import { isShared } from "../shared-spaces/sharedProjects";
+import { ServerRefusalError, ServerUnreachableError } from "../../server-sign-in/serverRequests";
+import { isShared, refreshSharedProjects } from "../shared-spaces/sharedProjects";
 import { findFile } from "./findFile";
+import { areAwaited } from "./keptMarkups";
 import { type LibraryFile, libraryFileOf, recordLibraryFile } from "./libraryFiles";
 import { LibraryError, type LibraryItem, PERSONAL } from "./libraryItems";
 import { isLibraryOpen, library } from "./opened";
@@ -24,6 +25,7 @@ import { originOf } from "./origins";
 import { newestItem, takeOthersMarkups } from "./othersMarkups";
 import { lookAfterSave } from "./overlookedSaves";
 import { withSaves } from "./savesBefore";
+import { fileBehind } from "./standIns";
 import { saveOnceReachable } from "./waitingSaves";
 
 const UNREAD_MARKUPS =
@@ -32,6 +34,8 @@ const SIGNATURES_WOULD_BREAK = "Saving these changes would break a signature. Sa
 const NOT_LASTING =
   "This browser refused local storage, so the library has your changes only until the page is closed. Download them to keep them.";
 
+const WAITS_FOR_PROJECT =
+  "The drawing's project can't be reached. Your changes are kept in this browser, and saved there once it can.";
 const NEW_VERSION =
   "The file has a new version since you opened it: open it again to see that. What you have here was saved before.";
 
@@ -50,6 +54,7 @@ export async function saveToLibrary(within?: Turn): Promise<string | null> {
   await engineFor(drawing).settleBackgroundWork("reading"); // it may still be getting its markups from there
   const origin = originOf(drawing);
   if (origin && origin.kind !== "library") return null;
+  if (fileBehind(drawing)) return WAITS_FOR_PROJECT;
   if (!origin && hubStore.get().memoryOnly) return null;
   if (await isOutdated(drawing)) return NEW_VERSION;
   const kept = await keep(drawing, true, within);
@@ -65,8 +70,29 @@ export async function keepInLibrary(drawing: Drawing): Promise<void> {
   const kept = await keep(drawing, false);
   if (!kept && drawing.token) return; // it has become a file on the disk meanwhile
   if (!kept) throw new Error("The library doesn't have the last changes.");
-  if (kept.reason) showToast(`${kept.reason} ${savedAs(kept.item)}`, "error");
+  tellNewFile(kept);
   if (!isLasting(kept.item.space)) throw new Error(NOT_LASTING);
+}
+
+/**
+ * As `keepInLibrary`, for a drawing that is being left: done once all that the save needs of it is taken. What others have
+ * saved meanwhile can't come into it then, and it is saved with that when it is in front again.
+ */
+export async function keepLeft(drawing: Drawing): Promise<void> {
+  if (drawing.ownMarkups !== "read" || areAwaited(drawing.id)) return; // nobody waits for them to leave a drawing
+  const engine = engineFor(drawing);
+  const picture = await engine.takeSavePicture();
+  const xfdf = engine.exportXfdfInSlices();
+  xfdf.catch(() => {}); // told where it is awaited
+  const tell = (kept: Kept | "overtaken") => kept !== "overtaken" && tellNewFile(kept);
+  void saveLeft(
+    picture,
+    libraryWriter(() => xfdf, { mayAsk: false, mayCopy: false }, tell),
+  );
+}
+
+function tellNewFile({ reason, item }: Kept): void {
+  if (reason) showToast(`${reason} ${savedAs(item)}`, "error");
 }
 
 /** Saves the drawing in front back to where it came from. Fails with a sentence. */
@@ -119,27 +145,36 @@ interface KeepOptions {
   readonly mayCopy: boolean;
 }
 
-async function keepOnce(
-  drawing: Drawing,
-  { mayAsk, mayCopy }: KeepOptions,
-  within?: Turn,
-): Promise<Kept | "overtaken" | null> {
+async function keepOnce(drawing: Drawing, options: KeepOptions, within?: Turn): Promise<Kept | "overtaken" | null> {
   let kept: Kept | "overtaken" | null = null;
+  // The turn that took the picture isn't over yet when they are asked for: the markups are still as the picture has them.
+  const exportMarkups = () => engineFor(drawing).exportXfdfInSlices();
+  const write = libraryWriter(exportMarkups, options, (became) => {
+    kept = became;
+  });
+  await runSave(drawing, write, within);
+  return kept;
+}
+
+/** Writes a drawing to the library, and tells what became of it, unless it was not saved. */
+function libraryWriter(
+  exportMarkups: () => Promise<string>,
+  { mayAsk, mayCopy }: KeepOptions,
+  tell: (kept: Kept | "overtaken") => void,
+): SaveWriter {
   const write: SaveWriter = async (picture, announce) => {
+    const { drawing } = picture;
     if (!mayAsk && drawing.token) return null;
     if (drawing.ownMarkups === "failed") return { ok: false, error: UNREAD_MARKUPS };
     const file = libraryFileOf(drawing);
-    // The turn that took the picture isn't over yet: the markups are still as the picture has them.
-    const markups = engineFor(drawing)
-      .exportXfdfInSlices()
-      .then((xfdf) => withSaves(xfdf, file?.known ?? []));
+    const markups = exportMarkups().then((xfdf) => withSaves(xfdf, file?.known ?? []));
     markups.catch(() => {}); // told where they are awaited
     const isChanged = !file || file.from !== picture.bytes;
     const bytes = isChanged ? await contentsOf(picture, announce, mayAsk) : undefined;
     if (bytes === null) return null;
     let { item, reason } = file ? await saveOver(file, await markups, bytes) : NEW_FILE;
     if (reason === SAVED_ELSEWHERE && !mayCopy) {
-      kept = "overtaken";
+      tell("overtaken");
       return null;
     }
     if (!item) {
@@ -147,19 +182,17 @@ async function keepOnce(
       if (!whole) return null;
       item = await addNew(drawing, whole, await markups);
     }
-    kept = { item, reason };
+    tell({ item, reason });
     recordLibraryFile(drawing, item, { markups: await markups, from: picture.bytes });
     if (isShared(item.space)) lookAfterSave(drawing);
     return isLasting(item.space) ? { ok: true, name: nameInLibrary(drawing, item) } : null;
   };
-  const writeOrWait: SaveWriter = (picture, announce) =>
+  return (picture, announce) =>
     write(picture, announce).catch((error) => {
-      const file = libraryFileOf(drawing);
-      if (file && error instanceof ServerUnreachableError) void saveOnceReachable(drawing, file.id);
+      const file = libraryFileOf(picture.drawing);
+      if (file && error instanceof ServerUnreachableError) void saveOnceReachable(picture.drawing, file.id);
       throw error;
     });
-  await runSave(drawing, writeOrWait, within);
-  return kept;
 }
 
 /** A copy that lies beside its original must not go by the original's name. */
@@ -200,7 +233,7 @@ async function saveOver(
   bytes: Uint8Array | undefined,
 ): Promise<SavedOver> {
   const before = await findFile(id);
-  if (before && !(await rightsBeside(before)).edit) return { item: null, reason: ONLY_VIEWED };
+  if (before && (await rightsBeside(before))?.edit === false) return { item: null, reason: ONLY_VIEWED };
   try {
     const item = await library().saveFile(id, { markups, bytes, since: saved });
     return { item, reason: item ? null : SAVED_ELSEWHERE };
@@ -208,14 +241,19 @@ async function saveOver(
     if (error instanceof LibraryError && error.code === "not-found") {
       return { item: null, reason: "The file was deleted from the library." };
     }
+    if (error instanceof ServerRefusalError && error.status === 403) {
+      await refreshSharedProjects(); // the person may no longer be in the project
+      return { item: null, reason: error.message };
+    }
     throw error;
   }
 }
 
-/** What the person may do in the folder of an item. */
-async function rightsBeside({ space, parentId }: LibraryItem): Promise<FolderRights> {
+/** What the person may do in the folder of an item; null in a project that isn't theirs, or not known yet. */
+async function rightsBeside({ space, parentId }: LibraryItem): Promise<FolderRights | null> {
   const { projects, profile } = hubStore.get();
   const project = projects.find(({ id }) => id === space) ?? null;
+  if (!project && space !== PERSONAL) return null;
   const chain = project && parentId !== null ? await library().path(parentId) : [];
   return folderRights(
     project,
@@ -228,7 +266,7 @@ async function rightsBeside({ space, parentId }: LibraryItem): Promise<FolderRig
 async function addNew(drawing: Drawing, bytes: Uint8Array, markups: string): Promise<LibraryItem> {
   const file = libraryFileOf(drawing);
   const before = file && (await library().find(file.id));
-  const isBeside = before && (await rightsBeside(before)).add;
+  const isBeside = before && (await rightsBeside(before))?.add;
   const place = isBeside ? before : { space: PERSONAL, parentId: null, name: drawing.name, mime: PDF_TYPE };
   return library().markOpened((await library().addDrawing(place, bytes, markups)).id);
 }

@@ -25,7 +25,7 @@ export async function saveOnceReachable(drawing: Drawing, fileId: string): Promi
   if (isDue()) refreshSaveTarget();
 }
 
-async function untilNextTry(): Promise<void> {
+export async function untilNextTry(): Promise<void> {
   const listening = new AbortController();
   const isOnline = new Promise((resolve) => {
     globalThis.addEventListener("online", resolve, { signal: listening.signal });

@@ -6,13 +6,14 @@ import { runSave } from "@app/drawings/save-state/runSave";
 import { saveBadge } from "@app/drawings/save-state/saveBadge";
 import { saveState, saveTargetOf } from "@app/drawings/save-state/saveState";
 import { installSaveWatch } from "@app/drawings/save-state/saveWatch";
-import { close, installTabs } from "@app/drawings/tabs/drawingTabs";
+import { activate, close, installTabs } from "@app/drawings/tabs/drawingTabs";
 import { appStore } from "@app/state/app-store/appStore";
 import { isUnsaved } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
+import { inTurn } from "@app/state/drawing/turns";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
-import { desktopHooks, liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { desktopHooks, libraryHooks, liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { hubStore } from "@app/state/hubStore";
 import type { SaveAnswer } from "@app/state/saveQuestion";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
@@ -203,3 +204,30 @@ test("markups that come back into a file of the library are saved there without 
   );
   await vi.waitFor(() => expect([written, isUnsaved(frontDrawing()!)]).toEqual([["library"], false]));
 }, 120_000);
+
+test("a file of the library that is left right after a change is saved behind the next, but not what the person gives up", async () => {
+  const open = async (name: string) => {
+    await ORIGINS["My documents"]!(`${name} ${token}.pdf`);
+    await screen.adapter.settleBackgroundWork("reading");
+    return frontDrawing()!;
+  };
+  const [first, second] = [await open("first"), await open("second")];
+  written = [];
+  draw(second, "a");
+  await activate(first.id);
+  await vi.waitFor(() => expect([written, isUnsaved(second), frontDrawing()]).toEqual([["library"], false, first]));
+
+  draw(first, "unwanted");
+  askToSave.mockResolvedValue("discard");
+  await close(first.id);
+  await inTurn(() => {}); // the save would have begun by now
+  expect([written, first.writing]).toEqual([["library"], null]);
+}, 120_000);
+
+test("as long as nobody knows better, a file is still where its drafts were made", async () => {
+  hubStore.set({ accounts: [{ id: "box", service: "box", label: "Box", mode: "test", connected: "2026-01-01" }] });
+  const find = vi.spyOn(library(), "find").mockRejectedValueOnce(new Error("the database is torn"));
+  const areThere = ["unread", "gone", "box 7"].map((home) => libraryHooks.hasFile!(home));
+  expect(await Promise.all(areThere)).toEqual([true, false, true]);
+  find.mockRestore();
+});

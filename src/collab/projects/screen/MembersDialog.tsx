@@ -7,9 +7,10 @@ import { Button } from "@app/widgets/button/Button";
 import { onFirstClick } from "@app/widgets/button/onFirstClick";
 import { CheckRow, Choice } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
+import { Form } from "@app/widgets/field/Form";
 import { Notice } from "@app/widgets/notices";
 import { messageOf } from "@quorvel/core/messageOf";
-import { type FormEvent, useState } from "react";
+import { useState } from "react";
 import { HubDialog } from "../../hub/shared/HubDialog";
 import { isShared } from "../../library/shared-spaces/sharedProjects";
 import { useNewestProjects } from "../../library/shared-spaces/useNewestProjects";
@@ -99,8 +100,7 @@ function InviteForm({ project, change, onError }: InviteFormProps) {
   const [text, setText] = useState("");
   const [role, setRole] = useState<ProjectRole>("reviewer");
   const [isBusy, setIsBusy] = useState(false);
-  const invite = async (event: FormEvent) => {
-    event.preventDefault();
+  const invite = async () => {
     const { valid, invalid } = splitEmailList(text);
     if (invalid.length > 0) return onError(`Not e-mail addresses: ${invalid.join(", ")}`);
     if (valid.length === 0 || isBusy) return;
@@ -117,7 +117,7 @@ function InviteForm({ project, change, onError }: InviteFormProps) {
     if (isShared(project.id) && added.length > 0) await mailInvitations(project.id, added);
   };
   return (
-    <form className="invite" onSubmit={(event) => void invite(event)}>
+    <Form className="invite" onSubmit={() => void invite()}>
       <Field label="Invite by e-mail">
         <input
           className="input"
@@ -132,7 +132,7 @@ function InviteForm({ project, change, onError }: InviteFormProps) {
       <Button submits busy={isBusy} disabled={text.trim() === ""}>
         Invite
       </Button>
-    </form>
+    </Form>
   );
 }
 

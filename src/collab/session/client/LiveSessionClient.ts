@@ -1,5 +1,5 @@
 import { type FirstPlace, openBytes } from "@app/drawings/opening/openBytes";
-import { draftKeyForOpening } from "@app/drawings/save-state/draftPlaces";
+import { newDraftKey } from "@app/drawings/save-state/draftPlaces";
 import { refreshSaveTarget } from "@app/drawings/save-state/saveWatch";
 import { activate } from "@app/drawings/tabs/drawingTabs";
 import { moveReplies } from "@app/markuplist/comments/replyDrafts";
@@ -77,7 +77,7 @@ export class LiveSessionClient {
   readonly #deletions = new GatheredNews<DeletedMarkup>((deleted) =>
     tellDeletedByOthers(deleted, this.#state, {
       person: this.nameOf,
-      openDrawing: (docId) => [...this.#sheets.values()].find((sheets) => sheets.docId === docId)?.drawing,
+      openDrawing: (docId) => this.#sheetsOf(docId)?.drawing,
     }),
   );
   readonly #reads = new ReadRevisions();
@@ -128,6 +128,7 @@ export class LiveSessionClient {
           .catch(() => {}), // the session goes on without
       author: () => appStore.get().author,
       isAuthor: (claim) => isKnownAuthor(sessionId, claim),
+      inFile: (docId, id) => this.#sheetsOf(docId)?.inFile(id),
       confirmed: (markups) => this.#copies.note(markups),
       apply: (change) => this.#apply(change),
       notice: (text, kind) => showToast(text, kind === "conflict" ? "error" : "info"),
@@ -187,7 +188,6 @@ export class LiveSessionClient {
       return ids.length > 0 ? [{ docId, ids }] : [];
     });
     if (drawn.length === 0) return;
-    // No tool changes what somebody else drew: it would stay for good.
     showToast(`${name} was removed. What they drew stays.`, "info", {
       label: "Delete it",
       run: () => {
@@ -291,6 +291,10 @@ export class LiveSessionClient {
 
   #document(docId: string): SessionDocument | undefined {
     return this.#state.session?.documents.find(({ id }) => id === docId);
+  }
+
+  #sheetsOf(docId: string): SharedSheets | undefined {
+    return [...this.#sheets.values()].find((sheets) => sheets.docId === docId);
   }
 
   get #inFront(): SharedSheets | null {
@@ -539,6 +543,7 @@ export class LiveSessionClient {
       saveCopy: this.canDo("saveCopy"),
       print: this.canDo("print"),
       markupAlert: this.canDo("markupAlert"),
+      fullControl: this.canAdmin(),
     };
     for (const drawing of this.#sheets.keys()) setSessionPermissions(drawing, permissions);
   }
@@ -551,19 +556,25 @@ export class LiveSessionClient {
   #end(reason: string): void {
     this.#connection.stop();
     liveStore.patch({ status: "ended", endedReason: reason });
-    if (this.#mayKeep) for (const sheets of this.#sheets.values()) void keepDrafts(sheets);
+    if (this.#mayKeep) for (const sheets of this.#sheets.values()) void keepDrafts(sheets, this.sessionId);
     else this.#state.keepsAside = true;
     showToast(endingText(reason));
   }
 
   // ---- What is new
 
+  /** False for what nobody can see in the drawing in front: a markup that can't be read, or on a page that it lacks. */
+  #canBeSeen(docId: string, id: string): boolean {
+    const sheets = this.#inFront;
+    return sheets?.docId !== docId || sheets.drawing.store.has(id);
+  }
+
   #refreshUnread(): void {
     const view = liveStore.get();
     if (!view || currentLiveClient() !== this) return;
     const unreadOf = (docId: string) => {
       const ids = this.#reads.unreadOf(docId, this.#state.liveMarkups(docId), this.me());
-      return ids.filter((id) => !this.#state.isAsAsked(docId, id));
+      return ids.filter((id) => !this.#state.isAsAsked(docId, id) && this.#canBeSeen(docId, id));
     };
     const counts = (view.snapshot?.documents ?? []).map(({ id }) => [id, unreadOf(id).length] as const);
     const unreadByDoc = Object.fromEntries(counts);
@@ -593,8 +604,8 @@ export class LiveSessionClient {
     this.markRead(liveStore.get()?.unread ?? []);
   }
 
-  #alert({ docId, page, parentId, rev, deleted }: SessionMarkup, by: string): void {
-    const isNew = !deleted && rev === 1 && by !== this.me();
+  #alert({ docId, id, page, parentId, rev, deleted }: SessionMarkup, by: string): void {
+    const isNew = !deleted && rev === 1 && by !== this.me() && this.#canBeSeen(docId, id);
     if (isNew && this.canDo("markupAlert")) this.#alerts.add([{ by, docId, page, isReply: parentId !== null }]);
   }
 
@@ -633,25 +644,26 @@ export class LiveSessionClient {
       liveStore.set(null);
       liveSessionHooks.savingOf = undefined;
     }
-    if (mayKeep) for (const sheets of left) void makeOwnCopy(sheets);
+    if (mayKeep) for (const sheets of left) void makeOwnCopy(sheets, this.sessionId);
     refreshSaveTarget();
     const own = mayKeep ? " The drawing stays open here as your own copy." : "";
     if (showMessage) showToast(`You left the session.${own}`);
   }
 }
 
-async function makeOwnCopy(sheets: SharedSheets): Promise<void> {
+async function makeOwnCopy(sheets: SharedSheets, sessionId: string): Promise<void> {
   setSessionPermissions(sheets.drawing, null);
   recordOrigin(sheets.drawing, null);
-  await keepDrafts(sheets);
+  await keepDrafts(sheets, sessionId);
 }
 
 /** No server keeps the drawing any more: it has drafts as any other from now on. */
-async function keepDrafts(sheets: SharedSheets): Promise<void> {
+async function keepDrafts(sheets: SharedSheets, sessionId: string): Promise<void> {
   const { drawing } = sheets;
   const file = drawing.disk?.bytes ?? drawing.bytes;
   if (!hasTab(drawing) || !file) return;
-  sheets.makeOwn(await draftKeyForOpening(drawing.name, file));
+  const hasPlace = drawing.drafts.length > 0;
+  sheets.makeOwn(hasPlace ? null : await newDraftKey(drawing.name, [file], `${sessionId} ${sheets.docId}`));
   moveReplies(drawing);
 }
 

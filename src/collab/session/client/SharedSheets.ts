@@ -1,3 +1,4 @@
+import { markupAsRead } from "@app/adapter/documents/saving/asRead";
 import { idsOnHiddenLayers } from "@app/adapter/markups/exchange/layerStates";
 import { pageWay } from "@app/drawings/drafts/pageWays";
 import { appStore } from "@app/state/app-store/appStore";
@@ -9,6 +10,7 @@ import { frontDrawing } from "@app/state/drawing/front";
 import { markupAsTyped, onTyped } from "@app/state/drawing/typing";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { hiddenMarkupHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { onColumnDefsSet } from "@app/state/panel-stores/columnDefs";
 import type { Annotation, MarkupData } from "@quorvel/annotations/model/markupRecord";
 import { isReaction } from "@quorvel/annotations/model/moves-and-reactions/reactions";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
@@ -56,6 +58,8 @@ export class SharedSheets {
   #hidesAll = false;
   /** The person was told that a session shares markups, and no pages. */
   #knowsOfPages = false;
+  /** The same of the markup list's columns. */
+  #knowsOfColumns = false;
   /** The drawing's pages at the last `send`. */
   #sentPageIds: readonly string[];
   #isApplying = false;
@@ -105,7 +109,13 @@ export class SharedSheets {
       }
       onEdit();
     });
+    const stopColumns = onColumnDefsSet(() => {
+      if (frontDrawing() !== drawing || this.#knowsOfColumns) return;
+      this.#knowsOfColumns = true;
+      showToast("Only you see the columns as you changed them: the others have those that came with the drawing.");
+    });
     this.#unfollow = () => {
+      stopColumns();
       stopTyped();
       stopChanges();
     };
@@ -234,6 +244,11 @@ export class SharedSheets {
     this.onEdit();
   }
 
+  /** A markup as the drawing's file brought it along. */
+  inFile(id: string): Annotation | undefined {
+    return markupAsRead(this.drawing, id);
+  }
+
   #sheets(nameOf: (id: string) => string): SheetsOfSession {
     return {
       nameOf,
@@ -241,9 +256,11 @@ export class SharedSheets {
         const { you, session } = this.state;
         // The file's markups are their authors', though the session's owner has offered them.
         const isFromFile = this.#fileIds.has(id) && owner === session?.info.owner;
-        return isFromFile || owner === "" || owner === you?.id ? told : sentBy(nameOf(owner), told);
+        if (isFromFile || owner === "") return told;
+        return owner === you?.id ? ownAuthor(nameOf(owner), told) : sentBy(nameOf(owner), told);
       },
       prepare: (markup) => engineInFront().prepareIncomingMarkup(markup),
+      inFile: (id) => this.inFile(id),
       reviewsOf: (id) => this.#ownReviews.get(id) ?? {},
       ...this.#pageWays(),
     };
@@ -257,11 +274,12 @@ export class SharedSheets {
   }
 
   /**
-   * Nobody else keeps the drawing from now on: it is unsaved, and has drafts as any other. `draftKey` is the place for them.
+   * Nobody else keeps the drawing from now on: it is unsaved, and has drafts as any other, at `draftKey` if they have no place
+   * yet.
    */
-  makeOwn(draftKey: string): void {
+  makeOwn(draftKey: string | null): void {
     const { drawing } = this;
-    if (drawing.drafts.length === 0) drawing.drafts = [{ key: draftKey, pageIds: this.#pageIds }];
+    if (draftKey && drawing.drafts.length === 0) drawing.drafts = [{ key: draftKey, pageIds: this.#pageIds }];
     if (drawing.changes > 0) noteChange(drawing);
     this.#keepTyped();
   }
@@ -298,6 +316,12 @@ export class SharedSheets {
     }
     return this.#ways;
   }
+}
+
+/** Whoever may change everybody's markups sends this person's back with the name that `sentBy` gives them. */
+function ownAuthor(sender: string, told: string | null): string | null {
+  if (told === sender) return appStore.get().author;
+  return told?.startsWith(`${sender} (`) ? told.slice(sender.length + 2, -1) : told;
 }
 
 /** Anybody can write any name on a markup, or load those of others: who sent it stands first. */

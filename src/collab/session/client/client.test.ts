@@ -2,6 +2,7 @@ import { openBytes } from "@app/drawings/opening/openBytes";
 import { saveState } from "@app/drawings/save-state/saveState";
 import { activate, installTabs } from "@app/drawings/tabs/drawingTabs";
 import { undo } from "@app/drawings/undo-timeline/undoing";
+import { EMPTY_COLUMN_STORE } from "@app/model/custom-columns/columnCleaning";
 import { appStore } from "@app/state/app-store/appStore";
 import { isUnsaved, noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
@@ -12,6 +13,7 @@ import { engineInFront, setCurrentAdapter } from "@app/state/engine-access/adapt
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { sessionAllows } from "@app/state/engine-access/sessionPermissions";
+import { setColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { wait } from "@quorvel/core/events/wait";
@@ -117,6 +119,18 @@ test("a drawing of the session shows what everybody draws, and which of it is ne
   await expect(client().openDocument("gone")).rejects.toThrow("That document is no longer in the session.");
 });
 
+test("a markup that nobody can read is no news, and keeps nothing else back", async () => {
+  const plan = await openPlan();
+  appStore.set({ toast: null });
+  const op = { type: "put", docId, id: "x", page: 1, parentId: null, payload: "<xfdf", baseRev: 0 } as const;
+  bob.connection.send({ t: "op", rid: "x", op });
+  await settle(2000);
+  expect([appStore.get().toast, view().unread, view().unreadByDoc]).toEqual([null, [], { [docId]: 0 }]);
+  bob.draw("b");
+  await settle();
+  expect([ids(plan), view().unread]).toEqual(["b", ["b"]]);
+});
+
 test("the owner can delete what somebody drew who is removed, in all drawings", async () => {
   const add = (name: string) => client().server.addDocument(session, name, PDF);
   const [behind, closed] = [await add("roof.pdf"), await add("attic.pdf")];
@@ -132,6 +146,8 @@ test("the owner can delete what somebody drew who is removed, in all drawings", 
   client().remove(BOB);
   const { text, action } = appStore.get().toast!;
   expect(text).toBe(`${BOB} was removed. What they drew stays.`);
+  await settle();
+  expect(view().snapshot?.attendees.find(({ id }) => id === BOB)?.status).toBe("gone");
   if (action && "run" in action) action.run();
   await settle();
   const left = [...server.live.sessions.get(session)!.markups.values()].filter(({ deleted }) => !deleted);
@@ -227,6 +243,15 @@ test("other tabs have nothing to do with the session, and its drawing catches up
   plan.store.add(square("z"));
   await settle();
   expect([ids(plan), bob.sheet]).toEqual(["a b last moment z", "a b last moment page gone z"]);
+});
+
+test("whoever adds a column during a session is told that the others don't get it", async () => {
+  await openPlan();
+  setColumnDefs({ ...EMPTY_COLUMN_STORE, columns: [{ id: "c", name: "Rule", type: "text" }] });
+  expect(appStore.get().toast?.text).toMatch(/^Only you see the columns/);
+  appStore.set({ toast: null });
+  setColumnDefs(EMPTY_COLUMN_STORE);
+  expect(appStore.get().toast).toBeNull();
 });
 
 test("others hear of a comment once it is typed, and only then it counts as kept by the session", async () => {

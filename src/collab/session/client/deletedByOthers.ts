@@ -1,7 +1,7 @@
 import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { groupBy } from "@quorvel/core/groupBy";
-import { tellDeletion } from "../../tellDeletion";
+import { nameOfAll, tellDeletion } from "../../tellDeletion";
 import type { SessionMarkup } from "../protocol/sessionRecords";
 import type { LiveSessionState } from "../shared-markups/LiveSessionState";
 
@@ -22,9 +22,8 @@ export function tellDeletedByOthers(
     const drawing = names.openDrawing(docId);
     if (!drawing) continue;
     const markups = deleted.map(({ markup }) => markup);
-    const people = new Set(deleted.map(({ by }) => (by === null ? "Somebody" : names.person(by))));
     const deletion = {
-      by: people.size === 1 ? [...people][0]! : "Somebody",
+      by: nameOfAll(deleted.map(({ by }) => by && names.person(by))),
       count: markups.filter(({ owner }) => owner === state.you?.id).length,
       bringBack: () => state.bringBack(markups),
       deleteAgain: () => state.deleteAgain(markups),

@@ -1,3 +1,4 @@
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { wait } from "@quorvel/core/events/wait";
 import type { SessionServerApi } from "../protocol/SessionServerApi";
 import { LiveSessionState } from "../shared-markups/LiveSessionState";
@@ -8,15 +9,19 @@ import { SessionConnection } from "./SessionConnection";
 /** A server that doesn't answer keeps nobody from starting a session: the drawing offers its markups again once it is open. */
 const PATIENCE_MS = 10_000;
 
-/** The markups that a drawing's file brings along, as a session sends them. */
-export async function markupsOfFile(bytes: Uint8Array): Promise<LocalMarkup[]> {
+/** The markups that a drawing's file brings along. */
+export async function readFileMarkups(bytes: Uint8Array): Promise<readonly Annotation[]> {
   const [{ readPdfAnnotations }, { readXfdf }] = await Promise.all([
     import("@quorvel/annotations/pdf/reading/readPdfAnnotations"),
     import("@quorvel/annotations/xfdf/documents"),
   ]);
   const { xfdf } = await readPdfAnnotations(bytes);
-  const markups = xfdf ? readXfdf(xfdf).annotations : [];
-  return collectLocalMarkups(markups, { sharedIds: new Set(), hidesAll: false });
+  return xfdf ? readXfdf(xfdf).annotations : [];
+}
+
+/** The same as a session sends them. */
+export async function markupsOfFile(bytes: Uint8Array): Promise<LocalMarkup[]> {
+  return collectLocalMarkups(await readFileMarkups(bytes), { sharedIds: new Set(), hidesAll: false });
 }
 
 /**
@@ -35,7 +40,7 @@ export class FirstOffers {
     this.#state = new LiveSessionState({
       ...{ keep: nothing, settled: nothing, confirmed: nothing, apply: nothing, notice: nothing, deleted: nothing },
       ...{ ended: nothing },
-      ...{ author: () => "", isAuthor: () => false },
+      ...{ author: () => "", isAuthor: () => false, inFile: () => undefined },
       send: (message) => void this.#connection.send(message),
       changed: () => this.#goOn(),
     });

@@ -1,10 +1,15 @@
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { pdfWithMarkups } from "@quorvel/annotations/pdf/writing/pdfWithMarkups";
 import { scaleText } from "@quorvel/measure/scales/scaleText";
+import { plainFile, SITE_PLAN } from "@quorvel/pdf/security/testFiles";
 import { expect, test } from "vitest";
+import type { SessionMarkup } from "../protocol/sessionRecords";
+import { changedInFilePayload } from "../shared-markups/inFile";
 import { payloadOf } from "../shared-markups/localMarkups";
 import { square } from "../testPerson";
 import { archiveName, distinctNames } from "./downloadSessionZip";
 import { revitViewports } from "./revitViewports";
-import { recordsOf } from "./sessionDrawing";
+import { drawingWithMarkups, markupsInFile, recordsOf } from "./sessionDrawing";
 
 test.each([
   ["../a:b/c.", "a_b/c"],
@@ -29,6 +34,26 @@ test("a request to the session's owner is no markup, whatever somebody put into 
     ...{ deleted: false, owner: "bob@site.example", statuses: [] },
   }));
   expect(recordsOf(markups, (id) => id).map(({ id }) => id)).toEqual(["a"]);
+});
+
+test("what the session deleted isn't to be found in a copy, and what it changed stands there as it is now", async () => {
+  const image = { mimeType: "image/jpeg", dataBase64: "/9j/".repeat(5000), pixelWidth: 9, pixelHeight: 9 } as const;
+  const box = { x1: 0, y1: 0, x2: 9, y2: 9 };
+  const stamps = ["gone", "moved"].map((id) =>
+    createAnnotation("stamp", { id, page: 0, box, rotation: 0, name: "Image", image }),
+  );
+  const file = await pdfWithMarkups(plainFile(SITE_PLAN), stamps, { fonts: null, heldIds: new Set() });
+  const [gone, moved] = stamps.map((stamp): SessionMarkup => {
+    const changed = payloadOf({ ...stamp, contents: "Which door?" });
+    const payload = changedInFilePayload({ id: stamp.id, payload: changed }, stamp)!;
+    const by = { owner: "ann@site.example", statuses: [], rev: 1, parentId: null };
+    return { docId: "d", id: stamp.id, page: 1, payload, deleted: stamp.id === "gone", ...by };
+  });
+  const markups = [gone!, moved!];
+  const records = recordsOf(markups, (id) => id, await markupsInFile(file, markups));
+  expect(records).toMatchObject([{ id: "moved", contents: "Which door?", image: { mimeType: "image/jpeg" } }]);
+  const copy = await drawingWithMarkups(file, markups, records);
+  expect(copy.length).toBeLessThan(file.length - image.dataBase64.length);
 });
 
 test("of a Revit map, the views that can be used come with their scales", () => {

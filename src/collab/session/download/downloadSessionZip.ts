@@ -7,7 +7,7 @@ import { fitsZip, writeZip, type ZippedFile } from "@quorvel/core/zip/storedZip"
 import { originOf } from "../../library/store/origins";
 import type { SessionServerApi } from "../protocol/SessionServerApi";
 import type { SessionContents, SessionDocument } from "../protocol/sessionRecords";
-import { drawingWithMarkups, type NameOf, recordsOf } from "./sessionDrawing";
+import { drawingWithMarkups, markupsInFile, type NameOf, recordsOf } from "./sessionDrawing";
 
 export interface DownloadProgress {
   readonly done: number;
@@ -61,7 +61,7 @@ async function filesOf(
 ): Promise<ZippedFile[]> {
   const file = await api.document(info.id, id);
   const own = markups.filter(({ docId }) => docId === id);
-  const records = recordsOf(own, nameOf);
+  const records = recordsOf(own, nameOf, await markupsInFile(file, own));
   const stem = name.replace(/\.pdf$/i, "");
   const fileName = stem === name ? `${name}.pdf` : name;
   try {

@@ -2,19 +2,28 @@ import { labelRecord } from "@app/adapter/markups/exchange/labelRecord";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readReviewStatus } from "@quorvel/annotations/model/reviewData";
-import { readXfdfCommands } from "@quorvel/annotations/xfdf/documents";
 import { SharedStacking } from "../../SharedStacking";
+import { readFileMarkups } from "../client/fileMarkups";
 import type { SessionMarkup } from "../protocol/sessionRecords";
 import { withSessionData } from "../shared-markups/applyRemoteMarkups";
 import { isChangeRequest } from "../shared-markups/ChangeRequests";
+import { isInFile, markupIn } from "../shared-markups/inFile";
 
 /** By an attendee's id. */
 export type NameOf = (id: string) => string;
 
-/** The markups as records of the drawing, from back to front. What can't be read, or was deleted, is left out. */
-export function recordsOf(markups: readonly SessionMarkup[], nameOf: NameOf): readonly Annotation[] {
+/**
+ * The markups as records of the drawing, from back to front. What can't be read, or was deleted, is left out. `inFile` are
+ * those that `markupsInFile` gives.
+ */
+export function recordsOf(
+  markups: readonly SessionMarkup[],
+  nameOf: NameOf,
+  inFile: readonly Annotation[] = [],
+): readonly Annotation[] {
   const records = markups.flatMap((markup): Annotation[] => {
-    const read = markup.deleted || isChangeRequest(markup) ? null : readMarkup(markup);
+    const inFileToo = inFile.find(({ id }) => id === markup.id);
+    const read = markup.deleted || isChangeRequest(markup) ? null : readMarkup(markup, inFileToo);
     if (!read) return [];
     const data = withSessionData(read.data, {}, markup, nameOf);
     return [{ ...read, author: read.author || nameOf(markup.owner), data }];
@@ -22,12 +31,26 @@ export function recordsOf(markups: readonly SessionMarkup[], nameOf: NameOf): re
   return new SharedStacking().inOrder(records);
 }
 
-function readMarkup({ id, payload }: SessionMarkup): Annotation | null {
+/** The markups of the drawing's file for which the session only has a text that stands for them. */
+export async function markupsInFile(
+  file: Uint8Array,
+  markups: readonly SessionMarkup[],
+): Promise<readonly Annotation[]> {
+  const ids = new Set(markups.flatMap((markup) => (isInFile(markup) ? markup.id : [])));
+  if (ids.size === 0) return [];
+  const read = await readFileMarkups(file).catch((error) => {
+    console.warn("The markups of a session's drawing could not be read:", error);
+    return [];
+  });
+  return read.filter(({ id }) => ids.has(id));
+}
+
+function readMarkup(markup: SessionMarkup, inFile: Annotation | undefined): Annotation | null {
   try {
-    const { add, modify } = readXfdfCommands(payload);
-    return [...add, ...modify].find((read) => read.id === id && read.type !== "unknown") ?? null;
+    const read = markupIn(markup, inFile);
+    return read && read.type !== "unknown" ? read : null;
   } catch (error) {
-    console.warn(`The session's markup ${id} could not be read:`, error);
+    console.warn(`The session's markup ${markup.id} could not be read:`, error);
     return null;
   }
 }
@@ -43,6 +66,7 @@ export async function drawingWithMarkups(
   const { pdfWithMarkups } = await import("@quorvel/annotations/pdf/writing/pdfWithMarkups");
   return pdfWithMarkups(file, records, {
     heldIds,
+    leftOut: true, // what was deleted isn't to be found in a copy either
     measure: (markup) => labelRecord(markup, "pdf"),
     status: ({ data }) => readReviewStatus(data[MARKUP_DATA_KEYS.status]),
   });

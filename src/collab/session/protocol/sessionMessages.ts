@@ -25,6 +25,11 @@ export interface PutOp {
   readonly baseRev: number;
 }
 
+/** The change that gives the server a markup. `rebased` says on which revision, when it is sent. */
+export function putOp({ docId, id, page, parentId, payload }: Omit<PutOp, "type" | "baseRev">, baseRev = 0): PutOp {
+  return { type: "put", docId, id, page, parentId, payload, baseRev };
+}
+
 export interface DeleteOp {
   readonly type: "delete";
   readonly docId: string;

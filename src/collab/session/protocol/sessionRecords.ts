@@ -39,7 +39,8 @@ export interface Attendee {
   /** Their e-mail address in lower case. */
   readonly id: string;
   readonly name: string;
-  readonly status: "allowed" | "waiting" | "invited";
+  /** Who is "gone" was removed, or not let in. */
+  readonly status: "allowed" | "waiting" | "invited" | "gone";
   readonly permissions: readonly PermissionId[];
   readonly online: boolean;
   /** Of their avatar: a CSS colour in hexadecimal. */

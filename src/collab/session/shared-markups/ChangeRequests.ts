@@ -1,11 +1,12 @@
-import { readXfdf, readXfdfCommands, writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { localName, makeJsonElement, textOf } from "@quorvel/core/guardedXml";
 import { parseJson } from "@quorvel/core/parseJson";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { shortHash } from "../../shared-folder/shortHash";
 import { readMarkup } from "../protocol/readRecords";
-import type { ClientMessage, ServerMessage } from "../protocol/sessionMessages";
+import { type ClientMessage, putOp, type ServerMessage } from "../protocol/sessionMessages";
 import type { SessionMarkup } from "../protocol/sessionRecords";
+import { authorIn } from "./inFile";
 import type { MarkupOp } from "./unansweredChange";
 
 /** Somebody who changes what came with a drawing, and the author whose name stands on it. */
@@ -128,7 +129,7 @@ export class ChangeRequests {
     const id = PREFIX + rid;
     const asked = makeJsonElement(ELEMENT, { ...op, formerHash: shortHash(payload), answers });
     const request = { docId, id, page, parentId: null, payload: writeXfdf([], { other: [asked] }) };
-    this.send({ t: "op", rid: id, op: { type: "put", ...request, baseRev: 0 } });
+    this.send({ t: "op", rid: id, op: putOp(request) });
   }
 
   /** The server's copy is what this person asked for, and not what somebody else made of it. */
@@ -199,10 +200,9 @@ function readOnce<Source extends object, Result>(read: (source: Source) => Resul
 }
 
 /** Null for what can't be read, and for what nobody has signed. */
-export const authorOf = readOnce(({ id, payload }: Pick<SessionMarkup, "id" | "payload">): string | null => {
+export const authorOf = readOnce((markup: Pick<SessionMarkup, "id" | "payload">): string | null => {
   try {
-    const { add, modify } = readXfdfCommands(payload);
-    return [...add, ...modify].find((markup) => markup.id === id)?.author || null;
+    return authorIn(markup);
   } catch {
     return null;
   }
@@ -217,12 +217,8 @@ function readChange({ docId, payload }: SessionMarkup): RequestedChange | null {
     const fields = element && parseJson(textOf(element));
     const markup = isPlainObject(fields) ? readMarkup({ ...fields, docId }) : null;
     if (!isPlainObject(fields) || !markup || isChangeRequest(markup)) return null;
-    const { id, page, parentId } = markup;
-    const what = { docId, id, baseRev: 0 };
     const op: MarkupOp =
-      fields.type === "delete"
-        ? { type: "delete", ...what }
-        : { type: "put", ...what, page, parentId, payload: markup.payload };
+      fields.type === "delete" ? { type: "delete", docId, id: markup.id, baseRev: 0 } : putOp(markup);
     const { formerHash, answers } = fields;
     return { op, formerHash: String(formerHash), answers: new Set(Array.isArray(answers) ? answers : []) };
   } catch {

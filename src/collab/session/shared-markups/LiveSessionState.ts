@@ -1,7 +1,7 @@
 import { countText } from "@app/model/wording";
 import { groupBy } from "@quorvel/core/groupBy";
 import { isSameList } from "@quorvel/core/isSameList";
-import type { MarkupMessage, ServerMessage, StatusOp } from "../protocol/sessionMessages";
+import { type MarkupMessage, putOp, type ServerMessage, type StatusOp } from "../protocol/sessionMessages";
 import type { Attendee, PermissionId, SessionMarkup, SessionSnapshot } from "../protocol/sessionRecords";
 import { ChangeRequests, type Claim } from "./ChangeRequests";
 import { type ChangeHooks, OwnChanges } from "./OwnChanges";
@@ -109,9 +109,9 @@ export class LiveSessionState {
   offer(docId: string, markups: readonly LocalMarkup[]): void {
     if (!this.isOwner || !this.takesChanges) return;
     const { confirmed, waiting } = this.#documents.of(docId);
-    for (const { id, page, parentId, payload } of markups) {
-      if (confirmed.has(id) || waiting.has(id)) continue;
-      this.changes.enqueue({ type: "put", docId, id, page, parentId, payload, baseRev: 0 }, true);
+    for (const markup of markups) {
+      if (confirmed.has(markup.id) || waiting.has(markup.id)) continue;
+      this.changes.enqueue(putOp({ docId, ...markup }), true);
     }
   }
 
@@ -157,12 +157,11 @@ export class LiveSessionState {
     let older = 0;
     for (const { missing, confirmed, waiting } of this.#documents.all) {
       for (const markup of [...missing.values()]) {
-        const { docId, id, page, parentId, payload } = markup;
+        const { id } = markup;
         missing.delete(id);
         const copy = confirmed.get(id);
         if (waiting.has(id) || !copy) continue;
-        if (copy.deleted)
-          this.changes.begin({ type: "put", docId, id, page, parentId, payload, baseRev: NO_REVISION }, true);
+        if (copy.deleted) this.changes.begin(putOp(markup, NO_REVISION), true);
         else if (isOlder(copy, markup)) older++;
       }
     }
@@ -208,17 +207,18 @@ export class LiveSessionState {
     if (!this.#mayDraw) return;
     const documents = new Set(this.session?.documents.map(({ id }) => id));
     const restored = copies.filter((copy) => {
-      const { docId, id, page, parentId, payload } = copy;
+      const { docId, id } = copy;
       const document = this.#documents.of(docId);
       const { waiting, unshared } = document;
       const told = document.confirmed.get(id);
-      if (!told && documents.has(docId) && !waiting.has(id) && !unshared.has(id)) {
-        document.keepUntold(copy, true);
+      const isGone = !told || told.deleted;
+      if (isGone && documents.has(docId) && !waiting.has(id) && !unshared.has(id)) {
+        if (!told) document.keepUntold(copy, true);
         document.missing.set(id, copy);
       }
       const mayChange = told?.owner === this.you?.id || this.hasPermission("fullControl");
       if (!told || !mayChange || waiting.has(id) || unshared.has(id) || !isOlder(told, copy)) return false;
-      this.changes.enqueue({ type: "put", docId, id, page, parentId, payload, baseRev: 0 });
+      this.changes.enqueue(putOp(copy));
       return true;
     });
     for (const docId of new Set(restored.map((copy) => copy.docId))) this.catchUp(docId);
@@ -232,9 +232,8 @@ export class LiveSessionState {
 
   /** Gives back what was deleted, unless it is there again. */
   bringBack(markups: readonly SessionMarkup[]): void {
-    for (const { docId, id, page, parentId, payload } of markups) {
-      if (this.#documents.of(docId).standing(id)) continue;
-      this.changes.enqueue({ type: "put", docId, id, page, parentId, payload, baseRev: 0 });
+    for (const markup of markups) {
+      if (!this.#documents.of(markup.docId).standing(markup.id)) this.changes.enqueue(putOp(markup));
     }
     this.#showOwn(markups);
   }

@@ -1,5 +1,5 @@
 import { randomBelow } from "../../namesAndJoinCodes";
-import type { ClientMessage } from "../protocol/sessionMessages";
+import { type ClientMessage, putOp } from "../protocol/sessionMessages";
 import type { SessionMarkup } from "../protocol/sessionRecords";
 import { type LocalMarkup, NO_REVISION, type SharedDocuments, type UnsharedMarkup } from "./SharedDocument";
 import type { KeptChange, MarkupOp, UnansweredChange } from "./unansweredChange";
@@ -167,8 +167,9 @@ export class OwnChanges {
   /** Keeps markups for the next visit with what somebody is typing about them. Those of before that aren't among them are let go. */
   keepTyped(docId: string, markups: readonly LocalMarkup[]): void {
     const { typed } = this.documents.of(docId);
-    for (const { id, page, parentId, payload } of markups) {
-      const op = this.rebased({ type: "put", docId, id, page, parentId, payload, baseRev: 0 }, false);
+    for (const markup of markups) {
+      const { id, payload } = markup;
+      const op = this.rebased(putOp({ docId, ...markup }), false);
       const before = typed.get(id);
       if (before?.op.payload === payload && before.op.baseRev === op.baseRev) continue;
       const kept = { rid: before?.rid ?? this.newRequest(), op, base: this.#baseOf(op) };

@@ -1,14 +1,19 @@
-import type { AckMessage, RefusedMessage } from "../protocol/sessionMessages";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { AckMessage, PutOp, RefusedMessage } from "../protocol/sessionMessages";
 import type { Attendee, SessionMarkup } from "../protocol/sessionRecords";
 import { refusalText } from "../protocol/sessionTexts";
 import { authorOf, type ChangeRequests, type HeardRequest } from "./ChangeRequests";
+import { changedInFilePayload, inFilePayload, isInFile } from "./inFile";
 import type { OwnChanges } from "./OwnChanges";
 import type { RemoteNews } from "./RemoteNews";
 import type { SharedDocuments } from "./SharedDocument";
 import type { SessionFacts } from "./sessionFacts";
 import type { MarkupOp, UnansweredChange } from "./unansweredChange";
+import { whoDeleted } from "./whoDeleted";
 
 export interface AnswerHooks {
+  /** A markup as the drawing's file brought it along. */
+  inFile(docId: string, id: string): Annotation | undefined;
   /** The name that the person draws under. */
   author(): string;
   /** The server's copies after a change of this person's. */
@@ -109,6 +114,7 @@ export class ServerAnswers {
       return;
     }
     const { op, next } = change;
+    if (reason === "too-large" && this.#sendWithoutPicture(change, op)) return;
     const document = this.#documents.of(op.docId);
     const { confirmed } = document;
     const known = confirmed.get(op.id);
@@ -140,18 +146,46 @@ export class ServerAnswers {
       }
       const isNews = newest.type === "delete" || ![known?.payload, change.base?.payload].includes(newest.payload);
       if ((next || !change.isOffer) && isNews) this.#tellRefusal(isOwn ? "conflict" : reason, copy);
-      else if (wasThere && reason === "deleted" && copy) this.#tellOfLoss(copy, newest);
+      else if (reason === "deleted" && copy) this.#tellOfLoss(copy, newest, wasThere);
       if (copy && reason === "conflict") this.hooks.confirmed([copy]); // a later visit doesn't give the former one back
       this.#giveUp(change, newest, reason);
     }
   }
 
-  /** It went while the person was away. */
-  #tellOfLoss(copy: SessionMarkup, op: MarkupOp): void {
+  /** A picture that came with the file needn't go through the server: the change is sent again without it. */
+  #sendWithoutPicture(change: UnansweredChange, op: MarkupOp): boolean {
+    if (op.type !== "put" || isInFile(op)) return false;
+    const payload = change.isOffer ? inFilePayload(authorOf(op)) : this.#changedInFile(op);
+    if (payload === null) return false;
+    const smaller = { ...change, op: { ...op, payload } };
+    this.#changes.track(smaller);
+    this.#changes.send(smaller);
+    return true;
+  }
+
+  #changedInFile(op: PutOp): string | null {
+    try {
+      return changedInFilePayload(op, this.hooks.inFile(op.docId, op.id));
+    } catch (error) {
+      console.warn(`The markup ${op.id} could not be made smaller for the session:`, error);
+      return null;
+    }
+  }
+
+  /**
+   * It went while the person was away. What wasn't there in this visit they may have deleted themselves, at another computer:
+   * then they are told only where the session's log tells of somebody else.
+   */
+  #tellOfLoss(copy: SessionMarkup, op: MarkupOp, wasThere: boolean): void {
     const { parentId, docId, owner } = copy;
-    if (parentId && !isThere(this.#documents.of(docId).confirmed.get(parentId))) this.tellOfRemoved([copy]);
-    else if (owner === this.view.you?.id && op.type === "put")
-      this.hooks.deleted([{ ...copy, payload: op.payload }], null);
+    const { you, session } = this.view;
+    if (parentId && !isThere(this.#documents.of(docId).confirmed.get(parentId))) {
+      if (wasThere) this.tellOfRemoved([copy]);
+    } else if (owner === you?.id && op.type === "put") {
+      const [by = null, ...others] = session ? whoDeleted(copy, session, owner) : [];
+      if (wasThere || by !== null)
+        this.hooks.deleted([{ ...copy, payload: op.payload }], others.length > 0 ? null : by);
+    }
   }
 
   /** The change with what is sent next, where a refusal isn't the end of it; else null. */

@@ -1,7 +1,8 @@
 import { readPdfDate } from "@quorvel/annotations/xfdf/reader/dates";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import type { PutOp } from "../protocol/sessionMessages";
+import { type PutOp, putOp } from "../protocol/sessionMessages";
 import type { SessionMarkup } from "../protocol/sessionRecords";
+import { isInFile } from "./inFile";
 import type { MarkupOp, UnansweredChange } from "./unansweredChange";
 
 /** A markup of the drawing as it is sent. */
@@ -87,17 +88,19 @@ export class SharedDocument {
     const changes: { op: MarkupOp; isOffer: boolean }[] = [];
     const { docId } = this;
     const present = new Set<string>();
-    for (const { id, page, parentId, payload } of markups) {
+    for (const markup of markups) {
+      const { id, payload } = markup;
       present.add(id);
       const before = this.seen.get(id);
       if (before?.payload === payload) continue;
       this.seen.set(id, { payload, told: payload });
       if (before && withoutDate(before.payload) === withoutDate(payload)) continue;
       const confirmed = this.confirmed.get(id);
-      const isKnown = confirmed && !confirmed.deleted && confirmed.payload === payload;
+      const isOffer = !before && fileIds.has(id);
+      const isKnown =
+        confirmed?.deleted === false && (confirmed.payload === payload || (isOffer && isInFile(confirmed)));
       if (isKnown && !this.waiting.has(id)) continue;
-      const op = { type: "put", docId, id, page, parentId, payload, baseRev: 0 } as const;
-      changes.push({ op, isOffer: !before && fileIds.has(id) });
+      changes.push({ op: putOp({ docId, ...markup }), isOffer });
     }
     for (const id of [...this.seen.keys()].filter((seen) => !present.has(seen) && isDeleted(seen))) {
       this.seen.delete(id);
@@ -124,15 +127,16 @@ export class SharedDocument {
     this.untold.clear();
     for (const markup of markups) this.confirmed.set(markup.id, markup);
     return before.flatMap((markup): PutOp[] => {
-      const { docId, id, page, parentId, owner, deleted } = markup;
+      const { id, owner, deleted } = markup;
       const told = this.confirmed.get(id);
       const isLost = !deleted && (!told || isOlder(told, markup));
       const mayAsk = told ? mayRestore(told.owner) : owner === person;
       const isAsked = isLost && mayAsk && person !== null && !this.waiting.has(id);
-      if (isLost && !mayAsk) this.missing.set(id, markup);
+      const isDeletedOwn = !deleted && told?.deleted && owner === person; // who did it is found out by asking
+      if ((isLost && !mayAsk) || isDeletedOwn) this.missing.set(id, markup);
       if (!told) this.keepUntold(markup, !isAsked);
       const payload = this.seen.get(id)?.payload ?? markup.payload; // the drawing needn't be open
-      return isAsked ? [{ type: "put", docId, id, page, parentId, payload, baseRev: 0 }] : [];
+      return isAsked ? [putOp({ ...markup, payload })] : [];
     });
   }
 

@@ -5,9 +5,9 @@ import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import type { Annotation, MarkupData } from "@quorvel/annotations/model/markupRecord";
 import { MARKUP_LIMITS } from "@quorvel/annotations/model/reviewData";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
-import { readXfdfCommands } from "@quorvel/annotations/xfdf/documents";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { SessionMarkup, SessionStatus } from "../protocol/sessionRecords";
+import { markupIn } from "./inFile";
 import { payloadOf, withoutSessionData } from "./localMarkups";
 import type { RemoteChange, RemoteMarkup } from "./RemoteNews";
 import type { AppliedMarkup } from "./SharedDocument";
@@ -26,6 +26,8 @@ export interface SheetsOfSession {
   readonly pageIds: readonly string[];
   /** Markups that were read before they are applied. */
   readonly ahead: Map<SessionMarkup, Annotation | null>;
+  /** A markup as the drawing's file brought it along. */
+  readonly inFile: (id: string) => Annotation | undefined;
   /** The review states that a markup had before the session told of any. */
   readonly reviewsOf: (id: string) => MarkupData;
 }
@@ -85,12 +87,12 @@ function recordOf(
 }
 
 function readPayload(
-  { id, payload }: SessionMarkup,
-  { prepare, toDrawing, pageIds }: SheetsOfSession,
+  markup: SessionMarkup,
+  { prepare, toDrawing, pageIds, inFile }: SheetsOfSession,
 ): Annotation | null {
+  const { id } = markup;
   try {
-    const { add, modify } = readXfdfCommands(payload);
-    const read = [...add, ...modify].find((candidate) => candidate.id === id);
+    const read = markupIn(markup, inFile(id));
     // Unknown kinds are never sent from here either. They would be taken for deleted ones.
     if (!read || read.type === "unknown" || read.inReplyTo === id) return null;
     if (toDrawing(read.page) >= pageIds.length) return null;

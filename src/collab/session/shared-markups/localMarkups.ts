@@ -5,6 +5,7 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { writeXfdfCommands } from "@quorvel/annotations/xfdf/documents";
 import { type PageIndex, pageNumberOf } from "@quorvel/core/pageCounting";
 import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
+import { readId } from "../protocol/readRecords";
 import { isChangeRequest } from "./ChangeRequests";
 import type { LocalMarkup } from "./SharedDocument";
 
@@ -39,7 +40,7 @@ export function collectLocalMarkups(
     const { id, type } = markup;
     if (type === "unknown" || isChangeRequest(markup) || (leftOut.has(id) && !sharedIds.has(id))) return [];
     const page = way(markup.page);
-    if (page < 0) return [];
+    if (page < 0 || readId(id) === null) return []; // a server's answers about such an id are no answers
     const parentId = isCommentReply(markup) ? markup.inReplyTo : null;
     return [{ id, page: pageNumberOf(page), parentId, payload: payloadOf(markup, way) }];
   });

@@ -23,11 +23,17 @@ export function withNews(session: SessionFacts, message: ServerMessage): Session
     case "info":
       return { ...session, info: message.info };
     case "activity": {
-      const { at, kind, by } = message.activity;
+      const { at, kind, by, detail } = message.activity;
       const last = activity.at(-1);
       // Servers tell some of it twice.
       if (last?.at === at && last.kind === kind && last.by === by) return session;
-      return { ...session, activity: [...activity, message.activity].slice(-MAX_ACTIVITY) };
+      const isGone = (id: string) => (kind === "removed" || kind === "denied") && id === detail;
+      return {
+        ...session,
+        // They stay known by their names, on what they drew.
+        attendees: attendees.map((one) => (isGone(one.id) ? { ...one, status: "gone", online: false } : one)),
+        activity: [...activity, message.activity].slice(-MAX_ACTIVITY),
+      };
     }
     case "ended":
       return message.reason === "finished" ? { ...session, info: { ...info, state: "finished" } } : session;

@@ -28,7 +28,9 @@ export function SessionChip() {
           <Avatar key={id} name={name} colour={colour} />
         ))}
       </span>
-      <span className="code">{snapshot ? formatJoinCode(snapshot.info.code) : "Joining"}</span>
+      <span className="code">
+        {snapshot ? formatJoinCode(snapshot.info.code) : status === "ended" ? "Session" : "Joining"}
+      </span>
     </button>
   );
 }

@@ -35,7 +35,7 @@ export function SessionDock() {
   if (!view || !client) return null;
   const { snapshot, status, endedReason } = view;
   const isOver = status === "ended" || snapshot?.info.state === "finished";
-  const name = snapshot?.info.name ?? "Joining session";
+  const name = snapshot?.info.name ?? (isOver ? "Session" : "Joining session");
   const close = () => {
     hubStore.set({ sessionPanel: false });
     client.leave(false);
@@ -89,8 +89,8 @@ export function SessionDock() {
   );
 }
 
-function stateText({ status, pending, unshared, asking }: LiveView, isOver: boolean): string {
-  if (isOver) return "finished";
+function stateText({ status, snapshot, endedReason, pending, unshared, asking }: LiveView, isOver: boolean): string {
+  if (isOver) return snapshot?.info.state === "finished" || endedReason === "finished" ? "finished" : "";
   if (status === "offline") return "reconnecting";
   const sending = pending - unshared - asking;
   if (status === "waiting" || (asking > 0 && sending === 0)) return "waiting for the owner";

@@ -2,7 +2,7 @@ import "./sessions.css";
 import { isPdfFile } from "@app/model/pdfFiles";
 import { showToast } from "@app/state/app-store/toasts";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { closeHubDialog } from "@app/state/hubStore";
+import { closeHubDialog, navigateHub, useHubStore } from "@app/state/hubStore";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
 import { FileButton } from "@app/widgets/button/FileButton";
@@ -16,13 +16,13 @@ import { useEffect, useRef, useState } from "react";
 import { HubDialog } from "../../hub/shared/HubDialog";
 import type { LibraryItem } from "../../library/store/libraryItems";
 import { checkItemName, formatJoinCode, splitEmailList } from "../../namesAndJoinCodes";
-import { joinSession, sessionServer } from "./joinSession";
+import { joinSession, NEEDS_EMAIL, sessionServer } from "./joinSession";
 import {
   drawingInFront,
   drawingOfFile,
   drawingOfLibrary,
+  latestOfLibrary,
   nameOfFront,
-  recentOfLibrary,
   type SessionDrawing,
   startSession,
   withAdded,
@@ -38,6 +38,11 @@ export function readInvited(text: string): readonly string[] {
   return valid;
 }
 
+function addEmail(): void {
+  closeHubDialog();
+  navigateHub({ view: "settings" });
+}
+
 /** `arg` are the drawings to begin with. */
 export function StartSessionDialog({ arg }: { readonly arg: readonly SessionDrawing[] | null }) {
   const [drawings, setDrawings] = useState(arg ?? []);
@@ -46,6 +51,7 @@ export function StartSessionDialog({ arg }: { readonly arg: readonly SessionDraw
   const name = typed ?? withoutEnding(drawings[0]?.name ?? open ?? "").slice(0, LONGEST_NAME);
   const [invited, setInvited] = useState("");
   const [restricted, setRestricted] = useState(true);
+  const hasEmail = useHubStore(({ profile }) => profile.email !== "");
   const [error, setError] = useState<string | null>(null);
   const [isBusy, setIsBusy] = useState(false);
   const starting = useRef(new AbortController());
@@ -72,7 +78,7 @@ export function StartSessionDialog({ arg }: { readonly arg: readonly SessionDraw
       setIsBusy(false);
     }
   };
-  const canStart = name.trim() !== "" && drawings.length > 0;
+  const canStart = hasEmail && name.trim() !== "" && drawings.length > 0;
   const buttons = (
     <DialogButtons onCancel={closeHubDialog} busy={isBusy} disabled={!canStart} onClick={() => void start()}>
       {isBusy ? "Starting..." : "Start"}
@@ -80,6 +86,7 @@ export function StartSessionDialog({ arg }: { readonly arg: readonly SessionDraw
   );
   return (
     <HubDialog title="Start a session" holdsBackdrop={isBusy} footer={buttons}>
+      {!hasEmail && <Notice tone="info" text={NEEDS_EMAIL} action={{ label: "Settings", run: addEmail }} />}
       {error && <Notice tone="error" text={error} />}
       <Field label="Name">
         <input
@@ -139,21 +146,21 @@ export function StartSessionDialog({ arg }: { readonly arg: readonly SessionDraw
             </Button>
           )}
         </div>
-        <RecentFiles disabled={isBusy} onPick={(item) => add([drawingOfLibrary(item)])} />
+        <LibraryFiles disabled={isBusy} onPick={(item) => add([drawingOfLibrary(item)])} />
       </section>
     </HubDialog>
   );
 }
 
-interface RecentFilesProps {
+interface LibraryFilesProps {
   readonly disabled: boolean;
   readonly onPick: (item: LibraryItem) => void;
 }
 
-function RecentFiles({ disabled, onPick }: RecentFilesProps) {
+function LibraryFiles({ disabled, onPick }: LibraryFilesProps) {
   const [items, setItems] = useState<readonly LibraryItem[]>([]);
   useEffect(() => {
-    recentOfLibrary().then(setItems, () => {}); // the other sources are there without it
+    latestOfLibrary().then(setItems, () => {}); // the other sources are there without it
   }, []);
   if (items.length === 0) return null;
   return (

@@ -1,4 +1,3 @@
-import type { HubState } from "@app/model/hub/hubState";
 import { shortenName } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToastAfterwards } from "@app/state/app-store/toasts";
@@ -10,21 +9,23 @@ import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { hubStore, navigateHub } from "@app/state/hubStore";
 import { hasTab } from "@app/state/viewer-store/viewerStore";
 import { wait } from "@quorvel/core/events/wait";
+import { askAsInvited } from "../../invitations";
 import { neededJoinCode } from "../../namesAndJoinCodes";
-import { adoptSiteServer } from "../../siteServer";
 import { showFailure, tellFailure } from "../../tellFailure";
 import { LiveSessionClient } from "../client/LiveSessionClient";
 import { currentLiveClient, liveStore } from "../client/liveStore";
 import { SessionServerApi } from "../protocol/SessionServerApi";
 import type { SessionDocument } from "../protocol/sessionRecords";
 
+/** The settings over a drawing have no address: those of the home area do. */
+export const NEEDS_EMAIL =
+  "Add your e-mail address under Home > Settings first; it is how others see you in a session.";
+
 /** The session server as the person of the settings asks it. Fails while they have no address. */
-export function sessionServer({ profile, settings }: HubState = hubStore.get()): SessionServerApi {
-  const { email, name } = profile;
-  if (!email) {
-    throw new Error("Add your e-mail address in Settings first; it is how others see you in a session.");
-  }
-  return new SessionServerApi(settings.sessionServer, { email, name: name || email });
+export function sessionServer(address = hubStore.get().settings.sessionServer): SessionServerApi {
+  const { email, name } = hubStore.get().profile;
+  if (!email) throw new Error(NEEDS_EMAIL);
+  return new SessionServerApi(address, { email, name: name || email });
 }
 
 /** After this whoever joins isn't kept waiting for the session's first drawing. */
@@ -104,8 +105,7 @@ function firstDocument(client: LiveSessionClient, name: string | null): Promise<
 /** Takes a code or a link that ends with one. Fails with a sentence when no session can be joined by it. */
 export async function joinByCode(text: string): Promise<void> {
   const code = neededJoinCode(text);
-  await adoptSiteServer(); // whoever was invited by a link comes here first
-  const { id, name, state } = await sessionServer().byCode(code);
+  const { id, name, state } = await askAsInvited((server) => sessionServer(server).byCode(code));
   if (state === "finished") {
     throw new Error(`${shortenName(name)} has finished. Ask its owner for the report.`);
   }

@@ -1,6 +1,6 @@
 import { openDocumentIsSigned } from "@app/commands/pages/command-frame/changeDrawing";
 import { copyOfOpenPdf, notInCopyText } from "@app/drawings/exporting/pdfCopies";
-import { presentBytes } from "@app/drawings/exporting/presentFiles";
+import { bytesForOthers } from "@app/drawings/exporting/presentFiles";
 import { isPdfContent } from "@app/model/pdfFiles";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
@@ -27,7 +27,7 @@ export interface SessionDrawing {
 
 export function drawingOfFile(file: File): SessionDrawing {
   const read = async () => {
-    const bytes = await presentBytes(file).catch((cause: unknown) => {
+    const bytes = await bytesForOthers(file).catch((cause: unknown) => {
       throw new Error(`${file.name} could not be read.`, { cause });
     });
     if (!isPdfContent(bytes)) throw new Error(`${file.name} could not be read as a PDF.`);
@@ -84,9 +84,9 @@ export function withAdded(
   return all;
 }
 
-export async function recentOfLibrary(): Promise<readonly LibraryItem[]> {
+export async function latestOfLibrary(): Promise<readonly LibraryItem[]> {
   await openLibrary();
-  return library().recent(8);
+  return library().latest(8);
 }
 
 /** Starts a session with its drawings, or none at all: what fails halfway is taken back. */

@@ -6,7 +6,7 @@ import type { Toast, ToastAction } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { endOfferOnceSeen, showToast } from "@app/state/app-store/toasts";
 import { DEFAULT_AUTHOR } from "@app/state/authorName";
-import { takeLock } from "@app/state/browserLocks";
+import { namesOfLocks, takeLock } from "@app/state/browserLocks";
 import { isUnsaved, noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
@@ -18,13 +18,14 @@ import { hasTab, viewerStore } from "@app/state/viewer-store/viewerStore";
 import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import { newId } from "@quorvel/annotations/model/markupRecord";
 import { parseViewport } from "@quorvel/annotations/model/quantities/viewports";
+import { groupBy } from "@quorvel/core/groupBy";
 import { isSameList } from "@quorvel/core/isSameList";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { LOADED_BY_PERSON } from "@quorvel/tools/editing/markupHistory";
 import { oneAtATime } from "../../oneAtATime";
-import { tellDeletion } from "../../tellDeletion";
-import { markupIn } from "../markupText";
+import { nameOfAll, tellDeletion } from "../../tellDeletion";
+import { attributeIn, markupIn } from "../markupText";
 import { shortHash } from "../shortHash";
 import { CommonPages, orderTold } from "./commonPages";
 import type { SharedFolder } from "./folders";
@@ -95,6 +96,8 @@ export class FolderReview {
   /** The message of the last pass, as long as no other pass has begun. */
   #news: Toast | null = null;
   #hasColumns = false;
+  /** The numbers of those that the person had open at the last pass. */
+  #otherWindows: readonly number[] = [];
   /** The person's own file that the last pass could not read: until it can, nothing is written there. */
   #unreadOwn: string | null = null;
 
@@ -210,7 +213,7 @@ export class FolderReview {
       showToast(`You no longer work together on ${this.#files.drawing}: your drawing is another file now.`);
       return;
     }
-    const writer = writerIn(await windowNumber(drawing.name));
+    const writer = await this.#writer();
     const reading = await this.#files.readAll(writer);
     if (!reading) throw new Error(`${drawing.name} can't be found in the folder.`);
     await this.#countPages(reading);
@@ -236,6 +239,16 @@ export class FolderReview {
     const refusal = await this.#files.write(entries, writer, beside, this.#isOrderUntold(reading));
     if (refusal !== null) this.#tellOnce(`Your markups were not shared: ${refusal}`);
     else if (large === 0) this.#told = "";
+  }
+
+  async #writer(): Promise<Writer> {
+    const { name } = this.drawing;
+    const own = await windowNumber(name);
+    const open = (await numbersTaken(name)).filter((number) => number !== own);
+    // One that has closed since may have left something.
+    const others = new Set([...this.#otherWindows, ...open]);
+    this.#otherWindows = open;
+    return { ...writerIn(own), otherWindows: new Set([...others].map((number) => writerIn(number).id)) };
   }
 
   /** The first pass brings back those that the drawing's file never got. Later the person may delete them. */
@@ -341,9 +354,12 @@ export class FolderReview {
 
   /** One large picture doesn't keep all the rest from the others. Of many deletions the oldest are forgotten. */
   #shareable(person: string): { readonly entries: readonly SharedVersion[]; readonly large: number } {
-    const entries = this.#markups.entries();
-    const fitting = entries.filter((entry) => fitsIntoSideFile(person, entry));
-    const large = entries.length - fitting.length;
+    const byFit = groupBy(this.#markups.entries(), (entry) => fitsIntoSideFile(person, entry));
+    const fitting = byFit.get(true) ?? [];
+    // What somebody else drew came with the drawing's file, where everybody finds it as long as nobody changes it.
+    const isMissed = ({ payload, replaced, isFromFile }: SharedVersion) =>
+      attributeIn(payload, "title") === person || (replaced.length > 0 && !isFromFile);
+    const large = (byFit.get(false) ?? []).filter(isMissed).length;
     if (large > 0) {
       const what = large === 1 ? "1 markup is" : `${large} markups are`;
       this.#tellOnce(`${what} too large to share, as pictures can be. The others see all the rest.`);
@@ -421,9 +437,7 @@ export class FolderReview {
 
 /** Anybody can type the person's name. */
 function nameOfOthers(lost: readonly LostMarkup[], person: string): string {
-  const names = new Set(lost.map(({ by }) => by));
-  const [name] = names;
-  return names.size === 1 && name && name !== person ? name : "Somebody";
+  return nameOfAll(lost.map(({ by }) => (by === person ? null : by)));
 }
 
 /** Tells when a scale or a viewport of the drawing in front has changed. */
@@ -458,6 +472,15 @@ async function freeNumber(drawing: string): Promise<number> {
   let number = 1;
   while (!(await takeLock(`${COMPUTER_KEY} ${drawing} ${number}`))) number++;
   return number;
+}
+
+/** Of the windows that are open now. */
+async function numbersTaken(drawing: string): Promise<number[]> {
+  const start = `${COMPUTER_KEY} ${drawing} `;
+  return (await namesOfLocks()).flatMap((name) => {
+    const number = name.startsWith(start) ? Number(name.slice(start.length)) : 0;
+    return number > 0 ? number : [];
+  });
 }
 
 function writerIn(window: number): Writer {

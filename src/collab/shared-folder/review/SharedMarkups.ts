@@ -46,6 +46,8 @@ export interface ReviewedSheets {
 export interface FolderVersions {
   readonly own: readonly SharedVersion[];
   readonly others: readonly SharedVersion[];
+  /** Those of the others that the person made themselves, in another window: nobody has to tell them. */
+  readonly ownElsewhere: readonly SharedVersion[];
 }
 
 export interface Outcome {
@@ -117,6 +119,7 @@ export class SharedMarkups {
     this.#noteSheets(folder, sheets);
     const held = this.entries();
     const ownMarks = new Set([...folder.own, ...held].map(markOf));
+    const marksElsewhere = new Set(folder.ownElsewhere.map(markOf));
     const versions = [...folder.others, ...folder.own, ...held];
     const { markups, deletions } = mergeVersions(versions);
     // Also where somebody else has the copy already: their file can disappear.
@@ -127,14 +130,16 @@ export class SharedMarkups {
     for (const { conflictOf } of markups) if (conflictOf !== undefined) untold.add(conflictOf);
     const deleted = deletions.flatMap((version): LostMarkup[] => {
       const markup = store.get(version.id);
-      return markup && isBy(sheets.person, markup) && !untold.has(version.id) ? [{ markup, by: version.author }] : [];
+      const isKnown = untold.has(version.id) || marksElsewhere.has(markOf(version));
+      return markup && isBy(sheets.person, markup) && !isKnown ? [{ markup, by: version.author }] : [];
     });
     const before = new Map(isFirst ? [] : store.all().map((markup) => [markup.id, markup]));
     const copies = this.#show(markups, deletions, sheets);
     const copied = new Set(markups.map(({ conflictOf }) => conflictOf));
     const rewritten = markups.flatMap((version): LostMarkup[] => {
       const [markup, now] = [before.get(version.id), store.get(version.id)];
-      const isOthers = !ownMarks.has(markOf(version)) && !copied.has(version.id);
+      const mark = markOf(version);
+      const isOthers = !ownMarks.has(mark) && !marksElsewhere.has(mark) && !copied.has(version.id);
       const isLost = isOthers && markup && now && isBy(sheets.person, markup) && saysOther(markup, now);
       return isLost ? [{ markup, by: version.author }] : [];
     });

@@ -1,5 +1,6 @@
 import { UNNAMED_AUTHOR } from "@quorvel/annotations/model/markupRecord";
 import { messageOf } from "@quorvel/core/messageOf";
+import { shortHash } from "../shortHash";
 import type { PageOrder } from "./commonPages";
 import { MAX_SIDE_FILES, type SharedFolder, sideFilesIn } from "./folders";
 import type { FolderVersions } from "./SharedMarkups";
@@ -8,9 +9,11 @@ import { authorOfSideFile, isSideFileOf, sideFileName } from "./sideFileNames";
 import {
   MAX_SIDE_BYTES,
   NOTHING_BESIDE,
+  ownerOfSideFile,
   readSideFile,
   type SideElements,
   type SideFile,
+  UNFINISHED,
   writeSideFile,
 } from "./sideFileText";
 import { lineOf, type SharedVersion } from "./versions";
@@ -27,6 +30,8 @@ export interface RefusedFile {
 export interface Writer {
   readonly person: string;
   readonly id: string;
+  /** The ids of the person's other windows. */
+  readonly otherWindows?: ReadonlySet<string>;
 }
 
 export interface FolderReading extends FolderVersions {
@@ -57,6 +62,8 @@ export class SideFiles {
   readonly #read = new Map<string, ReadFile>();
   /** What files from elsewhere held before they were last changed, by id. */
   readonly #former = new Map<string, SharedVersion>();
+  /** The hashes of those that were not complete the last time, by name. */
+  readonly #unfinished = new Map<string, string>();
   #names: ReadonlySet<string> = new Set();
 
   constructor(
@@ -87,7 +94,10 @@ export class SideFiles {
     );
     const othersPages = othersFiles.map(({ pages }) => pages);
     const all = [...others, ...this.#leftOut([...own, ...others])];
-    return { own, others: all, refused, unreadOwn, ownBeside, othersMeasures, othersPages };
+    const ownElsewhere = othersFiles
+      .filter((file) => writer.otherWindows?.has(file.writer))
+      .flatMap(({ layer }) => layer.markups.filter(({ author }) => author === writer.person));
+    return { own, others: all, ownElsewhere, refused, unreadOwn, ownBeside, othersMeasures, othersPages };
   }
 
   /** The person's own files come first. What can't be read, which anybody can leave by the hundred, takes nobody's place. */
@@ -125,13 +135,16 @@ export class SideFiles {
   async #readOne(name: string): Promise<RefusedFile | null> {
     try {
       const size = await this.folder.size(name);
-      if (size === 0) return { name, reason: "not complete yet", isEmpty: true };
+      if (size === 0) return { name, reason: this.#unfinishedReason(name, ""), isEmpty: true };
       if (!(size <= MAX_SIDE_BYTES)) return { name, reason: "over 2 MB" };
       const text = await this.folder.read(name);
       const before = this.#read.get(name);
       if (text === before?.text) return null;
       const content = readSideFile(text, authorOfSideFile(name));
-      if (!content.ok) return { name, reason: content.reason };
+      if (!content.ok) {
+        return { name, reason: content.reason === UNFINISHED ? this.#unfinishedReason(name, text) : content.reason };
+      }
+      this.#unfinished.delete(name);
       if (before && !before.content.writer && !content.writer) {
         for (const version of before.content.layer.markups) this.#former.set(version.id, version);
       }
@@ -140,6 +153,16 @@ export class SideFiles {
     } catch (error) {
       return { name, reason: messageOf(error) };
     }
+  }
+
+  /** A file of which nothing more has come since the last time isn't being written. */
+  #unfinishedReason(name: string, text: string): string {
+    const hash = shortHash(text);
+    const isStill = this.#unfinished.get(name) === hash;
+    this.#unfinished.set(name, hash);
+    if (!isStill) return UNFINISHED;
+    const owner = this.#read.get(name)?.content.layer.author ?? ownerOfSideFile(text, authorOfSideFile(name));
+    return `the file with ${owner}'s markups is ${text === "" ? "empty" : "damaged"}`;
   }
 
   #mayBeOwn(name: string, writer: Writer): boolean {

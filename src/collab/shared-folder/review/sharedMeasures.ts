@@ -8,6 +8,7 @@ import type { XmlElement } from "@quorvel/core/guardedXml";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { type DrawingScale, metresPerPoint } from "@quorvel/measure/scales/drawingScale";
+import { nameOfAll } from "../../tellDeletion";
 import { shortHash } from "../shortHash";
 
 /** How a page is measured: by its own scale, and by those of its viewports. */
@@ -158,8 +159,7 @@ function readNews(entry: unknown): MeasuresNews | null {
 }
 
 export function measuresNewsText(news: readonly MeasuresNews[], toDrawing: PageWay): string {
-  const names = new Set(news.map(({ by }) => by));
-  const who = (names.size === 1 && news[0].by) || "Somebody";
+  const who = nameOfAll(news.map(({ by }) => by));
   if (news.length > 1) return `${who} changed the scales of ${countText(news.length, "page")}.`;
   const [{ page, scale, viewports }] = news;
   const where = `page ${toDrawing(page) + 1}`;

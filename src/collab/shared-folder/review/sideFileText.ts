@@ -124,10 +124,18 @@ function versionLine(owner: string, entry: SharedVersion): string | null {
   return Object.keys(attributes).length > 1 ? withAttributes("<version/>", attributes) : null;
 }
 
+export const UNFINISHED = "not complete yet";
+
+/** Whose file it is, also if it ends too early. */
+export function ownerOfSideFile(text: string, fileAuthor: string): string {
+  const [line = ""] = /^<quorvel-writer [^>\n]*>/m.exec(text) ?? [];
+  return attributeIn(line, "name") || fileAuthor;
+}
+
 /** Damaged lines are left out one by one. A file that isn't whole is refused: more of it may be on its way. */
 export function readSideFile(text: string, fileAuthor: string): SideFile | Refusal {
   if (ENCODER.encode(text).length > MAX_SIDE_BYTES) return refuse("over the size cap");
-  if (!text.trimEnd().endsWith(END)) return refuse("not complete yet");
+  if (!text.trimEnd().endsWith(END)) return refuse(UNFINISHED);
   const lines = text.split("\n").map((line) => line.trim());
   const entries = new Map<string, SharedVersion>();
   const details = new Map<string, string>();

@@ -2,6 +2,7 @@ import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements/writeElement";
 import { serializeXml } from "@quorvel/core/guardedXml";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { SideFiles } from "./SideFiles";
 import { isSideCopyOf, isSideFileOf, sideFileName } from "./sideFileNames";
 import { MAX_SIDE_BYTES, readSideFile, type SideFile, writeSideFile } from "./sideFileText";
 import { PLAN, square, TestFolder, TestReviewer } from "./testReviewers";
@@ -93,6 +94,22 @@ test("no file takes anything along when it can't be read", async () => {
   folder.files.delete(name);
   await bob.pass();
   expect(bob.sheet).toBe("one");
+});
+
+test("a file that doesn't grow any more is told as damaged, and whose it is", async () => {
+  const folder = new TestFolder();
+  const reasonFor = async (files: SideFiles, text: string) => {
+    folder.files.set("Level 2.bob-miller.markups.xfdf", text);
+    return (await files.readAll({ person: "Ann Lee", id: "a" }))?.refused.map(({ reason }) => reason);
+  };
+  const files = new SideFiles(folder, PLAN);
+  const start = '<xfdf>\n<quorvel-writer id="b" name="Bob Miller"/>\n<annots>';
+  expect(await reasonFor(files, start)).toEqual(["not complete yet"]);
+  expect(await reasonFor(files, `${start}\n<square`)).toEqual(["not complete yet"]);
+  expect(await reasonFor(files, `${start}\n<square`)).toEqual(["the file with Bob Miller's markups is damaged"]);
+  expect(await reasonFor(files, `${start}\n</annots>\n</xfdf>`)).toEqual([]);
+  await reasonFor(files, "");
+  expect(await reasonFor(files, "")).toEqual(["the file with Bob Miller's markups is empty"]);
 });
 
 test("two people may review a markup at the same time", async () => {

@@ -142,6 +142,22 @@ test("the markups of somebody without the folder reach the others as soon as the
   expect(bob.drawing.store.get("c")?.author).toBe("Carla");
 });
 
+test("a person hears of what they drew or changed that is too large to share, and of nothing else", async () => {
+  await browserFolder(root).write(PLAN, "%PDF");
+  await workTogether();
+  const { store } = frontDrawing()!;
+  const photo = "#".repeat(70_000);
+  store.put([square("c", photo, "Carla")], { origin: "import", source: LOADED_BY_PERSON, keepDates: true });
+  await workTogether();
+  expect(toast()).toBe("Everyone's markups are read again.");
+  store.put([square("a", photo, "Ann Lee")]);
+  await workTogether();
+  expect(toast()).toMatch(/1 markup is too large to share/);
+  store.update("c", { contents: `${photo}!` });
+  await workTogether();
+  expect(toast()).toMatch(/2 markups are too large to share/);
+});
+
 test("whoever comes back to a drawing that they shared before is told that it isn't shared any more", async () => {
   const stop = remindOfReviews(workTogether);
   const folder = browserFolder(root);
@@ -249,6 +265,27 @@ test("what somebody else deletes of the person's, also in their name, is told an
       .sort(),
   ).toEqual(["a", "b", "c"]);
   await expect.poll(async () => [await bob.pass(), bob.sheet][1]).toBe("a b c");
+});
+
+test("nobody is told of what they do themselves in another window", async () => {
+  const folder = browserFolder(root);
+  await folder.write(PLAN, "%PDF");
+  const { store } = frontDrawing()!;
+  store.add(["a", "b"].map((id) => square(id, id, "Ann Lee")));
+  const close = await takeLock(`quorvel-markup.sideFiles ${PLAN} 2`);
+  await workTogether();
+  appStore.set({ toast: null });
+  const id = shortHash(`${localStorage.getItem("quorvel-markup.sideFiles")} Ann Lee 2`);
+  const there = new TestReviewer("Ann Lee", id, folder);
+  await see(there, "b");
+  there.change("a", { contents: "changed there", modifiedAt: Date.now() + 5000 });
+  await there.pass();
+  await expect.poll(() => store.get("a")?.contents).toBe("changed there");
+  there.erase("b");
+  await close?.();
+  await there.pass();
+  await expect.poll(() => store.has("b")).toBe(false);
+  expect(toast()).toBeUndefined();
 });
 
 test("what somebody writes anew under the person's name is told, and can be changed back for everybody", async () => {

@@ -1,7 +1,7 @@
 import { openDocumentIsSigned } from "@app/commands/pages/command-frame/changeDrawing";
 import { allMarkupsHidden, hideModeOfView } from "@app/drawings/exporting/hiddenMarkups";
 import { copyOfOpenPdf, hiddenPdfLayers } from "@app/drawings/exporting/pdfCopies";
-import { presentBytes } from "@app/drawings/exporting/presentFiles";
+import { bytesForOthers } from "@app/drawings/exporting/presentFiles";
 import { signatureBreakWarning } from "@app/drawings/exporting/signatureWarning";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
@@ -56,7 +56,7 @@ async function copyAsShown(drawing: Drawing, isSigned: boolean): Promise<ShownCo
 
 export async function bytesOfFile({ name, source }: FileRow): Promise<Uint8Array> {
   if (!(source instanceof File)) return source.bytes;
-  return presentBytes(source).catch((cause: unknown) => {
+  return bytesForOthers(source).catch((cause: unknown) => {
     throw new Error(`${name} could not be read`, { cause });
   });
 }

@@ -12,8 +12,8 @@ const SCRIPT_FILES: Readonly<Record<ScriptName, string>> = {
   arabic: "NotoSansArabic-400.ttf",
 };
 
-/** Accented Latin, Greek and Cyrillic letters and signs such as №, which no standard font has in full. */
-const BEYOND_STANDARD = /[\u0100-\u024f\u0370-\u052f\u1e00-\u1fff\u20a0-\u214f]/;
+/** Accented Latin, Greek and Cyrillic letters and signs such as № and ≥, which no standard font has in full. */
+const BEYOND_STANDARD = /[\u0100-\u024f\u0370-\u052f\u1e00-\u1fff\u2070-\u25ff]/;
 
 /** By file name. */
 const files = new Map<string, Promise<Uint8Array | null>>();

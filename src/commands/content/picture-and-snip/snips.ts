@@ -1,18 +1,20 @@
 import { drawingBaseName, keepFile } from "@app/drawings/exporting/downloads";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
-import { noteCopied } from "@app/state/copyText";
+import { noteCopiedSnip } from "@app/state/copiedSnip";
 import { frontDrawing } from "@app/state/drawing/front";
 import { engineInFront, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { newId } from "@quorvel/annotations/model/markupRecord";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { savedViewport } from "@quorvel/annotations/model/quantities/viewports";
 import type { Rect } from "@quorvel/core/geometry/geometry";
-import { moveRect, rectOverlap, transformRect } from "@quorvel/core/geometry/rect";
+import { moveRect, rectHeight, rectOverlap, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import { makeJsonElement, type XmlElement } from "@quorvel/core/guardedXml";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { cropPage, snipToNewPage } from "@quorvel/editing/content/clean-up/crop-and-unused/cropAndSnip";
-import { mapOfPlan, planInsertBlank } from "@quorvel/editing/pages/sequence/pagePlan";
+import { mapOfPlan, planInsertFrom } from "@quorvel/editing/pages/sequence/pagePlan";
+import { worldMetresPerPoint } from "@quorvel/measure/scales/scale";
 import { assertPagesUnlocked } from "../../pages/command-frame/drawingBytes";
 import { pageCount } from "../../pages/command-frame/op";
 import { SCALES, VIEWPORTS, viewportsIn } from "../../pages/long-page/stackedElements";
@@ -21,8 +23,6 @@ import { type PageEditState, pageEditStore } from "../redaction-marks/pageEditSt
 import { renderPageArea, snipExportScale } from "./areaPictures";
 
 const JPEG_QUALITY = 0.92;
-/** For a plan that only tells where the other pages go. */
-const ANY_SIZE = { width: 612, height: 792 };
 
 export function setSnipOptions(change: Partial<PageEditState["snipOpt"]>): void {
   pageEditStore.set(({ snipOpt }) => ({ snipOpt: { ...snipOpt, ...change } }));
@@ -32,18 +32,24 @@ export function clearSnip(): void {
   pageEditStore.set({ snip: null });
 }
 
-/** The snipped area as a picture file. */
-async function snipImage(type: "image/png" | "image/jpeg"): Promise<Blob> {
+/** The snipped area as a picture file, with the size that it has on paper. */
+async function snipImage(type: "image/png" | "image/jpeg") {
   const { snip, snipOpt } = pageEditStore.get();
   if (!snip) throw new Error("nothing is snipped");
   const { page, rect } = snip;
   const sheet = engineInFront().readerSpace(page + 1);
   if (!sheet) throw new Error("the page is gone");
+  const area = transformRect(sheet.fromPage, rect);
   const screenScale = clientScaleOnPage(page, { x: rect.x1, y: rect.y1 }) * Math.max(1, devicePixelRatio);
-  const scale = snipExportScale(snipOpt.scale, transformRect(sheet.fromPage, rect), screenScale / sheet.userUnit);
+  const scale = snipExportScale(snipOpt.scale, area, screenScale / sheet.userUnit);
   const canvas = await renderPageArea(page, rect, scale, appStore.get().viewTurn);
   try {
-    return await canvas.convertToBlob({ type, quality: JPEG_QUALITY });
+    const file = await canvas.convertToBlob({ type, quality: JPEG_QUALITY });
+    return {
+      file,
+      pixels: { width: canvas.width, height: canvas.height },
+      size: { width: rectWidth(area), height: rectHeight(area) },
+    };
   } catch (cause) {
     throw new Error("the image could not be made", { cause });
   }
@@ -57,7 +63,7 @@ export async function downloadSnip(): Promise<void> {
   const drawing = frontDrawing();
   await whileBusy("Download image", async () => {
     const type = isJpeg ? "image/jpeg" : "image/png";
-    const kept = await keepFile(await snipImage(type), name, type, drawing);
+    const kept = await keepFile((await snipImage(type)).file, name, type, drawing);
     if (!kept) return;
     clearSnip();
     showToast(`Snapshot saved as ${kept.name}.`);
@@ -67,12 +73,21 @@ export async function downloadSnip(): Promise<void> {
 export async function copySnip(): Promise<void> {
   if (!pageEditStore.get().snip || sessionRefuses("saveCopy")) return;
   await whileBusy("Copy image", async () => {
+    const metresPerPoint = snipMetresPerPoint();
     // The browser wants to be asked at once, while the press still counts: the picture follows.
-    await navigator.clipboard.write([new ClipboardItem({ "image/png": snipImage("image/png") })]);
-    noteCopied();
+    const image = snipImage("image/png");
+    await navigator.clipboard.write([new ClipboardItem({ "image/png": image.then(({ file }) => file) })]);
+    const { pixels, size } = await image;
+    noteCopiedSnip({ pixels, size, metresPerPoint });
     clearSnip();
     showToast("Snapshot copied.");
   });
+}
+
+function snipMetresPerPoint(): number | null {
+  const { page, rect } = pageEditStore.get().snip!;
+  const settings = engineInFront().settingsFor(createAnnotation("square", { page, box: rect, rotation: 0 }));
+  return settings && worldMetresPerPoint(settings.scale);
 }
 
 /** Makes a picture without changing the drawing, one at a time. */
@@ -94,14 +109,14 @@ export async function makePageFromSnip(): Promise<boolean> {
   if (!snip || !frontDrawing()) return false;
   const { page, rect } = snip;
   const made = page + 1;
-  const plan = planInsertBlank(pageCount(), [made], 1, ANY_SIZE);
+  const map = mapOfPlan(planInsertFrom(pageCount(), made, 0, [page]));
   const isDone = await runContentCommand(
     "Snip to new page",
     (document) => {
       assertPagesUnlocked();
       return snipToNewPage(document, page, rect, made);
     },
-    { page: made + 1, map: mapOfPlan(plan), scales: scalesOfPart(page, rect, made) },
+    { page: made + 1, map, scales: scalesOfPart(page, rect, made) },
   );
   if (isDone) showToast(`Snip added as page ${made + 1}.`);
   return isDone;

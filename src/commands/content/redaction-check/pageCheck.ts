@@ -235,7 +235,8 @@ function checkPath(
     if (!overlaps(box, area, INSET)) continue;
     const lies = isWithin(box, area);
     const steps = (path as readonly unknown[] | undefined)?.[0] as ArrayLike<number> | undefined;
-    if (lies ? isBig(area) : steps && !entersArea(steps, ctm, area, isLine)) continue;
+    if (lies && isBig(area)) continue;
+    if (steps && !rectContainsRect(area, box) && !entersArea(steps, ctm, area, isLine)) continue;
     const [detail, say] = lies
       ? ["a shape lies inside the area (content left under it)", "a shape is still inside a redaction area"]
       : ["a line or shape crosses the area", "a line or shape still crosses a redaction area"];

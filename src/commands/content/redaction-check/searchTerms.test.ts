@@ -4,7 +4,7 @@ import { quotedNames, quotedTerms, searchTermsOf, termsIn } from "./searchTerms"
 test.each([
   [["Jane  Sommerfeld"], ["jane sommerfeld", "jane", "sommerfeld"]],
   [
-    ["100", "No 7", " - "],
+    ["100", "No 7", " - ", "(0)", "B"],
     ["100", "no 7"],
   ],
   [["Tür 12-345"], ["tür 12-345"]],

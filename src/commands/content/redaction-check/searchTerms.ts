@@ -3,6 +3,8 @@ import { CHECK_LIMITS } from "./redactionFindings";
 /** How the check looks for the words that were redacted. All texts are compared in lower case. */
 
 const WORD_CHARACTER = /[\p{L}\p{N}]/u;
+/** Every file has it somewhere: as the 0 of a script, say. */
+const LONE_CHARACTER = /^[^\p{L}\p{N}]*[\da-z][^\p{L}\p{N}]*$/u;
 
 /** A word also begins behind a code, as in "Mr%20Li" and "\nLi". */
 const WORD_START = "(?:(?<![\\p{L}\\p{N}])|(?<=%[0-7][\\da-f]|\\\\[nrt]))";
@@ -73,7 +75,7 @@ export function searchTermsOf(underAreas: readonly string[] | null, filledIn: re
       note = `the text under an area was longer than ${CHECK_LIMITS.areaText} characters, so only its start was searched for`;
     }
     const text = collapsed(areaText).normalize().toLowerCase();
-    if (WORD_CHARACTER.test(text)) terms.add(text.slice(0, CHECK_LIMITS.term));
+    if (WORD_CHARACTER.test(text) && !LONE_CHARACTER.test(text)) terms.add(text.slice(0, CHECK_LIMITS.term));
     for (const [word] of text.matchAll(new RegExp(LONGER_WORD, "gu"))) terms.add(word.slice(0, CHECK_LIMITS.term));
   }
   for (const [, start, end] of collapsed(areaTexts.join(" ")).toLowerCase().matchAll(BROKEN_WORD)) {

@@ -1,6 +1,7 @@
 import { keptFileId } from "@app/drawings/drafts/draftKeys";
 import { draftStorage } from "@app/drawings/drafts/draftStorage";
 import { isSameMarkup } from "@app/drawings/drafts/draftTexts";
+import { copyIdFor } from "@app/drawings/drafts/keptFiles";
 import { forgetChangedPages } from "@app/drawings/save-state/changedPages";
 import { keepRedactionMarks } from "@app/drawings/save-state/draftPlaces";
 import { showChanged } from "@app/drawings/undo-timeline/showChanged";
@@ -248,7 +249,7 @@ function withReplies(markups: readonly Annotation[], removed: ReadonlySet<string
 
 /** What a person drew meanwhile stays; all that still holds what was redacted goes. */
 async function forgetFormerStates(drawing: Drawing, removed: ReadonlySet<string>): Promise<void> {
-  const { store, looks, disk } = drawing;
+  const { store, looks, disk, drafts } = drawing;
   const left = [...removed].filter((id) => store.has(id)); // changed while the file was being made
   if (left.length > 0) store.remove(left, { origin: "import" });
   for (const id of removed) looks.delete(id);
@@ -258,7 +259,9 @@ async function forgetFormerStates(drawing: Drawing, removed: ReadonlySet<string>
   try {
     await forgetChangedPages(drawing);
     // The browser may keep a copy of the file as it was opened.
-    if (disk) await (await draftStorage().durable).deleteFile(keptFileId(disk.bytes));
+    const durable = await draftStorage().durable;
+    const copies = disk ? [keptFileId(disk.bytes), ...drafts.map(({ key }) => copyIdFor(disk.bytes, key))] : [];
+    for (const id of copies) await durable.deleteFile(id);
   } catch (error) {
     console.warn("A copy of the drawing as it was could not be deleted:", error);
     showToast("This browser may still keep a copy of the drawing as it was before the redaction.", "error");
@@ -271,7 +274,7 @@ function tellOf(areas: number, counts: readonly RedactionCounts[], markups: numb
   const items = sum(({ pathsRemoved }) => pathsRemoved);
   const images = sum((count) => count.imagesRemoved + count.inlineImagesRemoved);
   const [cut, cleared] = [sum(({ pathsCut }) => pathsCut), sum(({ imagesCleared }) => imagesCleared)];
-  const fields = sum(({ fieldsRemoved }) => fieldsRemoved);
+  const [fields, files] = [sum(({ fieldsRemoved }) => fieldsRemoved), sum(({ filesRemoved }) => filesRemoved)];
   const inPart = [cut > 0 && countText(cut, "drawing item"), cleared > 0 && countText(cleared, "image")].filter(
     Boolean,
   );
@@ -280,6 +283,7 @@ function tellOf(areas: number, counts: readonly RedactionCounts[], markups: numb
     inPart.length > 0 && `parts of ${inPart.join(" and ")} removed`,
     markups > 0 && `${countText(markups, "markup")} deleted`,
     fields > 0 && `${countText(fields, "form field")} deleted`,
+    files > 0 && `${countText(files, "attached file")} deleted`,
   ];
   showToast(`Redacted ${countText(areas, "area")}: ${told.filter(Boolean).join(", ")}.`);
 }

@@ -4,7 +4,8 @@ import { csvTable } from "@quorvel/annotations/measuring/takeoff/csv";
 
 export interface StepRecord {
   readonly step: string;
-  readonly status: "done" | "skipped" | "failed";
+  /** Numbers are "used up" by a file that failed, while later files go on behind them. */
+  readonly status: "done" | "skipped" | "failed" | "used up";
   readonly note: string;
 }
 

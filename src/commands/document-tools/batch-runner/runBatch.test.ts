@@ -94,7 +94,7 @@ test("files named after their numbers carry on where the last one ended", async 
     "ABC008.pdf",
     "ABC009-ABC010.pdf",
   ]);
-  expect(records[2].steps.at(-1)!.note).toBe("Used up by this file: ABC008");
+  expect(records[2].steps.at(-1)).toEqual({ step: "Bates numbers", status: "used up", note: "No page has ABC008" });
   expect((await drawnContents(records[3].output!))[0]).toContain("(ABC009)");
   const [, , , alone] = await run(files, {}, numbered);
   expect((await drawnContents(alone.output!))[0]).toContain("(ABC005)");

@@ -133,7 +133,7 @@ class BatchRun {
       // Its steps say why.
       this.#isCancelled ||= error instanceof Cancelled;
       // Later files go on behind them: whoever misses the numbers finds them here.
-      if (usedUp) steps.push({ step: "Bates numbers", status: "skipped", note: `Used up by this file: ${usedUp}` });
+      if (usedUp) steps.push({ step: "Bates numbers", status: "used up", note: `No page has ${usedUp}` });
       return { ...record, outName, status: error instanceof Cancelled ? "cancelled" : "failed" };
     }
   }

@@ -1,3 +1,4 @@
+import { withShownLayers } from "@app/drawings/exporting/pdfCopies";
 import { showToast } from "@app/state/app-store/toasts";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { PdfAPart } from "@quorvel/editing/pages/files/document-facts/checkReport";
@@ -50,7 +51,7 @@ function convert(part: PdfAPart, allowSigned: boolean, signal?: AbortSignal): Pr
         return { bytes: made.bytes, result: { ok: true, fixed: made.fixed, report: made.report } };
       }),
     {
-      read: written,
+      read: async () => withShownLayers(await written()), // nobody can ask later which ones were meant
       startsAfresh: true,
       review: async ({ bytes, result }) => (result ? review({ bytes, result }, part) : { bytes, result }),
     },

@@ -1,7 +1,7 @@
 import { lossText, readableBytes, UnknownProtectionError } from "@app/adapter/documents/lifecycle/fileBytes";
 import { WrongPasswordsError } from "@app/adapter/documents/protectedOpening";
 import { joinFiles } from "@app/commands/pages/joinFiles";
-import { presentPages } from "@app/drawings/exporting/presentFiles";
+import { presentFile, withLayersOfTab } from "@app/drawings/exporting/presentFiles";
 import { openNewFile } from "@app/drawings/opening/openBytes";
 import { replacedFileNote } from "@app/drawings/tabs/replacedFile";
 import { countText } from "@app/model/wording";
@@ -41,24 +41,26 @@ export async function openFileForCombine(picked: File, id: number): Promise<Comb
   const { name } = picked;
   const { COMBINE_LIMITS } = await import("@quorvel/editing/pages/files/combineFiles");
   if (picked.size > COMBINE_LIMITS.fileBytes) throw new Error(`${name} is larger than 1 GB.`);
-  const source = await readSource(await presentPages(picked), name, id).catch((error) => {
+  const source = await readSource(picked, await presentFile(picked), id).catch((error) => {
     throw notAdded(name, error);
   });
   if (source.pages === 0) throw new Error(`${name} has no pages, so it was not added.`);
   return source;
 }
 
-async function readSource(file: File, name: string, id: number): Promise<CombineSource> {
+async function readSource(picked: File, file: File, id: number): Promise<CombineSource> {
+  const { name } = picked;
   const [{ hasSignature }, { loadPdf }] = await Promise.all([
     import("@quorvel/editing/pages/files/document-facts/documentFacts"),
     import("@quorvel/editing/pages/frame/loadAndSavePdf"),
   ]);
   const bytes = await readFileChunked(file);
   const readable = await readableBytes(bytes, name, undefined, { passwordTries: PASSWORD_TRIES });
-  const document = await loadPdf(readable.bytes);
+  const pages = await withLayersOfTab(picked, readable.bytes);
+  const document = await loadPdf(pages);
   return {
     ...{ id, name, lock: readable.lock, hasPassword: readable.hasPassword },
-    content: readable.bytes === bytes ? file : readable.bytes,
+    content: pages === bytes ? file : pages,
     loss: lossText(name, readable),
     pages: document.getPageCount(),
     signed: hasSignature(document),

@@ -2,6 +2,7 @@ import { allMarkupsHidden } from "@app/drawings/exporting/hiddenMarkups";
 import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
+import { aboutDrawing, frontDrawing } from "@app/state/drawing/front";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { FlattenResult } from "@quorvel/editing/pages/output/flatten/flatten";
 import { changeDrawing } from "../../pages/command-frame/changeDrawing";
@@ -18,29 +19,32 @@ export interface FlattenChoice {
 /** Makes markups and form fields part of the pages. Hidden markups stay as they are. */
 export async function flattenOpenDrawing({ scope, markups, fields, allowSigned }: FlattenChoice): Promise<boolean> {
   const pages = scope === "current" ? [appStore.get().page - 1] : undefined;
+  const of = frontDrawing();
+  const drawsMarkups = markups && !allMarkupsHidden();
   const flat = await changeDrawing(
     "Flatten",
     async (before) => {
-      const [{ flattenPdf }, { remainingMarkups }] = await Promise.all([
+      const [{ flattenPdf }, { takenMarkups }] = await Promise.all([
         import("@quorvel/editing/pages/output/flatten/flatten"),
-        import("./remainingMarkups"),
+        import("./takenMarkups"),
       ]);
-      const seen = markups && !allMarkupsHidden();
-      const options = { markups: seen, fields, pages, allowSigned, keepsHidden: true };
+      const options = { markups: drawsMarkups, fields, pages, allowSigned, keepsHidden: true };
       const { bytes, ...result } = await flattenPdf(before, options);
       if (result.drawn === 0) return { bytes: before, result };
-      return { bytes, result, xfdf: markups ? await remainingMarkups(before, bytes) : undefined };
+      return { bytes, result, takes: markups ? await takenMarkups(before, bytes) : undefined };
     },
     {
+      of,
+      flattensFields: fields,
       async read() {
         if (!markups) return bytesForEdit();
-        const { withMarkupIds } = await import("./remainingMarkups");
+        const { withMarkupIds } = await import("./takenMarkups");
         return withMarkupIds(await engineInFront().savePlainPdf({ hidesUnseen: true }));
       },
     },
   );
   if (!flat) return false;
-  showToast(flattenedText(flat));
+  showToast(aboutDrawing(of, flattenedText(flat)));
   recordStep("flatten", { markups, fields, allowSigned }, scope === "current" ? ["this page only"] : []);
   return true;
 }

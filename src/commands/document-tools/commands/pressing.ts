@@ -1,3 +1,4 @@
+import { withShownLayers } from "@app/drawings/exporting/pdfCopies";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
@@ -79,7 +80,7 @@ function convert(
       }),
     {
       of,
-      read: written,
+      read: async () => withShownLayers(await written()), // a press prints what the file shows
       startsAfresh: true,
       flattensLayers: isInkOnly(part),
       review: async ({ bytes, result }) => (result ? review({ bytes, result }, part) : { bytes, result }),

@@ -1,3 +1,4 @@
+import { withShownLayers } from "@app/drawings/exporting/pdfCopies";
 import type { Turn } from "@app/state/drawing/turns";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { SanitiseCategory, SanitiseResult } from "@quorvel/editing/pages/hidden-information/sanitise/sanitise";
@@ -15,19 +16,20 @@ export async function sanitiseOpenDrawing(
   const removed = await changeDrawing(
     "Remove hidden information",
     async (before) => {
-      const [{ sanitise }, { removeHiddenContent }, { remainingMarkups }] = await Promise.all([
+      const [{ sanitise }, { removeHiddenContent }, { takenMarkups }] = await Promise.all([
         import("@quorvel/editing/pages/hidden-information/sanitise/sanitise"),
         import("@quorvel/editing/content/clean-up/hiddenContent"),
-        import("./remainingMarkups"),
+        import("./takenMarkups"),
       ]);
       const options = { ...choices, allowSigned, geometry: removeHiddenContent };
       const { bytes, ...result } = await sanitise(before, options);
-      return { bytes, result, xfdf: await remainingMarkups(before, bytes, choices.markups) };
+      return { bytes, result, takes: await takenMarkups(before, bytes, choices.markups) };
     },
     {
       async read() {
-        const { withMarkupIds } = await import("./remainingMarkups");
-        return withMarkupIds(await engineInFront().savePlainPdf());
+        const { withMarkupIds } = await import("./takenMarkups");
+        const bytes = await engineInFront().savePlainPdf();
+        return withMarkupIds(choices.layers ? await withShownLayers(bytes) : bytes);
       },
       startsAfresh: true,
       within,

@@ -54,6 +54,11 @@ test.each<[lines: string | string[], page: number, found: string[]]>([
   expect(references.map(({ text, target, choices }) => `${text}${choices ? "?" : ">"}${target}`)).toEqual(found);
 });
 
+test("a sheet isn't linked to its older issue by its own number", () => {
+  const issues = buildSheetIndex([...SHEETS, { number: "A-101", title: "Ground floor plan" }]);
+  expect(findNumbers(wordsOf("A-101 A-102"), 4, issues).map(({ text }) => text)).toEqual(["A-102"]);
+});
+
 test("a page has 400 references at most", () => {
   expect(findNumbers(wordsOf("A-102 ".repeat(500).trim()), 0, index)).toHaveLength(400);
 });

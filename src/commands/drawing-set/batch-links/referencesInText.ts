@@ -41,19 +41,20 @@ export function isReferenceWord(text: string): boolean {
   );
 }
 
-/** "A-101", "5/A-501", "A 101". A sheet's own number names no other. */
+/** "A-101", "5/A-501", "A 101". A sheet's own number names no other, nor an older issue of itself. */
 export function findNumbers(
   words: readonly ReferenceWord[],
   page: PageIndex,
-  { byNumber }: SheetIndex,
+  { byNumber, sheets }: SheetIndex,
 ): SheetReference[] {
+  const own = sheetKey(sheets.find((sheet) => sheet.page === page)?.number ?? "");
   const found: SheetReference[] = [];
   for (let at = 0; at < words.length && found.length < MAX_REFERENCES; at++) {
     const number = numberAt(words, at);
     const target = byNumber.get(number?.key ?? "")?.page;
     if (!number || target === undefined) continue;
     const last = at + number.words.length - 1;
-    if (target !== page) {
+    if (number.key !== own) {
       const detail = number.detail ?? detailBehind(words, last);
       const rect = rectUnionAll(number.words.map((word) => word.rect));
       found.push({ via: "number", text: number.words.map(({ text }) => text).join(""), rect, target, detail });

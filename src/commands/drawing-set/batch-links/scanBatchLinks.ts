@@ -22,7 +22,7 @@ import { attributeOf } from "@quorvel/core/guardedXml";
 import { type LinkRecord, linkFromXfdf } from "@quorvel/core/links/linkRecord";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { type LinkedSheet, linkTargetBetween, sheetOfLink } from "../link-review/setLinks";
-import { drawingSetState, isInSet, type SetMember } from "../open-set/openSet";
+import { drawingSetState, isInSet, pathOfMember, type SetMember } from "../open-set/openSet";
 import { visitMembers } from "../open-set/visiting";
 import { SheetReader, type SheetText } from "./readSheet";
 import { findNumbers, findTitles, type SheetReference } from "./referencesInText";
@@ -57,8 +57,15 @@ export interface BatchScan {
   /** How many links of earlier runs there are, and what has to happen to some. */
   readonly marked: number;
   readonly changes: readonly BatchLinkChange[];
-  /** The files that were left out because their text or markups weren't there in time. */
+  readonly readCount: number;
+  readonly leftOut: LeftOutFiles;
+}
+
+/** The names of a set's files that weren't read. */
+export interface LeftOutFiles {
+  /** Their text or markups weren't there in time. */
   readonly loading: readonly string[];
+  readonly unopened: readonly string[];
 }
 
 export interface ScanOptions {
@@ -99,6 +106,7 @@ class ScanRun {
   readonly #pause = pauseEvery(SLICE_MS);
   readonly #reader: SheetReader;
   readonly #loading: string[] = [];
+  readonly #unopened: string[] = [];
   readonly #marked: { readonly from: LinkedSheet; readonly link: LinkRecord; readonly mark: string }[] = [];
   #sheets: RunSheet[] = [];
   #readFrom: ReadDrawing | null = null;
@@ -135,7 +143,7 @@ class ScanRun {
     };
     await visitMembers(present, visit, this.options.signal);
     if (this.options.signal.aborted) return;
-    for (const { file } of present.filter((member) => !read.has(member))) this.#loading.push(file?.name || "a member");
+    for (const member of present) if (!read.has(member)) this.#unopened.push(pathOfMember(member) ?? "a member");
     const { rows, members } = drawingSetState();
     this.#sheets = rows.map((row) => {
       const member = members[row.entry]!;
@@ -225,7 +233,8 @@ class ScanRun {
         const { link, target } = change;
         return target === null || this.#canLink(link.page, target) ? change : { ...change, isOutOfReach: true };
       }),
-      loading: this.#loading,
+      readCount: sheets.filter(({ text }) => text !== null).length,
+      leftOut: { loading: this.#loading, unopened: this.#unopened },
     };
   }
 

@@ -2,6 +2,7 @@ import { countText } from "@app/model/wording";
 import { frontDrawing } from "@app/state/drawing/front";
 import { Store } from "@app/state/store";
 import type { AddedLinks } from "../batch-links/batchLinkMarkups";
+import type { LeftOutFiles } from "../batch-links/scanBatchLinks";
 import { drawingSetState } from "../open-set/openSet";
 
 interface BatchLinkDialogState {
@@ -46,12 +47,19 @@ export async function undoBatch(): Promise<number> {
   return count;
 }
 
-/** About drawings that a run had to leave out; empty when it has them all. */
-export function stillLoadingText(names: readonly string[]): string {
-  if (names.length === 0) return "";
-  const isOne = names.length === 1;
+/** About files that a run had to leave out; empty when it has them all. */
+export function leftOutText({ loading, unopened }: LeftOutFiles): string {
+  const are = loading.length === 1 ? "is" : "are";
+  return [
+    loading.length > 0 && `${leftOut(loading, `${are} still loading`)}: run Batch Link again.`,
+    unopened.length > 0 && `${leftOut(unopened, "could not be opened")}.`,
+  ]
+    .filter(Boolean)
+    .join(" ");
+}
+
+function leftOut(names: readonly string[], why: string): string {
   const more = names.length > 2 ? ` and ${names.length - 2} more` : "";
-  const named = `${names.slice(0, 2).join(", ")}${more}`;
-  const [are, were] = isOne ? ["is", "was"] : ["are", "were"];
-  return `${countText(names.length, "file")} ${are} still loading and ${were} left out (${named}): run Batch Link again.`;
+  const were = names.length === 1 ? "was" : "were";
+  return `${countText(names.length, "file")} ${why} and ${were} left out (${names.slice(0, 2).join(", ")}${more})`;
 }

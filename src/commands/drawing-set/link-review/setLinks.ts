@@ -13,13 +13,18 @@ export interface LinkedSheet {
   readonly page: PageIndex;
 }
 
-/** The target of a link between two sheets; null for a file outside the folder of the drawing that has the link. */
+/**
+ * The target of a link between two sheets; null where no link leads: to a file outside the folder of the drawing that has the
+ * link, or to one whose name an earlier drawing of the set has, too.
+ */
 export function linkTargetBetween(from: LinkedSheet, to: LinkedSheet, at: PagePlace | null): LinkTarget | null {
   const [path, targetPath] = [pathOf(from), pathOf(to)];
   if (path === null || targetPath === null) return null;
-  if (path.toLowerCase() === targetPath.toLowerCase()) return { kind: "page", page: to.page, at };
+  if (from.member === to.member) return { kind: "page", page: to.page, at };
   const file = relativeSetPath(path, targetPath);
-  return file !== null && isRelativePdfPath(file) ? { kind: "remote", file, page: to.page } : null;
+  if (file === null || !isRelativePdfPath(file)) return null;
+  const target = { kind: "remote", file, page: to.page } as const;
+  return sheetOfLink(from, target)?.member === to.member ? target : null;
 }
 
 /** Null for a drawing that has left the set. */

@@ -1,5 +1,5 @@
+import { shellOpens } from "@app/drawings/opening/pendingOpens";
 import { newSetFromFiles } from "@app/model/drawing-set/set-file/setEditing";
-import { EMPTY_DOC } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { type Drawing, makeDrawing } from "@app/state/drawing/drawing";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
@@ -42,6 +42,7 @@ test("a set that was open when the application died is back with its order, name
     keepSet,
     openKnown,
     keptSet: async () => kept,
+    hasFile: async () => true,
     tokenOf: async ({ name }: File) => name,
   });
   await bringBackSet();
@@ -57,7 +58,7 @@ test("a set that was open when the application died is back with its order, name
   expect(unfinishedWorkStore.get().sentences).toHaveLength(1);
   goToSetPage(2);
   await vi.waitFor(() => expect(openKnown).toHaveBeenCalledWith("a.pdf"));
-  appStore.set({ doc: { ...EMPTY_DOC, phase: "error", name: "a.pdf" } }); // or it would be waited for
+  shellOpens.emit("ended", "a.pdf"); // or it would be waited for
 });
 
 /** As it was opened in a browser. */

@@ -1,4 +1,5 @@
 import { hasEnded, thisPage } from "@app/drawings/drafts/openPages";
+import { notePickedFile } from "@app/drawings/tabs/pickedFile";
 import { matchSetEntries } from "@app/model/drawing-set/set-file/setEditing";
 import type { SetFile } from "@app/model/drawing-set/set-file/setFile";
 import { readSetFile, writeSetFile } from "@app/model/drawing-set/set-file/setFileFormat";
@@ -7,6 +8,7 @@ import { askUntilAnswered } from "@app/state/app-store/toasts";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { showLeftPanel } from "@app/state/sidePanels";
 import { unfinishedWorkStore } from "@app/state/unfinishedWork";
+import type { DrawingTab } from "@app/state/viewer-store/tabList";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { FileToken } from "@quorvel/core/bridge/files";
 import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
@@ -65,15 +67,22 @@ async function setOfWindow(): Promise<FoundSet | null> {
   const note = readNote(sessionStorage.getItem(KEPT));
   // A duplicated window has the other's storage, too. The set is still the other's.
   if (!note || (note.page !== null && !(await hasEnded(note.page)))) return null;
-  const drawings = viewerStore.get().tabs.tabs.flatMap(({ name, drawing: { disk } }) => {
-    return disk ? [{ name, size: disk.bytes.length, bytes: disk.bytes }] : [];
+  const drawings = viewerStore.get().tabs.tabs.flatMap(({ name, drawing }) => {
+    const { disk } = drawing;
+    return disk ? [{ name, size: disk.bytes.length, drawing }] : [];
   });
   const files = matchSetEntries(note.set, drawings).map((index, entry) => {
-    const drawing = drawings[index];
     if (note.library[entry]) return note.library[entry];
-    return drawing ? new File([drawing.bytes as BlobPart], drawing.name, { type: "application/pdf" }) : null;
+    return drawings[index] ? fileOf(drawings[index]) : null;
   });
   return { ...note, files };
+}
+
+/** The drawing's tab is found by it. */
+function fileOf({ name, drawing }: Pick<DrawingTab, "name" | "drawing">): File {
+  const file = new File([drawing.disk!.bytes as BlobPart], name, { type: "application/pdf" });
+  notePickedFile(drawing, file);
+  return file;
 }
 
 function readNote(text: string | null): SetNote | null {

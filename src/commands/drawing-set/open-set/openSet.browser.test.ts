@@ -1,6 +1,7 @@
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { openPdfFile } from "@app/drawings/opening/openFiles";
-import { activate, close, installTabs } from "@app/drawings/tabs/drawingTabs";
+import { shellOpens } from "@app/drawings/opening/pendingOpens";
+import { activate, close, closeToMakeRoom, installTabs } from "@app/drawings/tabs/drawingTabs";
 import { countPdfPages } from "@app/model/drawing-set/set-file/countPdfPages";
 import { appStore } from "@app/state/app-store/appStore";
 import { noteChange, noteSaved } from "@app/state/drawing/changes";
@@ -18,6 +19,7 @@ import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 import { wait } from "@quorvel/core/events/wait";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { linkTargetBetween } from "../link-review/setLinks";
 import { installDrawingSet } from "./installDrawingSet";
 import { closeDrawingSet, drawingSetState, isInSet, otherDrawingsOfSet, showDrawingSet } from "./openSet";
 import {
@@ -182,6 +184,8 @@ test("a set file brings back its sheets, and greys those whose drawings are miss
   await startSetFromFiles(files);
   await settled();
   moveSetFile(0, 1);
+  frontDrawing()!.seen = { size: 77, digest: "" };
+  viewerStore.set({}); // it was saved
   let text = "";
   vi.spyOn(URL, "createObjectURL").mockImplementation((blob) => {
     void (blob as Blob).text().then((read) => {
@@ -192,7 +196,7 @@ test("a set file brings back its sheets, and greys those whose drawings are miss
   vi.spyOn(HTMLAnchorElement.prototype, "click").mockImplementation(() => {});
   saveSetFile();
   vi.restoreAllMocks();
-  await vi.waitFor(() => expect(text).toContain("quorvel-set"));
+  await vi.waitFor(() => expect(text).toContain('"size": 77'));
 
   await openSetFileWithDrawings(new File([text], "Set.qpset"), [files[0]!, files[2]!]);
   await settled();
@@ -210,6 +214,25 @@ test("a set file brings back its sheets, and greys those whose drawings are miss
 
   await openSetFileWithDrawings(new File(["x".repeat(524289)], "Set.qpset"), []);
   expect([toast(), drawingSetState().rows.length]).toEqual(["This set file is too large (over 512 KB).", 3]);
+});
+
+test("drawings of several folders are found below the set file, also where two have one name", async () => {
+  const below = [
+    { path: "Issued/plan.pdf", size: 2 },
+    { path: "New/plan.pdf", size: 3 },
+    { path: "New/roof.pdf", size: 9 },
+  ];
+  window.quorvelDesktop = {
+    tokenOf: async (_: File, path: string) => path,
+    setMembers: { read: async () => null, find: async () => below, open: () => {} },
+  } as unknown as QuorvelDesktop;
+  const entries = ["plan.pdf", "plan.pdf", "roof.pdf", "gone.pdf"].map((path, index) => ({ path, size: 3 - index }));
+  const text = JSON.stringify({ format: "quorvel-set", version: 1, entries });
+  await openSetFileWithDrawings(new File([text], "Set.qpset"), []);
+  delete window.quorvelDesktop;
+  const found = drawingSetState().members.map(({ file }) => file && "path" in file && file.path);
+  shellOpens.emit("ended", "New/plan.pdf");
+  expect(found).toEqual(["New/plan.pdf", "Issued/plan.pdf", "New/roof.pdf", null]);
 });
 
 test("a drawing of the same name that is open already isn't taken for the one beside the set file", async () => {
@@ -244,6 +267,39 @@ test("each drawing of a set that the shell opens comes at the first try, also wh
   for (const page of [2, 3, 4, 5]) seen.push(await go(page));
   delete window.quorvelDesktop;
   expect([seen, names()]).toEqual([paths.slice(1).map((path) => `${path} 1`), paths.slice(2)]);
+});
+
+test("a file that can't be opened keeps no other sheet waiting, and one that is opened anew stays in the set", async () => {
+  const open = (path: string) => openBytes(new TextEncoder().encode("/Count 1"), path, { token: path, isQueued: true });
+  const answer = (path: string) => {
+    if (path === "moved.pdf") shellOpens.emit("ended", path);
+    else void open(path);
+  };
+  window.quorvelDesktop = {
+    tokenOf: async (_: File, path: string) => path,
+    hasFile: async (path: string) => !path.startsWith("moved"),
+    setMembers: { read: async () => new Uint8Array(), open: (_: File, path: string) => setTimeout(answer, 0, path) },
+  } as unknown as QuorvelDesktop;
+  const entries = ["a.pdf", "moved.pdf", "c.pdf", "moved 2.pdf"].map((path) => ({ path, pages: 1 }));
+  const text = JSON.stringify({ format: "quorvel-set", version: 1, entries });
+  await openSetFileWithDrawings(new File([text], "Set.qpset"), []);
+  await settled();
+  expect([await go(2), await go(3)]).toEqual(["a.pdf 1", "c.pdf 1"]);
+  expect(drawingSetState().rows.map(({ missing }) => missing)).toEqual([false, true, false, true]);
+  const { id } = frontDrawing()!;
+  await open("c.pdf");
+  await closeToMakeRoom(id);
+  await settled();
+  delete window.quorvelDesktop;
+  expect([names(), isInSet()]).toEqual([["a.pdf", "c.pdf"], true]);
+});
+
+test("a link leads to the first of two drawings of one name, and to no other", async () => {
+  await startSetFromFiles([pdf("a.pdf"), pdf("Cover.pdf"), pdf("cover.pdf", 2)]);
+  const [a, first, second] = drawingSetState().members.map((member) => ({ member, page: 0 }));
+  const cover = { kind: "remote", file: "Cover.pdf", page: 0 };
+  expect([linkTargetBetween(a!, first!, null), linkTargetBetween(a!, second!, null)]).toEqual([cover, null]);
+  expect([linkTargetBetween(first!, second!, null), linkTargetBetween(second!, first!, null)]).toEqual([null, cover]);
 });
 
 test("saves the changed drawings and comes back to where the person went, and stops at the first that isn't saved", async () => {

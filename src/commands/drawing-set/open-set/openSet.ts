@@ -23,6 +23,8 @@ export class SetMember {
   markups: AnnotationStore | null = null;
   /** It was changed since its last save. */
   isUnsaved = false;
+  /** Of its file as it was seen last, in bytes. */
+  size: number | null = null;
   /** Its pages as they were when its sheets were last looked at. */
   pages: MemberPages | null = null;
 
@@ -164,6 +166,7 @@ export function followMembers(): () => void {
       const tab = tabOfMember(member);
       if (!tab && member.isUnsaved) member.markups = null;
       member.isUnsaved = tab?.dirty ?? false;
+      member.size = tab?.drawing.seen?.size ?? member.size;
       const file = tab ? fileOfTab(tab, member.file) : member.file;
       if (file === member.file) continue;
       member.file = file;

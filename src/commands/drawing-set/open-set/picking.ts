@@ -28,7 +28,7 @@ import {
   SetMember,
   showDrawingSet,
 } from "./openSet";
-import { DrawingBesideSet } from "./setDrawings";
+import { findBesideSet } from "./setDrawings";
 import { goToSetPage } from "./visiting";
 
 /** The part of a drawing in which its pages are looked for when its page tree can't be read. */
@@ -110,7 +110,7 @@ async function startSet(set: SetFile, members: readonly SetMember[]): Promise<bo
   return true;
 }
 
-/** Drawings that weren't picked are looked for beside the set file, where the desktop's shell can do that. */
+/** Drawings that weren't picked are looked for around the set file, where the desktop's shell can do that. */
 export async function openSetFileWithDrawings(setFile: File, drawings: readonly File[]): Promise<void> {
   const read =
     setFile.size > SET_FILE_MAX_BYTES
@@ -123,12 +123,8 @@ export async function openSetFileWithDrawings(setFile: File, drawings: readonly 
   const { set } = read;
   const desktop = window.quorvelDesktop;
   const picked = matchSetEntries(set, drawings);
-  const members = await Promise.all(
-    set.entries.map(async (entry, index) => {
-      const file = drawings[picked[index]!] ?? (desktop && (await DrawingBesideSet.find(desktop, setFile, entry)));
-      return new SetMember(file ?? null);
-    }),
-  );
+  const beside = desktop ? await findBesideSet(desktop, setFile, set, picked) : [];
+  const members = set.entries.map((_, index) => new SetMember(drawings[picked[index]!] ?? beside[index] ?? null));
   if (await startSet(set, members)) tellOfMissing(members);
 }
 

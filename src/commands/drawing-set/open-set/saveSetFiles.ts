@@ -15,9 +15,10 @@ const SET_FILE_TYPE = "application/json";
 
 /** Gives the person the list of the set's drawings and sheets as a file. */
 export async function saveSetFile(): Promise<void> {
-  const { set } = drawingSetState();
+  const { set, members } = drawingSetState();
   if (!set) return;
-  const text = writeSetFile(set);
+  const entries = set.entries.map((entry, index) => ({ ...entry, size: members[index]!.size ?? entry.size }));
+  const text = writeSetFile({ ...set, entries });
   if (isSetFileTooLarge(text)) {
     showToast("The set was not saved: its file would be over 512 KB, and could not be opened again.", "error");
     return;
@@ -46,6 +47,7 @@ async function saveChanged(onSaved: () => void): Promise<void> {
     return;
   }
   let isWhole = true;
+  for (const index of changed) await tabs[index]!.drawing.changing?.ended;
   await inTurn(async (turn) => {
     for (const index of changed) {
       const { drawing } = tabs[index]!;

@@ -1,8 +1,10 @@
 import { openFile } from "@app/drawings/opening/openFiles";
+import { shellOpens } from "@app/drawings/opening/pendingOpens";
 import { activate } from "@app/drawings/tabs/drawingTabs";
 import { findTabOf, tabOfFile } from "@app/drawings/tabs/pickedFile";
+import { matchSetEntries } from "@app/model/drawing-set/set-file/setEditing";
+import type { SetEntry, SetFile } from "@app/model/drawing-set/set-file/setFile";
 import { fileNameOf } from "@app/model/drawing-set/set-file/setPaths";
-import { appStore } from "@app/state/app-store/appStore";
 import { rememberFile } from "@app/state/app-store/drawingNames";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
@@ -64,7 +66,7 @@ export class DrawingFromBefore implements ShellDrawing {
 }
 
 /** A drawing in the folder of its set file. */
-export class DrawingBesideSet implements ShellDrawing {
+class DrawingBesideSet implements ShellDrawing {
   readonly name: string;
 
   constructor(
@@ -98,6 +100,39 @@ export class DrawingBesideSet implements ShellDrawing {
   }
 }
 
+/**
+ * The drawings that a set file names, without those that were `picked`: null for each that isn't there. The names of files from
+ * several folders tell no folder, so they are looked for below that of the set file, too.
+ */
+export async function findBesideSet(
+  desktop: QuorvelDesktop,
+  setFile: File,
+  set: SetFile,
+  picked: readonly number[],
+): Promise<readonly (DrawingBesideSet | null)[]> {
+  const { entries } = set;
+  const isNamedOnce = ({ path }: SetEntry) => entries.filter((entry) => entry.path === path).length === 1;
+  const found = await Promise.all(
+    entries.map((entry, index) =>
+      picked[index]! < 0 && isNamedOnce(entry) ? DrawingBesideSet.find(desktop, setFile, entry) : null,
+    ),
+  );
+  const left = entries.flatMap((_, index) => (picked[index]! < 0 && !found[index] ? [index] : []));
+  if (left.length === 0) return found;
+  const nameAt = (index: number) => fileNameOf(entries[index]!.path);
+  const named = await desktop.setMembers.find(setFile, left.map(nameAt));
+  const files = named.filter(({ path }) => !found.some((drawing) => drawing?.path === path));
+  const matches = matchSetEntries(
+    { ...set, entries: left.map((index) => entries[index]!) },
+    files.map(({ path, size }) => ({ name: fileNameOf(path), size })),
+  );
+  for (const [at, index] of left.entries()) {
+    const file = files[matches[at]!];
+    if (file) found[index] = new DrawingBesideSet(desktop, setFile, file.path, file.size);
+  }
+  return found;
+}
+
 type IsFree = (tab: Pick<DrawingTab, "id">) => boolean;
 
 /** By which the desktop's shell knows its file; null without one. */
@@ -105,6 +140,14 @@ export async function tokenOfSetDrawing(file: SetDrawing): Promise<FileToken | n
   if (file instanceof DrawingInLibrary) return null;
   if (!(file instanceof File)) return file.token();
   return (await window.quorvelDesktop?.tokenOf(file)) ?? null;
+}
+
+/** Whether the desktop's shell finds it no more. */
+export async function isGone(file: SetDrawing): Promise<boolean> {
+  const desktop = window.quorvelDesktop;
+  if (!desktop || file instanceof DrawingInLibrary) return false;
+  const token = await tokenOfSetDrawing(file);
+  return token ? !(await desktop.hasFile(token)) : !(file instanceof File);
 }
 
 /** The tab that has it open already. */
@@ -125,10 +168,10 @@ export async function findTabOfSetDrawing(file: SetDrawing, isFree: IsFree): Pro
 export async function openSetDrawing(file: SetDrawing, isFree: IsFree): Promise<Drawing | null> {
   if (file instanceof DrawingInLibrary) return openFromLibrary(file, isFree);
   // What the shell opens can be saved in its place, and the shell knows what is open.
-  if (!(file instanceof File)) return shownByShell(await file.open(), file.name);
+  if (!(file instanceof File)) return shownByShell(await file.open());
   const desktop = window.quorvelDesktop;
   const token = await desktop?.tokenOf(file);
-  if (desktop?.openPicked(file)) return token ? shownByShell(token, file.name) : null;
+  if (desktop?.openPicked(file)) return token ? shownByShell(token) : null;
   const open = await findTabOf(file, isFree); // two tabs with one drawing would soon have different markups
   if (open) return (await activate(open.id)) ? open.drawing : null;
   rememberFile(file);
@@ -149,7 +192,7 @@ async function openFromLibrary({ id, name, picked }: DrawingInLibrary, isFree: I
  * The shell opens files in its own time, and brings those to the front that are open already. Another drawing of the same
  * name, as of an earlier issue, isn't the one.
  */
-function shownByShell(token: FileToken, name: string): Promise<Drawing | null> {
+function shownByShell(token: FileToken): Promise<Drawing | null> {
   const found = () => {
     const drawing = frontDrawing();
     return drawing?.token === token ? drawing : null;
@@ -168,10 +211,8 @@ function shownByShell(token: FileToken, name: string): Promise<Drawing | null> {
         const drawing = found();
         if (drawing) end(drawing);
       }),
-      appStore.subscribe(() => {
-        const { doc } = appStore.get();
-        if (doc.phase === "error" && doc.name === name) end(null);
-      }),
+      // Others of the set wait for this one.
+      shellOpens.on("ended", (ended) => ended === token && end(found())),
     ];
   });
 }

@@ -28,7 +28,7 @@ import {
   tabOfMember,
   tellOfMembers,
 } from "./openSet";
-import { findTabOfSetDrawing, openSetDrawing } from "./setDrawings";
+import { findTabOfSetDrawing, isGone, openSetDrawing } from "./setDrawings";
 
 /** How many drawings of a set stay open, beside those with changes. */
 const MAX_OPEN = 3;
@@ -66,7 +66,8 @@ export function followTabs(): () => void {
   return viewerStore.subscribe(() => {
     const before = { active, count: tabs.length };
     ({ active, tabs } = viewerStore.get().tabs);
-    if (active === before.active && tabs.length <= before.count) return; // some open behind the one in front
+    // Some open behind the one in front, or take the place of a tab that closes after them.
+    if (active === before.active && tabs.length === before.count) return;
     // Nobody asked for it: at worst the set finds the drawing when somebody goes to one of its sheets.
     afterOthers(takeInTabs).catch((error) => console.warn("The drawings of the set could not be looked for:", error));
   });
@@ -90,10 +91,28 @@ function isFree({ id }: Pick<DrawingTab, "id">): boolean {
 }
 
 async function openMember(member: SetMember): Promise<Drawing | null> {
-  if (member.file) return openSetDrawing(member.file, isFree);
+  const { file } = member;
+  if (file) {
+    let drawing: Drawing | null = null;
+    try {
+      drawing = await openSetDrawing(file, isFree);
+    } finally {
+      if (!drawing && (await isGone(file))) await forgetGoneFiles();
+    }
+    return drawing;
+  }
   const name = pathOfMember(member) ?? "That file";
   showToast(`${name} was not picked. Use Find files in the sheet list.`, "error");
   return null;
+}
+
+/** They were moved or deleted, mostly several at once: the person can pick them where they are now. */
+async function forgetGoneFiles(): Promise<void> {
+  const { members } = drawingSetState();
+  const gone = await Promise.all(members.map(({ file }) => file !== null && isGone(file)));
+  for (const [index, member] of members.entries()) if (gone[index] && !tabOfMember(member)) member.file = null;
+  const { set } = drawingSetState();
+  if (set) showDrawingSet(set);
 }
 
 function forgetClosedTabs(): void {

@@ -1,4 +1,3 @@
-import { frontDrawing } from "@app/state/drawing/front";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { Article } from "@app/state/engine-access/hooks/interfaceHooks";
 import { changeDrawing } from "../command-frame/changeDrawing";
@@ -7,9 +6,8 @@ import { articleBuilder } from "./articleBuilder";
 /** Writes the article that was put together into the drawing. Tells whether that was done; the person is told why not. */
 export async function createArticle(): Promise<boolean> {
   const { title, parts } = articleBuilder.get();
-  const isDone = await changeDrawing("New article", async (before) => {
+  const isDone = await changeDrawing("New article", async (before, { pageIds }) => {
     const { addArticle } = await import("./articleThreads");
-    const pageIds = frontDrawing()?.pageIds ?? [];
     const placed = parts.map(({ pageId, rect }) => ({ page: pageIds.indexOf(pageId), rect }));
     if (placed.some(({ page }) => page < 0)) throw new Error("a page of the article is no longer in the drawing");
     return { bytes: await addArticle(before, title, placed), result: true };

@@ -1,21 +1,26 @@
-import { withShownLayers } from "@app/drawings/exporting/pdfCopies";
+import { isSameMarkup } from "@app/drawings/drafts/draftTexts";
 import { appStore } from "@app/state/app-store/appStore";
+import type { Drawing } from "@app/state/drawing/drawing";
 import { assertInFront, frontDrawing } from "@app/state/drawing/front";
-import { engineFor } from "@app/state/engine-access/adapterAccess";
+import { engineFor, engineInFront } from "@app/state/engine-access/adapterAccess";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { isSignedFile } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { contentsWithoutLayers } from "../drawingLayers";
-import { bytesForEdit, wholeDrawingBytes } from "./drawingBytes";
-import { type OpOptions, op } from "./op";
-import { reopenWith } from "./reopening";
+import { assertPagesUnlocked, bytesForEdit, wholeDrawingBytes } from "./drawingBytes";
+import { type LongWork, longOp, type OpOptions, onPages, op, type PageWork } from "./op";
+import { reopen } from "./reopening";
 
 /** What a tool made of a drawing's file: the very bytes that it was given, when there was nothing to change. */
 export interface ToolOutcome<Result> {
   readonly bytes: Uint8Array;
   readonly result: Result;
-  /** The markups that are left, as XFDF, for a tool that takes some away. */
-  readonly xfdf?: string;
+  /** Tells the markups that the tool has taken away, by their ids. */
+  readonly takes?: (id: string) => boolean;
 }
+
+/** Changes a drawing's file. The drawing may have gone behind another by now, and have new markups. */
+export type ToolWork<Result> = (bytes: Uint8Array, drawing: Drawing) => Promise<ToolOutcome<Result>>;
 
 export interface ChangeOptions<Result> extends Pick<OpOptions, "of" | "within"> {
   /** Gives the file that the tool works on, in place of the drawing's own bytes. */
@@ -24,7 +29,9 @@ export interface ChangeOptions<Result> extends Pick<OpOptions, "of" | "within"> 
   readonly startsAfresh?: boolean;
   /** The tool makes the layers that are shown a part of the pages, and drops the others. */
   readonly flattensLayers?: boolean;
-  /** Looks at what a save writes of the changed drawing, and may correct its file and the result. */
+  /** As `flattensLayers`, of form fields: what people fill in meanwhile would be lost. */
+  readonly flattensFields?: boolean;
+  /** Looks at what a save writes of the changed drawing, and may correct its file and the result. It keeps the drawing in front. */
   readonly review?: (outcome: ToolOutcome<Result>) => Promise<ToolOutcome<Result>>;
 }
 
@@ -34,32 +41,57 @@ export interface ChangeOptions<Result> extends Pick<OpOptions, "of" | "within"> 
  */
 export async function changeDrawing<Result>(
   label: string,
-  work: (bytes: Uint8Array) => Promise<ToolOutcome<Result>>,
-  { read = bytesForEdit, startsAfresh = false, flattensLayers = false, review, of, within }: ChangeOptions<Result> = {},
+  work: ToolWork<Result>,
+  {
+    read = bytesForEdit,
+    startsAfresh = false,
+    flattensLayers = false,
+    flattensFields = false,
+    review,
+    of,
+    within,
+  }: ChangeOptions<Result> = {},
 ): Promise<Result | null> {
   if (sessionRefuses("saveCopy")) return null;
   const results: Result[] = [];
-  const isDone = await op(
-    label,
-    async () => {
-      const losesLayers = flattensLayers && appStore.get().pdfLayers.length > 0;
-      const before = losesLayers ? await withShownLayers(await read()) : await read();
-      const outcome = await work(before);
-      const { bytes, result, xfdf } = outcome;
-      if (bytes === before) {
-        results.push(result);
-        return;
-      }
-      await reopenWith(label, bytes, null, losesLayers ? contentsWithoutLayers(xfdf) : xfdf);
-      const drawing = frontDrawing();
-      if (drawing && startsAfresh) drawing.disk = null;
-      const reviewed = (await review?.(outcome)) ?? outcome;
-      if (reviewed.bytes !== bytes) engineFor(drawing).setDocumentBytes(reviewed.bytes);
-      results.push(reviewed.result);
-    },
-    { of, within },
-  );
-  return isDone ? results[0] : null;
+  const change: LongWork = async (drawing) => {
+    assertPagesUnlocked(drawing); // nobody waits for a result that can't be put in
+    const { forms } = drawing;
+    const losesLayers = flattensLayers && appStore.get().pdfLayers.length > 0;
+    const goneWithLayers = losesLayers ? engineInFront().layerHiddenMarkups() : null;
+    const before = await read();
+    return async () => {
+      const outcome = await work(before, drawing);
+      return async (pages) => {
+        const { bytes, result, takes } = outcome;
+        if (bytes === before) {
+          results.push(result);
+          return;
+        }
+        if (flattensFields && drawing.forms !== forms) throw new Error("a form field was filled in meanwhile");
+        const markups = takes && markupsLeft(pages, takes);
+        const left = markups && { markups, beside: [] };
+        const given = goneWithLayers ? contentsWithoutLayers(drawing, goneWithLayers, markups) : left;
+        await reopen(pages, { what: label, given, startsAfresh }, { bytes, file: null });
+        const reviewed = (await review?.(outcome)) ?? outcome;
+        if (reviewed.bytes !== bytes) engineFor(drawing).setDocumentBytes(reviewed.bytes);
+        results.push(reviewed.result);
+      };
+    };
+  };
+  const atOnce = () => onPages(async (pages) => (await (await change(pages.drawing))())(pages));
+  const isDone = review || within ? await op(label, atOnce, { of, within }) : await longOp(label, change, of);
+  return isDone ? results[0]! : null;
+}
+
+/** The tool has taken them as they were when it began, say into the pages. */
+function markupsLeft({ drawing: { store }, known }: PageWork, takes: (id: string) => boolean): readonly Annotation[] {
+  const taken = new Map([...known].flatMap((markup) => (takes(markup.id) ? [[markup.id, markup] as const] : [])));
+  for (const [id, markup] of taken) {
+    const now = store.get(id);
+    if (!now || !isSameMarkup(now, markup)) throw new Error("a markup was changed meanwhile");
+  }
+  return store.all().filter(({ id }) => !taken.has(id));
 }
 
 /** The file of the drawing in front, once everything that is being done to it has ended. */

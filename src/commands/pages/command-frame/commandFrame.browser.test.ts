@@ -1,15 +1,17 @@
 import type { Adapter } from "@app/adapter/engine/adapter";
+import { activate } from "@app/drawings/tabs/drawingTabs";
 import { redo, undo } from "@app/drawings/undo-timeline/undoing";
 import { appStore } from "@app/state/app-store/appStore";
-import { tabOf } from "@app/state/drawing/changes";
+import { noteSaved, tabOf } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
-import { frontDrawing } from "@app/state/drawing/front";
-import { inTurn } from "@app/state/drawing/turns";
+import { aboutDrawing, frontDrawing } from "@app/state/drawing/front";
+import { inTurn, inTurnOf } from "@app/state/drawing/turns";
+import { viewHooks } from "@app/state/engine-access/hooks/interfaceHooks";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { insertTab, removeTab } from "@app/state/viewer-store/tabList";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
-import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import { joinBytes } from "@quorvel/core/bytes";
 import { customScale } from "@quorvel/measure/scales/drawingScale";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -17,6 +19,7 @@ import { redoCommand, undoCommand } from "../../markup-and-view/undo";
 import { choosePageScale } from "../../measuring/measuringChoices";
 import { deletePages, insertBlank, movePages, rotatePages } from "../pageOrder";
 import { openForCommands } from "../testCommands";
+import { changeDrawing } from "./changeDrawing";
 import { bytesForEdit } from "./drawingBytes";
 import { op } from "./op";
 import { reopenWith } from "./reopening";
@@ -68,6 +71,24 @@ test("three changes are undone and redone in their order, and markups stay on th
 
   for (let step = 0; step < 4; step++) await redo();
   expect([marks(), pageCount(), appStore.get().history]).toEqual(["b1 c1", 2, { canUndo: true, canRedo: false }]);
+});
+
+test("after a change that saves write anew, undo gives back the file that they build on, unless one was saved since", async () => {
+  const { disk } = drawing;
+  const change = () =>
+    changeDrawing("Clean", async (bytes) => ({ bytes: bytes.slice(), result: true }), { startsAfresh: true });
+  expect([await change(), drawing.disk]).toEqual([true, null]);
+  await undo();
+  expect(drawing.disk).toBe(disk);
+  await redo();
+  expect(drawing.disk).toBeNull();
+  const saved = { ...disk! };
+  drawing.disk = saved;
+  noteSaved(drawing, drawing.changes);
+  await undo();
+  expect(drawing.disk).toBe(saved);
+  await redo();
+  expect(drawing.disk).toBeNull();
 });
 
 test("keys pressed while a step still runs take theirs", async () => {
@@ -142,9 +163,9 @@ test("one command at a time, and what is drawn meanwhile stays", async () => {
   scale(50);
   const flattened = op("Flatten", async () => {
     const bytes = await bytesForEdit();
-    const xfdf = writeXfdf([square("b", 0)]);
+    const given = { markups: [square("b", 0)], beside: [] };
     draw("late", 1);
-    await reopenWith("Flatten", bytes, null, xfdf);
+    await reopenWith("Flatten", bytes, null, given);
   });
   expect(await deletePages([1])).toBe(false);
   expect([await flattened, marks()]).toEqual([true, "b1 late2"]);
@@ -155,12 +176,79 @@ test("one command at a time, and what is drawn meanwhile stays", async () => {
   expect(appStore.get().scales[1]?.worldValue).toBe(20);
 });
 
+test("while a long change is worked out, other drawings come to the front; what else is for its own waits", async () => {
+  const addTab = (added: Drawing) => viewerStore.set({ tabs: insertTab(viewerStore.get().tabs, tabOf(added)) });
+  addTab(drawing);
+  const other = await inTurn((turn) => adapter.open(plan, "other.pdf", turn));
+  addTab(other);
+  await activate(drawing.id);
+  draw("a", 0);
+  draw("b", 0);
+  draw("gone", 0);
+  let end = () => {};
+  const isWorking = new Promise<void>((resolve) => {
+    end = resolve;
+  });
+  const changed = changeDrawing("Flatten", async (before) => {
+    await isWorking;
+    return { bytes: joinBytes([before, new TextEncoder().encode("\n")]), result: "flat", takes: (id) => id === "a" };
+  });
+  await vi.waitFor(() => expect(drawing.changing).not.toBeNull());
+  draw("late", 1);
+  drawing.store.remove(["gone"]);
+  expect(await activate(other.id)).toBe(true);
+  expect([frontDrawing(), pagePanelStore.get().busy]).toEqual([other, null]);
+  expect(await rotatePages([1], 90)).toBe(true);
+  const log: string[] = [];
+  const onItsOwn = inTurnOf(drawing, () => log.push(marks()));
+  await inTurnOf(other, () => log.push("other"));
+  end();
+  expect([await changed, await onItsOwn, log, frontDrawing()]).toEqual(["flat", 2, ["other", "b1 late2"], other]);
+  expect([aboutDrawing(drawing, "Done"), aboutDrawing(other, "Done")]).toEqual([`${drawing.name}: Done`, "Done"]);
+
+  expect(await activate(drawing.id)).toBe(true);
+  expect([marks(), pagePanelStore.get().undo.length]).toEqual(["b1 late2", 1]);
+  await undo();
+  expect(marks()).toBe("a1 b1 late2");
+  viewerStore.set({ tabs: { tabs: [], active: null } });
+});
+
+test("a long change waits until the person rests, and gives way to what they changed meanwhile", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  draw("a", 0);
+  const log: unknown[] = [];
+  viewHooks.holdInput = async () => {
+    log.push("hold", drawing.bytes === before);
+    return () => log.push("give back", drawing.bytes === before);
+  };
+  const before = drawing.bytes;
+  const flatten = (meanwhile: () => void) => {
+    const work = async (bytes: Uint8Array) => {
+      meanwhile();
+      const flat = joinBytes([bytes, new TextEncoder().encode("\n")]);
+      return { bytes: flat, result: "flat", takes: (id: string) => id === "a" };
+    };
+    return changeDrawing("Flatten", work, { flattensFields: true });
+  };
+  const fillIn = () => {
+    drawing.forms = new Map([["Owner", { value: "A", display: "A" }]]);
+  };
+  expect([await flatten(fillIn), log.splice(0)]).toEqual([null, ["hold", true, "give back", true]]);
+  expect(appStore.get().toast?.text).toBe("Flatten failed: a form field was filled in meanwhile");
+  expect(await flatten(() => drawing.store.update("a", { contents: "New" }))).toBeNull();
+  expect([appStore.get().toast?.text, marks()]).toEqual(["Flatten failed: a markup was changed meanwhile", "a1"]);
+  log.length = 0;
+  expect([await flatten(() => {}), log, marks()]).toEqual(["flat", ["hold", true, "give back", false], ""]);
+  delete viewHooks.holdInput;
+});
+
 test("what is drawn before a command's turn comes is part of what it changes", async () => {
   let endSave = (_: boolean) => {};
   drawing.writing = new Promise((end) => {
     endSave = end;
   });
-  const flattened = op("Flatten", async () => reopenWith("Flatten", await bytesForEdit(), null, writeXfdf([])));
+  const flatten = async () => reopenWith("Flatten", await bytesForEdit(), null, { markups: [], beside: [] });
+  const flattened = op("Flatten", flatten);
   draw("a", 0);
   endSave(true);
   drawing.writing = null;

@@ -1,3 +1,4 @@
+import type { Drawing } from "@app/state/drawing/drawing";
 import { assertInFront, frontDrawing } from "@app/state/drawing/front";
 import { engineFor, engineInFront } from "@app/state/engine-access/adapterAccess";
 import { withFormValues } from "@app/state/engine-access/hooks/adapterHooks";
@@ -18,18 +19,20 @@ export async function wholeDrawingBytes(): Promise<Uint8Array> {
   return bytes;
 }
 
-/** What was given out last, for `carryStampState`. */
-let givenForEdit: Uint8Array | null = null;
+/** What was given out last of each drawing, for `carryStampState`. */
+const givenForEdit = new WeakMap<Drawing, Uint8Array>();
 
 /**
  * What a page command changes: all earlier work is in it, and annotations that had an id only by their place have it for
  * good, so that the change doesn't part them from their markups. The drawing itself keeps its bytes.
  */
 export async function bytesForEdit(): Promise<Uint8Array> {
+  const drawing = frontDrawing();
   const bytes = await bytesWithAllWork();
   const { stampAnnotationIds } = await import("@quorvel/annotations/pdf/reading/idStamps");
-  givenForEdit = (await stampAnnotationIds(bytes)) ?? bytes;
-  return givenForEdit;
+  const stamped = (await stampAnnotationIds(bytes)) ?? bytes;
+  if (drawing) givenForEdit.set(drawing, stamped);
+  return stamped;
 }
 
 /** The drawing's file with typed values, once all that is being done to it has ended. */
@@ -55,17 +58,17 @@ export async function editBytesInWorker(bytes: Uint8Array, job: PageEditJob): Pr
 }
 
 /** After a change that brought no annotations along the ids needn't be looked for again. */
-export function carryStampState(): void {
-  const now = currentBytes();
-  if (givenForEdit && now) carryIdStampState(givenForEdit, now);
-  givenForEdit = null;
+export function carryStampState(drawing: Drawing): void {
+  const given = givenForEdit.get(drawing);
+  if (given && drawing.bytes) carryIdStampState(given, drawing.bytes);
+  givenForEdit.delete(drawing);
 }
 
 export function pagesLockedNote(lock: Pick<DocumentSecurity, "allows"> | null): string | null {
   return lock && !lock.allows("assemble") ? "This drawing's password does not allow changing its pages." : null;
 }
 
-export function assertPagesUnlocked(): void {
-  const note = pagesLockedNote(frontDrawing()?.lock ?? null);
+export function assertPagesUnlocked(drawing = frontDrawing()): void {
+  const note = pagesLockedNote(drawing?.lock ?? null);
   if (note) throw new Error(note);
 }

@@ -111,7 +111,10 @@ export function watchDocument(): () => void {
   };
   const offs = [
     onFrontChange(({ drawing }) => follow(drawing)),
-    onOtherDrawing(() => pagePanelStore.set({ selected: [], anchor: null, dialog: null, box: null })),
+    onOtherDrawing(({ changing }) => {
+      const busy = changing?.label ?? null;
+      pagePanelStore.set({ selected: [], anchor: null, dialog: null, box: null, busy });
+    }),
     onDrawingChange(follow),
     appStore.subscribe(() => {
       if (!last || appStore.get().doc.phase !== "empty") return;

@@ -3,9 +3,10 @@ import type { DrawingContents } from "@app/drawings/undo-timeline/drawingMoment"
 import { showChanged } from "@app/drawings/undo-timeline/showChanged";
 import { recordDocChange, recordPageChange } from "@app/drawings/undo-timeline/timeline";
 import { appStore } from "@app/state/app-store/appStore";
-import { noteChange } from "@app/state/drawing/changes";
+import { noteUndoable } from "@app/state/drawing/changes";
 import { type Drawing, newPageIds } from "@app/state/drawing/drawing";
-import { engineFor, engineInFront } from "@app/state/engine-access/adapterAccess";
+import { frontDrawing } from "@app/state/drawing/front";
+import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { XmlElement } from "@quorvel/core/guardedXml";
 import type { PageNumber } from "@quorvel/core/pageCounting";
@@ -18,13 +19,13 @@ import { measureStep, onPages, type PageWork } from "./op";
 /**
  * Shows the drawing from new bytes, as a step that can be undone. The map tells where its pages went; without one they are
  * where they were. Markups, scales and the selection of pages go along. A command that changes markups itself gives them
- * for the pages as they are afterwards. As XFDF it can only give those whose pages keep their user units.
+ * for the pages as they are afterwards.
  */
 export function reopenWith(
   what: string,
   bytes: Uint8Array,
   map?: PageMap | null,
-  given?: string | GivenContents,
+  given?: GivenContents,
 ): Promise<void> {
   return onPages((work) => reopen(work, { what, map, given }, { bytes, file: null }));
 }
@@ -48,21 +49,24 @@ type GivenContents = Pick<DrawingContents, "markups" | "beside"> & Partial<Pick<
 interface Reopening {
   readonly what: string;
   readonly map?: PageMap | null;
-  readonly given?: string | GivenContents;
+  readonly given?: GivenContents;
   readonly scales?: readonly XmlElement[];
   readonly sheetWays?: SheetWays;
+  /** The next save writes the file anew. */
+  readonly startsAfresh?: boolean;
 }
 
-async function reopen(
+/** As `reopenWith`, for a drawing that need not be in front. */
+export async function reopen(
   { drawing, turn, known, bringsAnnotations }: PageWork,
-  { what, map, given: changed, scales, sheetWays }: Reopening,
+  { what, map, given: changed, scales, sheetWays, startsAfresh = false }: Reopening,
   content: Pick<Drawing, "bytes" | "file">,
 ): Promise<void> {
-  assertPagesUnlocked();
-  const current = appStore.get().page;
+  assertPagesUnlocked(drawing);
+  const current = drawing === frontDrawing() ? appStore.get().page : drawing.page;
   const page = map ? remapCurrent(current - 1, map) + 1 : current;
   const pageIds = map ? movedPageIds(drawing.pageIds, map) : drawing.pageIds;
-  const given = changed === undefined ? null : givenContents(drawing, changed);
+  const given = changed ? { looks: new Map(drawing.looks), ...changed } : null;
   const contents = given ?? (scales ? { markups: [], looks: new Map(), beside: scales } : null);
   const change = {
     to: { ...content, pageIds, page, contents },
@@ -75,7 +79,16 @@ async function reopen(
   const former = before.contents?.beside.filter(({ name }) => beside.some((element) => element.name === name)) ?? [];
   const movesMarkups = sheetWays !== undefined && sheetWays.size > 0;
   const changesBeside = movesMarkups || !isSameBeside(beside, former);
-  recordPageChange(drawing, { what, before, changesMarkups: given !== null || movesMarkups, changesBeside });
+  const { disk, saves } = drawing;
+  const formerDisk = startsAfresh ? { disk, saves } : null;
+  recordPageChange(drawing, {
+    what,
+    before,
+    changesMarkups: given !== null || movesMarkups,
+    changesBeside,
+    formerDisk,
+  });
+  if (startsAfresh) drawing.disk = null;
   pagePanelStore.set(({ version }) => ({ version: version + 1 }));
 }
 
@@ -84,19 +97,13 @@ export function movedPageIds(pageIds: readonly string[], { newToOld, oldToNew }:
   return newToOld.map((old, place) => (old !== null && oldToNew[old] === place ? pageIds[old] : newPageIds(1)[0]));
 }
 
-function givenContents({ looks }: Drawing, given: string | GivenContents): DrawingContents {
-  if (typeof given !== "string") return { looks: new Map(looks), ...given };
-  const { annotations, other } = engineInFront().readXfdfForDocument(given);
-  return { markups: annotations, looks: new Map(looks), beside: other };
-}
-
 /** Puts other bytes in place of the drawing's, as a step that can be undone, while pages and markups stay as they are. */
 export function replaceBytes(what: string, bytes: Uint8Array): Promise<void> {
   return onPages(async ({ drawing }: PageWork) => {
     assertPagesUnlocked();
     recordDocChange({ what });
     engineFor(drawing).setDocumentBytes(bytes);
-    noteChange(drawing);
+    noteUndoable(drawing);
   });
 }
 

@@ -1,9 +1,14 @@
 import type { Adapter } from "@app/adapter/engine/adapter";
+import { joinIdOf } from "@app/adapter/measuring/matchlines/markers";
+import { keeperOf } from "@app/drawings/save-state/draftKeeper";
+import { installSaveWatch } from "@app/drawings/save-state/saveWatch";
 import { redo, undo } from "@app/drawings/undo-timeline/undoing";
 import { appStore } from "@app/state/app-store/appStore";
+import { isUnsaved, noteSaved } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { inTurn } from "@app/state/drawing/turns";
 import { linkedPageOf } from "@quorvel/annotations/model/markupPages";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
@@ -115,7 +120,43 @@ test.each([true, false])("links lead to the same sheets wherever those go (in pl
   canMove.mockRestore();
 });
 
-test("the page is there before its file, and what is drawn meanwhile stays", async () => {
+test.each([true, false])(
+  "markers of a matchline go and come with either of its sheets (in place: %s)",
+  async (isInPlace) => {
+    const line = [
+      { x: 50, y: 0 },
+      { x: 50, y: 90 },
+    ] as const;
+    const markers = async () => {
+      const { xfdf } = await readPdfAnnotations(await adapter.savePlainPdf());
+      const pagesOf = (markups: readonly Annotation[]) =>
+        markups.flatMap((markup) => (joinIdOf(markup) === null ? [] : [markup.page])).sort();
+      expect(pagesOf(readXfdf(xfdf!).annotations)).toEqual(pagesOf(drawing.store.all()));
+      return pagesOf(drawing.store.all()).join("");
+    };
+    adapter.placeMatchlineMarkers({ id: "j", from: 2, to: 4, fromLine: line, toLine: line }, () => "", []);
+    const file = await adapter.savePlainPdf();
+    await end();
+    ({ adapter, drawing, end } = await openForCommands(file));
+    await vi.waitFor(() => expect(drawing.store.size).toBe(10));
+    const canMove = vi.spyOn(adapter, "canMovePagesInPlace");
+    if (!isInPlace) canMove.mockReturnValue(false);
+    expect(await markers()).toBe("111333");
+    await deletePages([1]);
+    expect(await markers()).toBe("000222");
+    await deletePages([3]);
+    expect(await markers()).toBe("");
+    if (isInPlace) await inTurn((turn) => adapter.showDrawing(drawing, turn)); // its pages don't wait any more
+    await undo();
+    expect(await markers()).toBe("000222");
+    await undo();
+    expect(await markers()).toBe("111333");
+    canMove.mockRestore();
+  },
+);
+
+/** The next file is made once the answer is called. */
+function holdNextFile(): () => void {
   let resolve = () => {};
   const promise = new Promise<void>((done) => {
     resolve = done;
@@ -125,6 +166,11 @@ test("the page is there before its file, and what is drawn meanwhile stays", asy
     await promise;
     return run(bytes, job);
   });
+  return resolve;
+}
+
+test("the page is there before its file, and what is drawn meanwhile stays", async () => {
+  const resolve = holdNextFile();
   const deleting = deletePages([1]);
   await vi.waitFor(() => expect(appStore.get().doc.pages).toHaveLength(3));
   draw("later", 2);
@@ -158,4 +204,20 @@ test("when the file can't be made nor the drawing shown again, no markup is left
   expect(show).toHaveBeenCalledOnce();
   await inTurn((turn) => adapter.showDrawing(drawing, turn));
   expect(await state()).toEqual(before);
+});
+
+test("a drawing with a turned page has something to save, until undo turns it back", async () => {
+  installSaveWatch();
+  noteSaved(drawing, drawing.changes);
+  keeperOf(drawing).saved(null);
+  const makeFile = holdNextFile();
+  const turning = rotatePages([1], 90);
+  await vi.waitFor(() => expect(isUnsaved(drawing)).toBe(true));
+  draw("later", 2);
+  await undo();
+  expect(isUnsaved(drawing)).toBe(true);
+  makeFile();
+  expect([await turning, isUnsaved(drawing)]).toEqual([true, true]);
+  await undo();
+  expect(isUnsaved(drawing)).toBe(false);
 });

@@ -8,7 +8,7 @@ import { showChanged } from "@app/drawings/undo-timeline/showChanged";
 import { clearTimeline, recordPageChange } from "@app/drawings/undo-timeline/timeline";
 import type { StepInPlace } from "@app/drawings/undo-timeline/undoTimeline";
 import { appStore } from "@app/state/app-store/appStore";
-import { noteChange } from "@app/state/drawing/changes";
+import { noteUndoable } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { engineFor, engineInFront } from "@app/state/engine-access/adapterAccess";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
@@ -85,7 +85,7 @@ function editInPlace(
 
     const written = measureStep("bytes later", () => editBytesInWorker(file, job)).then((edited) => {
       engineFor(drawing).setDocumentBytes(edited.bytes);
-      noteChange(drawing);
+      noteUndoable(drawing);
     });
     // Whoever reads the file meanwhile waits for it.
     engineFor(drawing).trackBackgroundWork(

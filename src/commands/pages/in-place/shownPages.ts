@@ -2,7 +2,7 @@ import { sheetRecords } from "@app/adapter/documents/lifecycle/sheets";
 import type { DrawingMoment } from "@app/drawings/undo-timeline/drawingMoment";
 import { appStore } from "@app/state/app-store/appStore";
 import { hasPageLabels, withPageLabels } from "@app/state/app-store/pageLabels";
-import { noteChange } from "@app/state/drawing/changes";
+import { noteUndoable } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
@@ -27,5 +27,5 @@ export function publishPages(drawing: Drawing, newToOld: readonly (PageIndex | n
     zoom: viewer.zoom,
   });
   pagePanelStore.set(({ version }) => ({ version: version + 1 }));
-  noteChange(drawing);
+  noteUndoable(drawing);
 }

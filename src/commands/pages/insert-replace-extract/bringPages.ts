@@ -1,8 +1,12 @@
-import { broughtBeside, type SheetWays } from "@app/drawings/drafts/pageWays";
+import { broughtBeside, broughtMarkups, type SheetWays } from "@app/drawings/drafts/pageWays";
 import { countText } from "@app/model/wording";
+import { noteUndoable } from "@app/state/drawing/changes";
+import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
+import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import type { XmlElement } from "@quorvel/core/guardedXml";
+import type { PageIndex } from "@quorvel/core/pageCounting";
 import { composeMaps, mapOfPlan, type PagePlan } from "@quorvel/editing/pages/sequence/pagePlan";
 import { assertPagesUnlocked, editBytesInWorker, editInWorker } from "../command-frame/drawingBytes";
 import { reopenWithNewPages } from "../command-frame/reopening";
@@ -33,7 +37,8 @@ export async function bringAllPages(
   steps: readonly { readonly plan: PagePlan; readonly source: JoiningSource }[],
 ): Promise<BroughtPages> {
   assertPagesUnlocked();
-  const { name: documentName = "", heldIds = [] } = frontDrawing() ?? {};
+  const drawing = frontDrawing();
+  const { name: documentName = "", heldIds = [] } = drawing ?? {};
   const [{ planToAppendEdit }, { joiningFile }, { waysToNewSheets }] = await Promise.all([
     import("../ranged/incremental-update/appendEdit"),
     import("@quorvel/annotations/pdf/writing/travellingPages"),
@@ -42,20 +47,24 @@ export async function bringAllPages(
   const takenIds = new Set(heldIds);
   const joining: JoiningStep[] = [];
   for (const { plan, source } of steps) {
-    const { bytes, beside: elements } = await joiningFile(source.bytes, takenIds);
+    const replaces = mapOfPlan(plan).oldToNew.includes(null);
+    const { bytes, beside: elements } = await joiningFile(source.bytes, takenIds, replaces);
     joining.push({ plan, elements, source: { name: source.fileCount ? null : source.name, bytes } });
   }
   if (joining.length === 0) return { note: "", sheetWays: new Map() };
   const map = joining.map(({ plan }) => mapOfPlan(plan)).reduce(composeMaps);
   const pages = {
     map,
-    scales: scalesOf(joining),
+    scales: broughtBeside(joining.map(besideOf)),
     sheetWays: await waysToNewSheets(joining[0].plan, joining[0].source.bytes),
   };
   const { sheetWays } = pages;
   const edits = joining.map(({ plan, source }) => planToAppendEdit(plan, [source]));
   const note = await appendEdits(what, edits, pages);
-  if (note !== null) return { note, sheetWays };
+  if (note !== null) {
+    putMarkups(drawing, joining);
+    return { note, sheetWays };
+  }
 
   let bytes: Uint8Array | null = null;
   let dropped = 0;
@@ -67,6 +76,7 @@ export async function bringAllPages(
     dropped += edited.links?.outlineDropped ?? 0;
   }
   await reopenWithNewPages(what, bytes!, pages);
+  putMarkups(drawing, joining);
   const left = dropped > 0 ? `. ${countText(dropped, "bookmark")} left out (their pages were not inserted)` : "";
   return { note: left, sheetWays };
 }
@@ -79,11 +89,16 @@ interface JoiningStep {
 }
 
 /** Later files stand behind the earlier ones, so that their pages don't move any more. */
-function scalesOf(files: readonly JoiningStep[]): XmlElement[] {
-  return broughtBeside(
-    files.map(({ elements, plan: { slots } }) => ({
-      elements,
-      way: (page) => slots.findIndex((slot) => slot.kind === "import" && slot.index === page),
-    })),
-  );
+function besideOf({ elements, plan: { slots } }: JoiningStep) {
+  const way = (page: PageIndex) => slots.findIndex((slot) => slot.kind === "import" && slot.index === page);
+  return { elements, way };
+}
+
+/** Marks for redaction and such have no annotation that comes with its page. */
+function putMarkups(drawing: Drawing | null, files: readonly JoiningStep[]): void {
+  const elements = broughtMarkups(files.map(besideOf));
+  if (!drawing || elements.length === 0) return;
+  const { annotations } = readXfdf(writeXfdf([], { other: elements }));
+  drawing.store.put(annotations, { origin: "import", source: "import", keepDates: true });
+  noteUndoable(drawing); // they go with their pages
 }

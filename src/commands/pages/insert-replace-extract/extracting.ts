@@ -1,7 +1,7 @@
 import { drawingBaseName } from "@app/drawings/exporting/downloads";
 import { allMarkupsHidden, hideModeOfView } from "@app/drawings/exporting/hiddenMarkups";
 import { keepCopy } from "@app/drawings/exporting/keepCopy";
-import { notInCopyText, withShownLayers } from "@app/drawings/exporting/pdfCopies";
+import { notInCopyText, partNoteText, withShownLayers } from "@app/drawings/exporting/pdfCopies";
 import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
 import { askInDialog } from "@app/state/dialogQuestion";
@@ -50,11 +50,11 @@ export async function extractPages(
     };
     const hidden = withMarkups ? engine.hiddenMarkupCount(allMarkupsHidden(), indexes) : 0;
     const leavesSomeOut = withMarkups && engine.hiddenMarkupCount(allMarkupsHidden()) > 0;
-    const extracted = (!leavesSomeOut && (await partReadByRange(indexes, withMarkups))) || (await takeOut());
-    const part = await engine.lockBytes(extracted);
+    const readByRange = leavesSomeOut ? null : await partReadByRange(indexes, withMarkups);
+    const part = await engine.lockBytes(readByRange ?? (await takeOut()));
     isKept = (await keepCopy(drawing, part, `${drawingBaseName(drawing.name)} (${pagesText(indexes)}).pdf`)) !== null;
     if (!isKept) return;
-    const note = notInCopyText(hidden);
+    const note = readByRange ? notInCopyText(hidden) : partNoteText(hidden);
     if (note) showToast(note);
     if (!removal) return;
     await changeOrder(`Extract and delete ${countText(pages.length, "page")}`, removal);

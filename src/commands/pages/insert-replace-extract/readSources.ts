@@ -1,6 +1,6 @@
 /** The files that pages are taken from. */
 import { lossText, readableBytes } from "@app/adapter/documents/lifecycle/fileBytes";
-import { presentPages } from "@app/drawings/exporting/presentFiles";
+import { presentBytes, withLayersOfTab } from "@app/drawings/exporting/presentFiles";
 import { isPdfFile } from "@app/model/pdfFiles";
 import { shortenName } from "@app/model/wording";
 import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
@@ -28,7 +28,8 @@ export async function readSource(file: File): Promise<InsertSource> {
   const stored = await bytesOf(file);
   try {
     const readable = await readableBytes(stored, name);
-    const { bytes, lock } = readable;
+    const { lock } = readable;
+    const bytes = await withLayersOfTab(file, readable.bytes);
     return {
       name,
       bytes,
@@ -89,7 +90,7 @@ export function isPictureType(type: string): boolean {
 
 async function bytesOf(file: File): Promise<Uint8Array> {
   try {
-    return new Uint8Array(await (await presentPages(file)).arrayBuffer());
+    return await presentBytes(file);
   } catch (error) {
     throw new Error(`${file.name} can't be read`, { cause: error });
   }

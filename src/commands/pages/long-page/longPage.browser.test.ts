@@ -5,6 +5,7 @@ import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { type GeoMeasures, subscribeGeoMeasures } from "@quorvel/annotations/pdf/page-measures/currentGeoMeasures";
 import { linkFromXfdf } from "@quorvel/core/links/linkRecord";
 import { readOutline } from "@quorvel/editing/pages/navigation/outlines/readOutline";
 import { customScale } from "@quorvel/measure/scales/drawingScale";
@@ -84,6 +85,24 @@ test("a long page takes the place of its pages, with all that lay on them", asyn
 
   await undo();
   expect([sizes().length, places(), scales()]).toEqual([4, before, [undefined, 7, 7, 7]]);
+});
+
+test("a sheet that is a map stays one on the long page, and after an undo", async () => {
+  await end();
+  const map = "/Subtype /GEO /GPTS [51 0 51.1 0 51.1 0.2 51 0.2] /GCS << /Type /GEOGCS /EPSG 4326 >>";
+  const site = plan(`/VP [<< /Type /Viewport /BBox [0 0 400 300] /Measure << ${map} >> >>]`);
+  ({ adapter, drawing, end } = await openForCommands(site));
+  let maps: GeoMeasures = new Map();
+  const stop = subscribeGeoMeasures((measures) => {
+    maps = measures;
+  });
+  const places = () => [...maps].map(([page, [{ bbox }]]) => [page, bbox]);
+  expect(places()).toEqual([[3, [0, 0, 400, 300]]]);
+  expect(await makeLongPage([1, 4], "replace")).toBe(true);
+  expect(places()).toEqual([[0, [0, 0, 400, 300]]]);
+  await undo();
+  expect(places()).toEqual([[3, [0, 0, 400, 300]]]);
+  stop();
 });
 
 test("what was measured reads the same, also from a sheet with a user unit", async () => {

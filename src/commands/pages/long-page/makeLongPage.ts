@@ -1,3 +1,5 @@
+import { keepGeoMeasures } from "@app/adapter/documents/lifecycle/geoMeasures";
+import { unannotated } from "@app/adapter/documents/saving/written";
 import { movedBeside } from "@app/drawings/drafts/pageWays";
 import { drawingBaseName } from "@app/drawings/exporting/downloads";
 import { openNewFile } from "@app/drawings/opening/openBytes";
@@ -44,23 +46,25 @@ async function longPageFile(chosen: readonly PageIndex[]): Promise<NewFile> {
   ]);
   const { drawing, document, stacked, markups, measures, beside } = await stackInFront(chosen);
   const lost = await keepLongPage(document, stacked.at);
-  const bytes = await pdfWithMarkups(
-    await savePdf(document),
-    markups.flatMap((markup) => markupOnMovedPages(markup, (page) => (page === stacked.at ? 0 : -1)) ?? []),
-    {
-      heldIds: drawing.heldIds,
-      other: movedBeside([...beside, ...measures], (page) => (page === stacked.at ? 0 : -1)),
-    },
-  );
+  const newPlace = (page: PageIndex) => (page === stacked.at ? 0 : -1);
+  const kept = markups.flatMap((markup) => markupOnMovedPages(markup, newPlace) ?? []);
+  const bytes = await pdfWithMarkups(await savePdf(document), kept, {
+    heldIds: drawing.heldIds,
+    other: [...movedBeside([...beside, ...measures], newPlace), ...unannotated(kept)],
+  });
   tell(lost);
   return { bytes: await engineFor(drawing).lockBytes(bytes), name: `${drawingBaseName(drawing.name)} (long page).pdf` };
 }
 
 async function replaceByLongPage(chosen: readonly PageIndex[]): Promise<void> {
   assertPagesUnlocked();
-  const { savePdf } = await import("@quorvel/editing/pages/frame/loadAndSavePdf");
-  const { document, stacked, markups, measures } = await stackInFront(chosen);
+  const [{ savePdf }, { readGeoMeasures }] = await Promise.all([
+    import("@quorvel/editing/pages/frame/loadAndSavePdf"),
+    import("@quorvel/annotations/pdf/page-measures/geoMeasures"),
+  ]);
+  const { drawing, document, stacked, markups, measures } = await stackInFront(chosen);
   await reopenWith(LABEL, await savePdf(document), stacked.map, { markups, beside: measures });
+  keepGeoMeasures(drawing, readGeoMeasures(document));
   pagePanelStore.set({ selected: [], anchor: null });
   goTo(stacked.at + 1);
 }

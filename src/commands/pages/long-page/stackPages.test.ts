@@ -1,7 +1,11 @@
+import { readGeoMeasures } from "@quorvel/annotations/pdf/page-measures/geoMeasures";
 import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Point } from "@quorvel/core/geometry/geometry";
+import { transformPoint } from "@quorvel/core/geometry/matrix";
 import { arrayEntry } from "@quorvel/editing/pages/frame/dictionaryEntries";
 import { loadPdf, savePdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
+import { GeoRegion } from "@quorvel/measure/geo/regions/geoRegion";
 import { PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
@@ -45,6 +49,24 @@ test("fields stay one on the long page, and turn with their sheet", async () => 
   expect(faultsOf(await savePdf(document))).toBe("");
   const fields = arrayEntry(dictEntry(document.catalog, "AcroForm")!, "Fields")!;
   expect([fields.size(), String(fields.lookup(0, PDFDict))]).toEqual([1, expect.stringContaining("(Name)")]);
+});
+
+test.each([
+  ["by its corners", "/GPTS [51 0 51.1 0 51.1 0.2 51 0.2] /LPTS [0 0 0 1 1 1 1 0] /GCS << /Type /GEOGCS /EPSG 4326 >>"],
+  ["by a matrix", "/GPTS [] /PCSM [2 0 0 0 2 0 0 0 1 400000 5540000 0] /GCS << /Type /PROJCS /EPSG 32633 >>"],
+])("a map that is told %s goes along with its sheet, also a turned one", async (_, entries) => {
+  const viewport = `<< /Type /Viewport /BBox [60 20 190 90] /Measure << /Subtype /GEO ${entries} >> >>`;
+  const document = await loadPdf(
+    testPdf({ 3: testPage(""), 4: testPage(`/CropBox [50 0 200 100] /Rotate 90 /VP [${viewport}]`) }),
+  );
+  const positionAt = (page: number, { x, y }: Point) =>
+    GeoRegion.from(readGeoMeasures(document).get(page)![0])!.at(x, y)!;
+  const place = { x: 100, y: 30 };
+  const before = positionAt(1, place);
+  const { parts } = await stackPages(document, [0, 1]);
+  const after = positionAt(0, transformPoint(parts.get(1)!.way, place));
+  expect([after.lat, after.lon]).toEqual([expect.closeTo(before.lat, 8), expect.closeTo(before.lon, 8)]);
+  expect(readGeoMeasures(document).get(0)![0].bbox).toEqual([70, 10, 140, 140]);
 });
 
 test("more pages than a page can hold are refused", async () => {

@@ -22,6 +22,7 @@ import {
 } from "@quorvel/pdf/library/pdfLibrary";
 import { leadDestinations } from "./leadDestinations";
 import { moveAnnotation, moveCorners } from "./moveAnnotation";
+import { movedMaps } from "./movedMaps";
 
 export interface StackedPages {
   /** Where the long page stands. */
@@ -74,6 +75,7 @@ export async function stackPages(document: PDFDocument, chosen: readonly PageInd
   const drawn = drawnStack(document, placed, layout);
   const annotations = movedAnnotations(placed, longPage.ref);
   const beads = movedBeads(placed, longPage.ref);
+  const maps = placed.flatMap(({ page, way }) => movedMaps(page.node, way));
   leadDestinations(document, new Map(placed.map(({ page, ...place }) => [page.ref, place])), longPage.ref);
 
   const { node } = longPage;
@@ -86,6 +88,7 @@ export async function stackPages(document: PDFDocument, chosen: readonly PageInd
   if (userUnit > 1) node.set(PDFName.of("UserUnit"), document.context.obj(userUnit));
   if (annotations.length > 0) node.set(PDFName.of("Annots"), document.context.obj(annotations));
   if (beads.length > 0) node.set(PDFName.of("B"), document.context.obj(beads));
+  if (maps.length > 0) node.set(PDFName.of("VP"), document.context.obj(maps));
 
   const staying = pages.flatMap((_, index) => (index === at || !indexes.includes(index) ? [index] : []));
   const plan = planSubset(pages.length, staying);

@@ -1,6 +1,6 @@
 import { drawingBaseName } from "@app/drawings/exporting/downloads";
 import { allMarkupsHidden, hideModeOfView, recordsForExport } from "@app/drawings/exporting/hiddenMarkups";
-import { withGroupTexts } from "@app/drawings/exporting/summaries";
+import { reportRows } from "@app/drawings/exporting/summaries";
 import type { MarkupRow } from "@app/model/markupRow";
 import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
@@ -170,13 +170,13 @@ function commentSummaryRows(pages: readonly PageNumber[], part: Rect | null): Co
   const printed = new Set(pages);
   const store = storeInFront();
   const isBeside = (markup: Annotation | undefined) => part && markup && !rectsOverlap(markup.rect, part);
-  return recordsForExport()
+  const records = recordsForExport()
     .records.filter(({ page, id }) => {
       const markup = store?.get(id);
       return printed.has(page) && markup?.flags.print !== false && !isBeside(markup);
     })
-    .toSorted((a, b) => a.page - b.page || compareTexts(a.created, b.created))
-    .map((row) => summaryEntry(withGroupTexts(row), labels[row.page - 1]));
+    .toSorted((a, b) => a.page - b.page || compareTexts(a.created, b.created));
+  return reportRows(records).map((row) => summaryEntry(row, labels[row.page - 1]));
 }
 
 function summaryEntry(row: MarkupRow, page: string): CommentSummaryEntry {

@@ -128,6 +128,9 @@ test("blank pages and those of another file come with bookmarks, fields and laye
   const sources = [{ bytes: PLAN, name: "other.pdf" }];
   const { bytes } = await edited(planToAppendEdit(planInsertFrom(4, 1, 0, [2, 1]), sources));
   expectSheets(bytes, ["1", "3", "2", "2", "3", "4"]);
+  expect(await labelsOf(bytes)).toEqual(["A-1", "A-3", "A-2", "A-2", "A-3", "A-4"]);
+  const unnamed = await edited(planToAppendEdit(planInsertFrom(2, 1, 0, [2]), sources), testDrawing(["", ""]));
+  expect(await labelsOf(unnamed.bytes)).toEqual(["1", "A-3", "3"]);
   const fields = (await loadPdfAsIs(bytes)).getForm().getFields();
   expect(fields.map((field) => field.getName())).toEqual(["owner", "owner_2"]);
   expect(bookmarksOf(bytes)).toBe("First, Second (Third), Fourth, other (Second (Third))");

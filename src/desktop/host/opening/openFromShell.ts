@@ -1,6 +1,7 @@
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { openFile, tellGivenWay } from "@app/drawings/opening/openFiles";
-import { addPendingOpen, CLOSED, endPendingOpen } from "@app/drawings/opening/pendingOpens";
+import { openTogether } from "@app/drawings/opening/openInTurn";
+import { addPendingOpen, CLOSED, endPendingOpen, shellOpens } from "@app/drawings/opening/pendingOpens";
 import { activate, closeToMakeRoom, move } from "@app/drawings/tabs/drawingTabs";
 import { tabOfFile } from "@app/drawings/tabs/pickedFile";
 import { replacedFileNote } from "@app/drawings/tabs/replacedFile";
@@ -13,6 +14,7 @@ import { currentAdapter, reportEngineFailure } from "@app/state/engine-access/ad
 import { goTo } from "@app/state/engine-access/engineCommands";
 import type { DrawingTab } from "@app/state/viewer-store/tabList";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { isDialogBegun, untilNoDialogBegun } from "@app/widgets/dialog-shell/begunDialog";
 import type { FileState, OpenedFile, ReturningDrawing } from "@quorvel/core/bridge/files";
 import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 import { fileOnShell } from "./fileOnShell";
@@ -27,14 +29,25 @@ export function openFromShell(desktop: QuorvelDesktop, file: OpenedFile): Promis
   const seen = tabOf(file)?.drawing.seen;
   const waiting = new AbortController();
   addPendingOpen(waiting);
+  const endGroup = openTogether(waiting.signal);
   last = last
+    .then(() => (file.comesBack ? undefined : afterDialog(file.name, waiting.signal)))
     .then(() => openOne(desktop, file, seen ?? null, waiting.signal))
     .finally(() => {
+      endGroup();
       endPendingOpen(waiting);
       currentAdapter().dropFirstBytes();
+      shellOpens.emit("ended", file.token);
     })
     .catch((error) => reportEngineFailure("Opening the drawing", error)); // the next one opens all the same
   return last;
+}
+
+/** What the person has begun in a dialog about the drawing in front stays. */
+async function afterDialog(name: string, waiting: AbortSignal): Promise<void> {
+  if (!isDialogBegun()) return;
+  showToast(`${name} opens when you have closed this dialog.`);
+  await untilNoDialogBegun(waiting);
 }
 
 /** `seen` is what its drawing knew of the file when the shell sent it. */

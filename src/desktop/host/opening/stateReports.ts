@@ -1,5 +1,6 @@
 import { appStore } from "@app/state/app-store/appStore";
 import { frontDrawing } from "@app/state/drawing/front";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { unfinishedWorkStore } from "@app/state/unfinishedWork";
 import type { TabList } from "@app/state/viewer-store/tabList";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
@@ -22,7 +23,7 @@ function desktopStateReport({ tabs, active }: TabList): ShellState {
     active: shown?.name ?? "",
     dirty: shown?.dirty ?? false,
     unsaved: namesOf(unsaved),
-    unfinished: [...unfinishedWorkStore.get().sentences],
+    unfinished: unfinishedWork(),
     files: {
       open: tabs.flatMap(({ drawing }) =>
         drawing.token
@@ -35,6 +36,13 @@ function desktopStateReport({ tabs, active }: TabList): ShellState {
     },
     ...(readByParts.length > 0 && { readByParts }),
   };
+}
+
+/** A change of the pages, too: the drawing counts as unsaved only once it is made. */
+function unfinishedWork(): string[] {
+  const { sentences } = unfinishedWorkStore.get();
+  const { busy } = pagePanelStore.get();
+  return [...new Set(busy === null ? sentences : [...sentences, `${busy} is not finished.`])];
 }
 
 export function reportState(desktop: QuorvelDesktop): void {

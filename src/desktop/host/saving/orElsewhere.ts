@@ -16,8 +16,8 @@ export function orElsewhere(desktop: QuorvelDesktop, write: SaveWriter): SaveWri
     if (!inPlace || inPlace.ok) return inPlace;
     let { error } = inPlace;
     if (!inPlace.isUnmakeable) {
-      if (!(await askInDialog({ title: "Save the drawing as another file?", text: error, action: "Save as" })))
-        return inPlace;
+      const title = `Save ${picture.drawing.name} as another file?`; // it may be one of a set that is saved
+      if (!(await askInDialog({ title, text: error, action: "Save as" }))) return inPlace;
       const elsewhere = await outcomeOf(writeAsNewFile(desktop)(picture, announce));
       if (!elsewhere) return inPlace; // a share that failed may have written all the same
       if (elsewhere.ok) return elsewhere;

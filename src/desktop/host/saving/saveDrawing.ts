@@ -47,7 +47,8 @@ export async function saveDrawingAs(desktop: QuorvelDesktop): Promise<boolean> {
 }
 
 /** Saves every drawing with changes, the active one first. True only when nothing is unsaved afterwards. */
-export function saveAllDrawings(desktop: QuorvelDesktop): Promise<boolean> {
+export async function saveAllDrawings(desktop: QuorvelDesktop): Promise<boolean> {
+  for (const { drawing } of viewerStore.get().tabs.tabs) await drawing.changing?.ended;
   return inTurn(async (turn) => {
     for (const { id } of unsavedDrawings()) {
       if (!(await activate(id, turn))) break;

@@ -1,4 +1,5 @@
 import { toEngineScale } from "@app/adapter/engine/engineScale";
+import { GROUND_TEXT } from "@app/adapter/markups/rows/scaleTexts";
 import { rememberedToolScale } from "@app/adapter/tools/toolSets";
 import { measureKindLabels } from "@app/commands/measuring/detailFields";
 import type { MarkupRow } from "@app/model/markupRow";
@@ -12,6 +13,7 @@ import { useStore } from "@app/state/useStore";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { scaleKey } from "@quorvel/measure/scales/scale";
 import { draftStore } from "../../draftStore";
+import { geoStore } from "../../geo/geoStore";
 import { measureDetailsOf } from "../edits/measureDetailsOf";
 
 export interface ShownMeasurement {
@@ -84,18 +86,21 @@ function countDetails(count: number): MeasureDetails {
 
 /** What is known before anything is drawn: the scale and the precision. */
 function useEmptyDetails(tool: string): MeasureDetails {
-  const pageScale = useAppStore(({ scales, page }) => scales[page]);
+  const page = useAppStore((state) => state.page);
+  const pageScale = useAppStore(({ scales }) => scales[page]);
+  const hasMap = useStore(geoStore, ({ regions }) => regions.has(page - 1));
   const savedTool = useAppStore((state) => state.activeSavedTool);
   const ratios = useAppStore((state) => state.scaleRatios);
   const precision = useAppStore(({ measure }) => measure.precision);
   const scale = (savedTool ? rememberedToolScale(savedTool) : null) ?? pageScale;
   if (tool === "count") return countDetails(0);
+  const scaleText = scale ? scaleRatioText(scale, ratios) : hasMap ? GROUND_TEXT : "";
   return {
     ...namesOf(tool),
     ...NOTHING_DRAWN,
     shape: null,
     precision,
-    scaleText: scale && carriesQuantityLabel(tool) ? scaleRatioText(scale, ratios) : "",
+    scaleText: carriesQuantityLabel(tool) ? scaleText : "",
     scaleKey: scale ? scaleKey(toEngineScale(scale)) : "",
   };
 }

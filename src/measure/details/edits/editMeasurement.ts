@@ -23,8 +23,9 @@ export function editMeasurement(id: string, changeOf: (markup: Annotation) => Ma
 
 /** Whether the present user may change it: it isn't locked, and not kept by somebody else. */
 export function canChangeMarkup(markup: Annotation): boolean {
-  const user = storeInFront()?.currentUser ?? (appStore.get().author.trim() || null);
-  return canEditMarkup(markup, { user });
+  const store = storeInFront();
+  const user = store?.currentUser ?? (appStore.get().author.trim() || null);
+  return canEditMarkup(markup, { ...store?.rights, user });
 }
 
 /** What changes members of a markup's data; null takes a member away. */

@@ -1,4 +1,4 @@
-import { shownScaleText } from "@app/adapter/markups/rows/scaleTexts";
+import { GROUND_TEXT, shownScaleText } from "@app/adapter/markups/rows/scaleTexts";
 import type { DetailShape, MeasureDetails } from "@app/model/measuring/measureDetails";
 import { labelPrecisionOf, labelUnitsOf, quantityText, singleLabelUnit } from "@app/model/measuring/measurementLabels";
 import { systemOfLabels } from "@app/model/measuring/quantity-units/labelUnits";
@@ -57,7 +57,7 @@ export function measureDetailsOf(markup: Annotation, names: DetailNames, draftin
   const firstLine = (measure?.label || contents).split("\n", 1)[0].trim();
   return {
     ...names,
-    scaleText: isOnGround ? "Ground" : scale && !isUnset ? shownScaleText(scale) : "",
+    scaleText: isOnGround ? GROUND_TEXT : scale && !isUnset ? shownScaleText(scale) : "",
     scaleKey: scale && !isOnGround && !isUnset ? scaleKey(scale) : "",
     precision,
     valueText: arc ? quantityText(arc.quantity, units, precision) : firstLine,

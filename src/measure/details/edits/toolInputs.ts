@@ -34,11 +34,12 @@ export function setToolInputs(inputs: Partial<ToolInputs>): void {
   renewTool();
 }
 
-/** The units are those that the person starts with next time. */
+/** A unit that the person picks is the one to start with next time. With a number comes that of the page. */
 export function setCountStyle(change: Partial<CountStyle>): void {
   measureStore.set(({ countStyle }) => ({ countStyle: { ...countStyle, ...change } }));
   const { lengthUnit, areaUnit } = change;
-  if (lengthUnit || areaUnit) {
+  const isPicked = !("lengthEach" in change || "areaEach" in change);
+  if (isPicked && (lengthUnit || areaUnit)) {
     saveCountUnits({ ...(lengthUnit && { lengthUnit }), ...(areaUnit && { areaUnit }) });
   }
   renewTool();

@@ -118,6 +118,7 @@ export function NameFromSheet({ markup }: { readonly markup: Annotation }) {
           autoComplete="off"
           value={typed ?? subject}
           onChange={(event) => type(event.target.value, false)}
+          onFocus={({ target }) => target.select()}
           onKeyDown={({ key, nativeEvent }) => {
             if (key === "Enter" && !nativeEvent.isComposing) leaveField(take);
           }}

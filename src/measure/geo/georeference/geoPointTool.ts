@@ -41,23 +41,30 @@ export function movedPoints({ added, modified }: Pick<StoreChange, "added" | "mo
   });
 }
 
+function tellNoMap(): void {
+  showToast("There is no map here, so a point has no position.", "error");
+}
+
 /** Marks a point on a map with its position. */
 export class GeoPointTool extends CountTool {
   constructor() {
-    super({ name: "geoPoint", group: "Quorvel point" });
+    super({ name: "geoPoint", group: "Quorvel point", snap: true });
   }
 
   protected override startPress(pointer: ViewerPointer): void {
     const { page, pdf } = pointer;
     if (page === null || !pdf) return;
     if (positionTextAt(page, pdf) !== null) super.startPress(pointer);
-    else showToast("There is no map here, so a point has no position.", "error");
+    else tellNoMap();
   }
 
   protected override beforeAdd(markup: Annotation): Annotation | null {
     if (markup.type !== "text") return super.beforeAdd(markup);
     const text = positionTextAt(markup.page, markup.position);
-    if (text === null) return null;
+    if (text === null) {
+      tellNoMap(); // it has snapped to the edge
+      return null;
+    }
     const countStyle = { shape: "cross", size: 16, label: text, numbered: false };
     const data = { ...markup.data, [TAKEOFF_KEYS.countStyle]: countStyle };
     return super.beforeAdd(updateAnnotation(markup, { contents: text, subject: "Point", data }));

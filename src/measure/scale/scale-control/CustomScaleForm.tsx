@@ -1,6 +1,7 @@
 import { unitInText, unreadLengthText } from "@app/commands/measuring/typedLengths";
 import { Button } from "@app/widgets/button/Button";
 import { Choice } from "@app/widgets/field/choices";
+import { Form } from "@app/widgets/field/Form";
 import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
 import type { DrawingUnit } from "@quorvel/measure/scales/lengthText";
 import { useId, useState } from "react";
@@ -32,10 +33,9 @@ export function CustomScaleForm({ typed = "", onSet }: CustomScaleFormProps) {
     setReal(newReal);
   };
   return (
-    <form
+    <Form
       className="custom-scale"
-      onSubmit={(event) => {
-        event.preventDefault();
+      onSubmit={() => {
         if (scale) onSet(scale);
       }}
     >
@@ -57,7 +57,7 @@ export function CustomScaleForm({ typed = "", onSet }: CustomScaleFormProps) {
       <Button submits kind="primary" disabled={!scale}>
         Set
       </Button>
-    </form>
+    </Form>
   );
 }
 

@@ -1,3 +1,4 @@
+import { GROUND_TEXT } from "@app/adapter/markups/rows/scaleTexts";
 import { rememberedToolScale } from "@app/adapter/tools/toolSets";
 import type { MarkupRow } from "@app/model/markupRow";
 import { carriesQuantityLabel, worksWithScale } from "@app/model/measuring/quantity-units/measureTools";
@@ -49,7 +50,10 @@ export function useScaleFacts(): ScaleFacts {
   const toolScale = savedTool ? rememberedToolScale(savedTool) : null;
   const selected = useMemo(() => selectedMeasurements(markups, selection), [markups, selection]);
   const selectedScale = selection.length === 1 && !selected[0]?.noScale ? selected[0]?.scale : undefined;
-  const pageText = hasMap && !pageScale && !toolScale ? "Ground" : scaleRatioText(toolScale ?? pageScale, ratios);
+  const ownScale = toolScale ?? pageScale;
+  const ownText = scaleRatioText(ownScale, ratios);
+  // What lies on a map follows no other scale: that is for what stands beside it.
+  const pageText = hasMap ? (ownScale ? `${GROUND_TEXT}, ${ownText}` : GROUND_TEXT) : ownText;
   const isBare = !pageScale && viewports.length === 0 && !hasMap;
   const isKnown = toCome === null || coming !== null || hasMap || toolScale !== null;
   return {

@@ -18,7 +18,7 @@ const space = (id: string, polygon: readonly Point[], page = 0): SpaceShape => (
 });
 const item = (group: string, x: number, y: number, value?: number, unit = "m"): SpaceItem => ({
   ...{ id: `${group} ${x} ${y}`, page: 0, group, point: { x, y } },
-  ...(value !== undefined && { measure: { label: "Length", unit, value } }),
+  ...(value !== undefined && { measures: [{ label: "Length", unit, value }] }),
 });
 const METRIC: ScaleInfo = { metresPerPoint: 0.1, system: "metric", scale: "1:283" };
 

@@ -23,7 +23,7 @@ export interface SpaceItem {
   readonly group: string;
   /** Its centre. */
   readonly point: Point;
-  readonly measure?: SpaceTotal;
+  readonly measures?: readonly SpaceTotal[];
 }
 
 /** The spaces with what lies in each. An item counts in the smallest space around it. */
@@ -91,7 +91,7 @@ function placeItems(spaces: readonly NestedSpace[], items: readonly SpaceItem[])
     const space = spaceAround(item, bySize.get(item.page) ?? [], work);
     const inside = contents.get(space) ?? new Contents();
     contents.set(space, inside);
-    inside.add(names.get(key)!, item.measure);
+    inside.add(names.get(key)!, item.measures);
   }
   return {
     contentsOf: (space) => (contents.get(space) ?? new Contents()).read(),
@@ -114,11 +114,14 @@ class Contents {
   readonly #totals: { label: string; unit: string; value: number }[] = [];
   #count = 0;
 
-  add(group: string, measure: SpaceTotal | undefined): void {
+  add(group: string, measures: readonly SpaceTotal[] = []): void {
     this.#count++;
     this.#groups.set(group, (this.#groups.get(group) ?? 0) + 1);
-    if (!measure || !Number.isFinite(measure.value)) return;
-    const { label, unit, value } = measure;
+    for (const measure of measures) this.#addMeasure(measure);
+  }
+
+  #addMeasure({ label, unit, value }: SpaceTotal): void {
+    if (!Number.isFinite(value)) return;
     for (const total of this.#totals) {
       const ratio = total.label === label ? unitRatio(unit, total.unit) : null;
       if (ratio === null) continue;

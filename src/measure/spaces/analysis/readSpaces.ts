@@ -5,7 +5,7 @@ import { countedName, isCountMarker } from "@quorvel/annotations/model/data-reco
 import { MARKUP_TYPE_NAMES } from "@quorvel/annotations/model/markupRecord";
 import { prepareSpaces, type SpaceItem } from "./prepareSpaces";
 import type { SpaceAnalysis, SpaceTotal } from "./spaceAnalysis";
-import { type ListedMarkup, readSpaceMarkups } from "./spaceMarkups";
+import { type ListedMarkup, measuresOfEach, readSpaceMarkups } from "./spaceMarkups";
 import { outlineOf } from "./spaceOutlines";
 
 const MAX_CANDIDATES = 500;
@@ -37,20 +37,16 @@ function candidateOf({ markup, row }: ListedMarkup): ReadSpaces["candidates"][nu
 function itemOf({ markup, row }: ListedMarkup): SpaceItem | null {
   const group = isCountMarker(markup) ? countedName(markup) || "Count" : row && groupOf(row);
   if (!group) return null;
-  const measure = row && measureOf(row);
-  return {
-    ...{ id: markup.id, page: markup.page, point: standingPoint(markup) },
-    group,
-    ...(measure && { measure }),
-  };
+  const measures = isCountMarker(markup) ? measuresOfEach(markup) : row ? measuresOf(row) : [];
+  return { id: markup.id, page: markup.page, point: standingPoint(markup), group, measures };
 }
 
 function groupOf(row: MarkupRow): string {
   return row.measurement?.kind === "count" ? nameOfRow(row) : MARKUP_TYPE_NAMES[row.kind];
 }
 
-function measureOf({ measurement }: MarkupRow): SpaceTotal | null {
+function measuresOf({ measurement }: MarkupRow): SpaceTotal[] {
   const label = measurement && measureLabelOf(measurement.kind);
-  if (!label || label === "Count" || label === "Angle") return null;
-  return { label, unit: measurement.unit, value: measurement.value };
+  if (!label || label === "Count" || label === "Angle") return [];
+  return [{ label, unit: measurement.unit, value: measurement.value }];
 }

@@ -1,12 +1,15 @@
+import { countUnitFamily } from "@app/adapter/measuring/labels/countTotals";
 import type { MarkupRow } from "@app/model/markupRow";
 import { withMeasuredMembers } from "@app/model/measuring/rules/totals";
 import { storeInFront } from "@app/state/engine-access/adapterAccess";
 import { bulgesOf } from "@quorvel/annotations/geometry/paths/bulges";
+import { type CountMarker, countStyleOf } from "@quorvel/annotations/model/data-records/countStyle";
 import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { cutoutRings } from "@quorvel/annotations/model/operations/takeoff";
 import { bulgedPolygonArea, bulgedRunLength } from "@quorvel/measure/geometry/arcs";
-import type { SpaceShape } from "./spaceAnalysis";
+import { convertArea, convertLength, isLandAreaUnit, unitLabel } from "@quorvel/measure/units/units";
+import type { SpaceShape, SpaceTotal } from "./spaceAnalysis";
 import { outlineOf } from "./spaceOutlines";
 import { spaceOf } from "./spaceRecord";
 
@@ -50,4 +53,19 @@ export function readSpaceMarkups(rows: readonly MarkupRow[], leftOut?: ReadonlyS
     else others.push({ markup, row: rowsById.get(id) });
   }
   return { spaces, others, isLimited: all.length > MAX_MARKUPS };
+}
+
+/** What a count marker stands for, as the drop to a socket: in metres or feet, like all that is measured. */
+export function measuresOfEach(marker: CountMarker): SpaceTotal[] {
+  const { lengthEach, lengthUnit = "m", areaEach, areaUnit = "m" } = countStyleOf(marker);
+  const totals: SpaceTotal[] = [];
+  if (lengthEach !== undefined) {
+    const unit = countUnitFamily(lengthUnit);
+    totals.push({ label: "Length", unit, value: convertLength(lengthEach, lengthUnit, unit) });
+  }
+  if (areaEach !== undefined) {
+    const unit = isLandAreaUnit(areaUnit) ? areaUnit : countUnitFamily(areaUnit);
+    totals.push({ label: "Area", unit: unitLabel(unit, "area"), value: convertArea(areaEach, areaUnit, unit) });
+  }
+  return totals;
 }

@@ -8,7 +8,7 @@ import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyl
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { cutoutRings } from "@quorvel/annotations/model/operations/takeoff";
 import type { Point } from "@quorvel/core/geometry/geometry";
-import { type ListedMarkup, readSpaceMarkups } from "../analysis/spaceMarkups";
+import { type ListedMarkup, measuresOfEach, readSpaceMarkups } from "../analysis/spaceMarkups";
 import { outlineOf } from "../analysis/spaceOutlines";
 import type { ZoneShares } from "./zoneInfo";
 import { type ZoneGeometry, type ZoneItem, zoneShares } from "./zoneShares";
@@ -65,15 +65,19 @@ function countItems(listed: readonly ListedMarkup[]): ZoneItem[] {
   for (const { markup, row } of listed) {
     if (isCountMarker(markup)) names.set(markup.id, row?.subject.trim() || markup.count.group || "Count");
   }
-  return listed.flatMap(({ markup, row }): ZoneItem | [] => {
+  return listed.flatMap(({ markup, row }): ZoneItem[] => {
     const isCounted = isCountMarker(markup);
     if (!isCounted && (markup.type !== "stamp" || row?.measurement)) return [];
     const subject = isCounted
       ? (names.get(markup.inReplyTo ?? "") ?? names.get(markup.id)!)
       : (row?.subject ?? markup.subject ?? "").trim() || "Stamp";
-    return {
-      ...{ id: markup.id, page: markup.page, subject, measureLabel: "Count", scale: "", unit: "ea", value: 1 },
-      geometry: { kind: "point", point: standingPoint(markup) },
-    };
+    const { id, page } = markup;
+    const geometry: ZoneGeometry = { kind: "point", point: standingPoint(markup) };
+    const item: ZoneItem = { id, page, subject, measureLabel: "Count", scale: "", unit: "ea", value: 1, geometry };
+    const measures = isCounted ? measuresOfEach(markup) : [];
+    return [
+      item,
+      ...measures.map(({ label, ...each }) => ({ ...item, ...each, id: `${id} ${label}`, measureLabel: label })),
+    ];
   });
 }

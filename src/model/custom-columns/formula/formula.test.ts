@@ -5,6 +5,7 @@ import { columnCellText } from "./cellText";
 import { checkFormula } from "./check";
 import { evaluateFormula } from "./evaluate";
 import type { FormulaRow } from "./formulaSources";
+import { unitApart } from "./formulaSources";
 
 function row(columns: ColumnValues = {}, measured?: number, id = "a"): FormulaRow {
   return {
@@ -165,6 +166,17 @@ test("a cost is the same whichever units the list tells", () => {
   ]);
   // Formulas of before kept no units: those of the scale hold.
   expect(costs()).toEqual([...Array(2).fill(["30", "15", "30"]), ...Array(2).fill(["300", "150", "300"]), count]);
+});
+
+test("a formula that counts in another unit than a row is told in is found", () => {
+  const told = (unit: string, scaleUnit?: "m" | "ft") => ({ measurement: { value: 7.85, unit, scaleUnit } });
+  const apart = (formula: string, measuredIn: readonly string[] | undefined, ...rows: ReturnType<typeof told>[]) =>
+    unitApart({ ...formulaColumn("Cost", formula), measuredIn }, rows);
+  const feet = ["ft", "sq ft", "cu ft"];
+  expect(apart("{Measured} * {Rate}", feet, told("ea"), told("ft"), told("sq m"))).toBe("sq ft");
+  expect(apart("{Measured} * {Rate}", feet, told("ea"), told("ft"))).toBeNull();
+  expect(apart("{Measured} * {Rate}", undefined, told("m"), told("ft", "m"))).toBe("m");
+  expect(apart("{Rate} * 2", feet, told("m"))).toBeNull();
 });
 
 test("a number that couldn't be measured has no value", () => {

@@ -26,13 +26,22 @@ const fields = new Map<string, (row: FormulaRow, units?: readonly string[]) => n
 /** A value that went to feet and back is the same to so many figures. */
 const EXACT_FIGURES = 12;
 
-/** Without units of the formula's own those of the scale hold. */
 function measuredValue({ measurement }: FormulaRow, formulaUnits?: readonly string[]): number {
   if (!measurement) return 0;
-  const { value, unit, scaleUnit } = measurement;
-  const units = formulaUnits ?? (scaleUnit ? unitsFrom(scaleUnit) : []);
-  const ratio = units.map((to) => unitRatio(unit, to)).find((known) => known !== null) ?? 1;
-  return Number((value * ratio).toPrecision(EXACT_FIGURES));
+  const { ratio } = formulaUnit(measurement, formulaUnits);
+  return Number((measurement.value * ratio).toPrecision(EXACT_FIGURES));
+}
+
+/** Without units of the formula's own those of the scale hold. */
+function formulaUnit(
+  { unit, scaleUnit }: NonNullable<FormulaRow["measurement"]>,
+  formulaUnits: readonly string[] = scaleUnit ? unitsFrom(scaleUnit) : [],
+): { readonly unit: string; readonly ratio: number } {
+  for (const to of formulaUnits) {
+    const ratio = unitRatio(unit, to);
+    if (ratio !== null) return { unit: to, ratio };
+  }
+  return { unit, ratio: 1 };
 }
 
 /** Between the name of a field and the units in which a formula has it: no name in braces can have one. */
@@ -51,6 +60,21 @@ export function formulaSteps({
       ? { ...step, name: [step.name, ...measuredIn].join(IN_UNITS) }
       : step,
   );
+}
+
+/**
+ * The unit in which a formula has the {Measured} of some row that is told in another one: a rate for a metre then makes a
+ * wrong sum. Null when there is no such row.
+ */
+export function unitApart(column: CustomColumn, rows: readonly Pick<FormulaRow, "measurement">[]): string | null {
+  const isMeasured = (name: string) => fields.get(name.split(IN_UNITS)[0]!) === measuredValue;
+  const steps = column.type === "formula" ? formulaSteps(column) : null;
+  if (!steps?.some((step) => step.kind === "column" && isMeasured(step.name))) return null;
+  for (const { measurement } of rows) {
+    const counted = measurement && formulaUnit(measurement, column.measuredIn);
+    if (counted && counted.ratio !== 1) return counted.unit;
+  }
+  return null;
 }
 
 /** Reads the number that a {name} stands for from a row. */

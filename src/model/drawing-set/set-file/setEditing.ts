@@ -33,7 +33,7 @@ export function addFilesToSet(set: SetFile, files: readonly CountedFile[]): { se
 
 /**
  * For each entry the index of its file among the picked ones, or -1. No file serves two entries. The size tells files of one
- * name apart; one that was saved since the set was is no longer as long, and is known by its name where only one is missing.
+ * name apart; one that was saved since the set was is no longer as long, and is known by its name where only one is missing, and only one file has it.
  */
 export function matchSetEntries(set: SetFile, files: readonly PickedSetFile[]): number[] {
   // An entry made from a file holds its name in a tidied form.
@@ -50,7 +50,8 @@ export function matchSetEntries(set: SetFile, files: readonly PickedSetFile[]): 
   const missing = set.entries.flatMap(({ path }, index) => (asSaved[index]! < 0 ? nameOf(fileNameOf(path)) : []));
   const isOnlyOne = ({ path }: SetEntry) => {
     const wanted = nameOf(fileNameOf(path));
-    return missing.filter((name) => name === wanted).length === 1;
+    const isLeft = (name: string, index: number) => name === wanted && !used.has(index);
+    return missing.filter((name) => name === wanted).length === 1 && names.filter(isLeft).length === 1;
   };
   return set.entries.map((entry, index) =>
     asSaved[index]! < 0 && isOnlyOne(entry) ? find(entry, () => true) : asSaved[index]!,

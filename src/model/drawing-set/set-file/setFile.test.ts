@@ -134,6 +134,8 @@ test("matches files by name and size, each once", () => {
   expect(matchSetEntries(set, files)).toEqual([1, 2, -1, 0, 4]);
   const savedSince = [{ name: "site.pdf", size: 9 }];
   expect(matchSetEntries(set, savedSince)).toEqual([-1, -1, -1, -1, 0]);
+  const superseded = { name: "site.pdf", size: 8 };
+  expect(matchSetEntries(set, [...savedSince, superseded])).toEqual([-1, -1, -1, -1, -1]);
   const twoSites = { ...set, entries: ["a/site.pdf", "b/site.pdf"].map((path, size) => ({ path, pages: 1, size })) };
   expect(matchSetEntries(twoSites, savedSince)).toEqual([-1, -1]); // it could be either
   expect(matchSetEntries(twoSites, [...savedSince, { name: "site.pdf", size: 0 }])).toEqual([1, 0]);

@@ -130,6 +130,19 @@ test("guesses sheets from page labels and bookmarks", () => {
     { page: 2, number: "A-102", name: "Roof rev B" },
   ]);
 
+  const sparse = [bookmark("Framing", 0), bookmark("Connections", 2)];
+  expect(sheetsFromPageLabels(3, ["S-101", "S-102", "S-301"], sparse)[0]).toEqual({
+    page: 1,
+    number: "S-101",
+    name: "Framing",
+  });
+  const joined = [{ ...bookmark("steel-a", null), dest: { page: 0, fit: "Fit" } }, bookmark("Connections", 2)];
+  expect(sheetsFromPageLabels(3, ["S-101", "S-102", "S-301"], joined)).toEqual([
+    { page: 1, number: "S-101" },
+    { page: 2, number: "S-102" },
+    { page: 3, number: "S-301", name: "Connections" },
+  ]);
+
   let nested = bookmark("Roof", 0);
   for (let depth = 0; depth < 50_000; depth++) nested = bookmark("", null, nested);
   expect(sheetsFromPageLabels(1, [], [nested])).toEqual([{ page: 1, name: "Roof" }]);

@@ -22,14 +22,15 @@ const UNNAMED = /^(?:model|layout ?\d*)$/i;
 /** What a guess needs of a bookmark. */
 export interface SheetBookmark {
   readonly title: string;
-  /** Where it leads. */
-  readonly dest: { readonly page: PageIndex } | null;
+  /** Where it leads, and how it shows the page. */
+  readonly dest: { readonly page: PageIndex; readonly fit?: string } | null;
   readonly children: readonly SheetBookmark[];
 }
 
 /**
  * Numbers from page labels, names (and missing numbers) from the first bookmark of each page. One with the number of the
- * page goes before: the first sheet of a chapter isn't called after that.
+ * page goes before: the first sheet of a chapter isn't called after that. Nor is a numbered one called after a file of
+ * several sheets that was joined.
  */
 export function sheetsFromPageLabels(
   pageCount: number,
@@ -37,11 +38,15 @@ export function sheetsFromPageLabels(
   outline: readonly SheetBookmark[],
 ): SheetInfo[] {
   const bookmarks = bookmarksByPage(outline);
+  const files = new Set(outline.filter(isLikeJoinedFile));
   const sheets: SheetInfo[] = [];
   for (let page = 1; page <= clamp(pageCount, 0, SET_MAX_PAGES); page++) {
     const label = cleanSetText(labels[page - 1]);
     const number = label === String(page) ? "" : label;
-    const own = (bookmarks.get(page) ?? []).filter((bookmark) => !isOverItself(bookmark));
+    const gathersSheets = SHEET_NUMBER.test(number) && page < pageCount && !bookmarks.has(page + 1);
+    const own = (bookmarks.get(page) ?? []).filter((bookmark) => {
+      return !isOverItself(bookmark) && !(gathersSheets && files.has(bookmark));
+    });
     const found = own.map(partsOf).filter(({ number, name }) => number || name);
     const title = found.find((parts) => number !== "" && parts.number === number) ?? found[0];
     const sheet = sheetInfo(page, number || (title?.number ?? ""), title?.name ?? "");
@@ -50,15 +55,24 @@ export function sheetsFromPageLabels(
   return sheets;
 }
 
-/** By page, in reading order. Bookmarks of crafted files nest deeper than calls can. */
 function bookmarksByPage(outline: readonly SheetBookmark[]): Map<PageNumber, SheetBookmark[]> {
+  return groupBy(bookmarksInOrder(outline), ({ dest }) => dest && pageNumberOf(dest.page));
+}
+
+/** All of them, as they are read. Bookmarks of crafted files nest deeper than calls can. */
+export function bookmarksInOrder(outline: readonly SheetBookmark[]): SheetBookmark[] {
   const bookmarks: SheetBookmark[] = [];
   const waiting = outline.toReversed();
   for (let bookmark = waiting.pop(); bookmark; bookmark = waiting.pop()) {
     bookmarks.push(bookmark);
     for (const child of bookmark.children.toReversed()) waiting.push(child);
   }
-  return groupBy(bookmarks, ({ dest }) => dest && pageNumberOf(dest.page));
+  return bookmarks;
+}
+
+/** Joining files makes a bookmark for each at the top, which shows the whole first page. */
+function isLikeJoinedFile(bookmark: SheetBookmark): boolean {
+  return bookmark.dest?.fit === "Fit" && partsOf(bookmark).number === "";
 }
 
 /** The one that gathers files which were inserted together is named after the first of them. */

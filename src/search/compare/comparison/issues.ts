@@ -24,6 +24,8 @@ export interface ChosenIssue {
   readonly chosen: Issue;
   /** The drawing in front. */
   readonly open: Issue;
+  /** The content is the file of the drawing in front, without what was done to that since. */
+  readonly isOlder?: boolean;
 }
 
 /** Reads what both drawings call their sheets. Null when that was given up, or failed, which is shown. */
@@ -62,6 +64,11 @@ async function readIssue(side: ComparedSide, onProgress: (done: number) => void,
 /** The drawing in front is the revision, unless the other one is newer. */
 export function isChosenNewer({ chosen, open }: ChosenIssue): boolean {
   return chosen.date !== null && open.date !== null && chosen.date > open.date;
+}
+
+/** Without that, nobody can tell what was added from what was removed. */
+export function isOrderKnown({ chosen, open, isOlder = false }: ChosenIssue): boolean {
+  return isOlder || (chosen.date !== null && open.date !== null && chosen.date !== open.date);
 }
 
 /** Null when nothing is known of the sheets: then they are compared page by page. */

@@ -1,4 +1,5 @@
 import { isPlainSheetPairing, plainSheetPairs } from "@app/model/sheets/sheetPairs";
+import { appStore } from "@app/state/app-store/appStore";
 import { onDrawingChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
@@ -87,7 +88,7 @@ export function compareWithItself(): void {
   const parts = { sides: { old: front, new: front }, pairs: plainSheetPairs(count, count), names: null };
   begin(
     { ...parts, markedOnly: false },
-    { busy: false, highlight: false, listView: "hidden", same: true, sync: false },
+    { sheet: appStore.get().page, busy: false, highlight: false, listView: "hidden", same: true, sync: false },
   );
 }
 

@@ -1,6 +1,7 @@
 import { readPageLabelRanges } from "@app/adapter/documents/readers/pageLabelRanges";
 import { readSheetTitleBlock } from "@app/adapter/documents/readers/sheetTitleBlock";
 import { readBookmarks } from "@app/commands/drawing-set/open-set/readBookmarks";
+import { bookmarksInOrder } from "@app/model/drawing-set/set-file/sheetGuesses";
 import type { IssuedSheet } from "@app/model/sheets/sheetPairs";
 import type { TitleBlockRegion } from "@app/model/sheets/title-blocks/regions";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
@@ -45,9 +46,9 @@ export async function readSheetFacts(
 
 /** The bookmark that leads to a page, else its label if that says more than its number. */
 async function readLabels({ backend, content }: ComparedSide): Promise<readonly (string | null)[]> {
-  const bookmarks = await readBookmarks(backend).catch(() => []);
+  const outline = await readBookmarks(backend).catch(() => []);
   const titles = new Map<number, string>();
-  for (const { title, dest } of bookmarks) {
+  for (const { title, dest } of bookmarksInOrder(outline)) {
     const page = dest?.page;
     if (page !== undefined && !titles.has(page) && title.trim()) titles.set(page, title.trim().slice(0, MAX_LABEL));
   }

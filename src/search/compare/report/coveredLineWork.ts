@@ -1,5 +1,5 @@
 import type { CompareChange } from "@app/state/viewer-store/compareState";
-import { inflateRect, rectArea, rectIntersection } from "@quorvel/core/geometry/rect";
+import { inflateRect, rectArea, rectOverlapArea } from "@quorvel/core/geometry/rect";
 
 const MARGIN = 3;
 const COVERED_SHARE = 0.75;
@@ -14,8 +14,7 @@ export function dropCoveredLineWork(changes: readonly CompareChange[]): readonly
     if (kind !== "drawing" || !area || !(rectArea(area) > 0)) return true;
     let covered = 0;
     for (const text of texts) {
-      const shared = text.sheet === sheet ? rectIntersection(text.area, area) : null;
-      if (shared) covered += rectArea(shared);
+      if (text.sheet === sheet) covered += rectOverlapArea(text.area, area);
     }
     return covered < COVERED_SHARE * rectArea(area);
   });

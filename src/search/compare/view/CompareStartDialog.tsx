@@ -26,7 +26,14 @@ import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { useEffect, useRef, useState } from "react";
-import { type ChosenIssue, type Issue, isChosenNewer, pairSheets, readIssues } from "../comparison/issues";
+import {
+  type ChosenIssue,
+  type Issue,
+  isChosenNewer,
+  isOrderKnown,
+  pairSheets,
+  readIssues,
+} from "../comparison/issues";
 import { compareWithItself, startComparison } from "../comparison/runningComparison";
 import { shortDate } from "../report/parsePdfDate";
 import { SheetTable } from "./SheetTable";
@@ -62,7 +69,7 @@ function ChooseDialog({ onChoose }: { readonly onChoose: (issue: ChosenIssue) =>
   const choose = async (
     chosenName: string,
     read: () => Promise<Uint8Array | BlobLike>,
-    drawing: Drawing | null = null,
+    { drawing = null, isOlder = false }: { readonly drawing?: Drawing | null; readonly isOlder?: boolean } = {},
   ) => {
     reading.current = new AbortController();
     const { signal } = reading.current;
@@ -72,7 +79,7 @@ function ChooseDialog({ onChoose }: { readonly onChoose: (issue: ChosenIssue) =>
       const chosen = await read();
       const onProgress = (done: number, total: number) => setProgress({ done, total });
       const issue = await readIssues(chosen, chosenName, onProgress, signal, drawing);
-      if (issue && !signal.aborted) onChoose(issue);
+      if (issue && !signal.aborted) onChoose({ ...issue, isOlder });
     } catch (error) {
       setFailure(`${chosenName} could not be read: ${messageOf(error)}`);
     }
@@ -81,9 +88,12 @@ function ChooseDialog({ onChoose }: { readonly onChoose: (issue: ChosenIssue) =>
   const chooseFile = () =>
     pickFiles({ accept: "application/pdf,.pdf" }, async ([file]) => {
       // People look here for what they changed since the last save.
-      const isBehind = (await drawingAheadOf(file)) !== null;
+      const ahead = await drawingAheadOf(file);
       const read = async () => (file.size < MAX_READ_BYTES ? readFileBytes(file) : file);
-      await choose(isBehind ? `${file.name} (as saved)` : file.name, read);
+      // A drawing's issues often have one name, and both stand side by side from here on, also in the reports.
+      const chosenName = [...names.values()].includes(file.name) ? `${file.name} (chosen file)` : file.name;
+      const isOlder = ahead !== null && ahead === frontDrawing();
+      await choose(ahead ? `${file.name} (as saved)` : chosenName, read, { isOlder });
     });
   const status = progress && (
     <span role="status">
@@ -124,7 +134,7 @@ function ChooseDialog({ onChoose }: { readonly onChoose: (issue: ChosenIssue) =>
               <Button
                 disabled={isBusy}
                 label={`Compare with ${names.get(id)}`}
-                onClick={() => void choose(names.get(id)!, () => presentContent(drawing), drawing)}
+                onClick={() => void choose(names.get(id)!, () => presentContent(drawing), { drawing })}
               >
                 Compare
               </Button>
@@ -205,6 +215,12 @@ function RolesDialog({ issue, onOther }: RolesDialogProps) {
         <BarButton icon="swap" label="Swap" word="Swap" help="Swap original and revised" onClick={swap} />
         <Role title="Revised" issue={revised} isOpen={revised === open} />
       </fieldset>
+      {!isOrderKnown(issue) && (
+        <Notice
+          tone="warn"
+          text="The files don't tell which of them is newer. Swap them if the older one isn't the original: what was added would count as removed."
+        />
+      )}
       {markedPages.size > 0 && (
         <div title="Read only the sheets of the open drawing that carry your markups">
           <CheckRow

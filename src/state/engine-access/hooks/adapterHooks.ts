@@ -1,6 +1,7 @@
 import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
 import type { Drawing } from "@app/state/drawing/drawing";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { FieldValue } from "@quorvel/forms/fields/model/formField";
 import type { FormModel } from "@quorvel/forms/fields/model/formModel";
 import type { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
 import type { Tool } from "@quorvel/tools/drawing/base/tool";
@@ -42,6 +43,8 @@ export const formHooks: {
   beforeSave?: (bytes: Uint8Array) => Promise<Uint8Array>;
   /** False when `beforeSave` would change nothing. */
   finishNeeded?: () => boolean;
+  /** Whether a field has this value in the drawing's bytes, too. False while its form isn't shown. */
+  isInFile?: (drawing: Drawing, field: string, value: FieldValue) => boolean;
   /** A draft or a loaded file has brought what was typed: it stands on the drawing by now. */
   restored?: (drawing: Drawing, options: { readonly undoable: boolean }) => void;
 } = {};

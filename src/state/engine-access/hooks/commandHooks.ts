@@ -46,12 +46,16 @@ export const libraryHooks: {
   fromLibrary?: () => boolean;
   /** The id of a drawing's file there; null for one from elsewhere. */
   fileOf?: (drawing: Drawing) => string | null;
+  /** Whether it has a file of that id. */
+  hasFile?: (id: string) => Promise<boolean>;
   /** Where a drawing's file lies in an account; null for one from elsewhere. */
   accountOf?: (drawing: Drawing) => AccountOrigin | null;
   /** Tells of a drawing that came back after a crash what `accountOf` told before. */
   cameFrom?: (drawing: Drawing, account: AccountOrigin) => void;
   /** Opens a file of it, with its drafts; false when that failed. Its drawing may have another name. */
   openFile?: (id: string, name: string) => Promise<boolean>;
+  /** To be told of a drawing that opened from the copy of such a file instead. */
+  standInFor?: (drawing: Drawing, id: string) => Promise<void>;
   /** Whether `layMarkups` will have some to put there. */
   keepsMarkups?: (drawing: Drawing) => boolean;
   /** The scales that it will put there with them; null where that isn't known. */
@@ -74,6 +78,8 @@ export const libraryHooks: {
   toLibrary?: (within?: Turn) => Promise<string | null>;
   /** As `toPlace`, for the drawings that save themselves after each change. Fails with a sentence. */
   saveBack?: (drawing: Drawing) => Promise<void>;
+  /** As `saveBack`, for one that is being left: done once it can be. The save goes on behind the next drawing. */
+  saveLeft?: (drawing: Drawing) => Promise<void>;
 } = {};
 
 export interface LiveSaving {

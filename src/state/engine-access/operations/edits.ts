@@ -41,9 +41,10 @@ export interface EditOperations {
 
   /** Gives how many markups went, answers included. */
   deleteSelected(): number;
-  /** The copies lie a little beside and are selected. */
-  duplicateSelected(): void;
-  groupSelected(): void;
+  /** The copies lie a little beside and are selected. Gives how many there are. */
+  duplicateSelected(): number;
+  /** Gives how many markups are in the group. */
+  groupSelected(): number;
   ungroupSelected(): void;
   /** Each gives how many markups there were. */
   copySelected(): number;

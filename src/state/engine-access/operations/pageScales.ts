@@ -19,6 +19,8 @@ export interface PageScaleOperations {
 
   /** What a measuring tool gets on a page. */
   settingsForPage(pageIndex: PageIndex): MeasureSettings;
+  /** What a markup should be measured by where it lies; null leaves it as it is. */
+  settingsFor(markup: Annotation): MeasureSettings | null;
   /** The markup measures distances on the ground, by a map that the page holds. */
   onGroundMap(markup: Annotation): boolean;
   /** After what maps are worked out with has loaded. */

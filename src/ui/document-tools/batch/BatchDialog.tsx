@@ -13,7 +13,7 @@ import { type BatchFile, checkBatchFiles } from "@app/commands/document-tools/ba
 import { openFileToolDialog } from "@app/commands/document-tools/commands/toolDialogs";
 import type { Logo } from "@app/commands/document-tools/steps/logo";
 import { countHiddenMarkups, hiddenLeftOutText } from "@app/drawings/exporting/hiddenMarkups";
-import { presentBytes } from "@app/drawings/exporting/presentFiles";
+import { presentBytes, withLayersOfTab } from "@app/drawings/exporting/presentFiles";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { noteUnfinished } from "@app/state/unfinishedWork";
@@ -72,7 +72,7 @@ export function BatchDialog() {
     const more = picked.map((file) => ({
       name: file.name,
       size: file.size,
-      load: () => presentBytes(file),
+      load: async () => withLayersOfTab(file, await presentBytes(file)),
     }));
     if (more.length === 0) return;
     const all = [...files, ...more];

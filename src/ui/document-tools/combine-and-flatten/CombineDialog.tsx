@@ -2,18 +2,16 @@ import "../documentTools.css";
 import { type CombineSource, combineFiles, openFileForCombine } from "@app/commands/document-tools/commands/combining";
 import { openFileToolDialog } from "@app/commands/document-tools/commands/toolDialogs";
 import { countText, formatFileSize } from "@app/model/wording";
-import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
 import { FileButton } from "@app/widgets/button/FileButton";
-import { classNames } from "@app/widgets/classNames";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { Notice, Progress } from "@app/widgets/notices";
-import { announceLive } from "@app/widgets/view-aids/announceLive";
 import { fileDrop } from "@app/widgets/view-aids/fileDrop";
 import { limitFilePick } from "@app/widgets/view-aids/limitFilePick";
 import { useFileReading } from "@app/widgets/view-aids/useFileReading";
 import { COMBINE_LIMITS } from "@quorvel/editing/pages/files/combineFiles";
 import { useRef, useState } from "react";
+import { FileOrder } from "../FileOrder";
 
 const LIMITS = {
   files: COMBINE_LIMITS.files,
@@ -88,7 +86,14 @@ export function CombineDialog() {
       }
     >
       <div className="document-tool" {...fileDrop((files) => progress || add(files))}>
-        <SourceList sources={sources} isFixed={progress !== null} onChange={setSources} />
+        <FileOrder label="Files to join" files={sources} disabled={progress !== null} onChange={setSources}>
+          {({ pages, size }) => (
+            <>
+              <span className="quiet">{countText(pages, "page")}</span>
+              <span className="quiet">{formatFileSize(size)}</span>
+            </>
+          )}
+        </FileOrder>
         <div>
           <FileButton
             kind={sources.length > 0 ? "plain" : "primary"}
@@ -124,83 +129,4 @@ function summaryOf(sources: readonly CombineSource[]): string {
   const pages = sources.reduce((total, source) => total + source.pages, 0);
   const size = sources.reduce((total, source) => total + source.size, 0);
   return `${countText(sources.length, "file")}, ${countText(pages, "page")}, ${formatFileSize(size)}`;
-}
-
-interface SourceListProps {
-  readonly sources: readonly CombineSource[];
-  readonly isFixed: boolean;
-  readonly onChange: (sources: readonly CombineSource[]) => void;
-}
-
-function SourceList({ sources, isFixed, onChange }: SourceListProps) {
-  const [dragged, setDragged] = useState<number | null>(null);
-  const [over, setOver] = useState<number | null>(null);
-  const endDrag = () => {
-    setDragged(null);
-    setOver(null);
-  };
-  if (sources.length === 0) return null;
-  const move = (from: number, to: number) => {
-    onChange(movedItem(sources, from, to));
-    announceLive(`${sources[from]!.name} is now ${to + 1} of ${sources.length}.`);
-  };
-  return (
-    <ul className="files" aria-label="Files to join">
-      {sources.map(({ id, name, pages, size }, index) => (
-        <li
-          key={id}
-          className={classNames(over === index && dragged !== index && "target")}
-          draggable={!isFixed}
-          onDragStart={(event) => {
-            event.dataTransfer.effectAllowed = "move";
-            setDragged(index);
-          }}
-          onDragEnd={endDrag}
-          onDragOver={(event) => {
-            if (dragged === null) return;
-            event.preventDefault();
-            setOver(index);
-          }}
-          onDrop={(event) => {
-            if (dragged === null) return;
-            event.preventDefault();
-            onChange(movedItem(sources, dragged, index));
-            endDrag();
-          }}
-        >
-          <span className="fill cut" title={name}>
-            {name}
-          </span>
-          <span className="quiet">{countText(pages, "page")}</span>
-          <span className="quiet">{formatFileSize(size)}</span>
-          <BarButton
-            small
-            icon="up"
-            label={`Move ${name} up`}
-            disabled={isFixed || index === 0}
-            onClick={() => move(index, index - 1)}
-          />
-          <BarButton
-            small
-            icon="down"
-            label={`Move ${name} down`}
-            disabled={isFixed || index === sources.length - 1}
-            onClick={() => move(index, index + 1)}
-          />
-          <BarButton
-            small
-            icon="close"
-            label={`Remove ${name}`}
-            disabled={isFixed}
-            onClick={() => onChange(sources.filter((source) => source.id !== id))}
-          />
-        </li>
-      ))}
-    </ul>
-  );
-}
-
-function movedItem<Item>(items: readonly Item[], from: number, to: number): readonly Item[] {
-  const others = items.toSpliced(from, 1);
-  return others.toSpliced(to, 0, items[from]);
 }

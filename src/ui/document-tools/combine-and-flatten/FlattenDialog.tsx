@@ -1,6 +1,6 @@
 import "../documentTools.css";
 import { flattenOpenDrawing } from "@app/commands/document-tools/commands/flattening";
-import { openFileToolDialog } from "@app/commands/document-tools/commands/toolDialogs";
+import { fileToolDialog, openFileToolDialog } from "@app/commands/document-tools/commands/toolDialogs";
 import { recordsForExport } from "@app/drawings/exporting/hiddenMarkups";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
@@ -23,7 +23,8 @@ export function FlattenDialog() {
   const [markups, setMarkups] = useState(true);
   const [fields, setFields] = useState(true);
   const flatten = async () => {
-    if (await flattenOpenDrawing({ scope, markups, fields, allowSigned: guard.allow })) close();
+    const closeThis = fileToolDialog.closerOfThis();
+    if (await flattenOpenDrawing({ scope, markups, fields, allowSigned: guard.allow })) closeThis();
   };
   return (
     <DialogShell

@@ -34,6 +34,17 @@ test("sheets are known by their labels, else by their title blocks", async () =>
   expect(await readSheets(plan, session as never, watch)).toBeNull();
 });
 
+test("the title block of a sheet that is shown on its side is read where it stands", async () => {
+  const session = {
+    pageBoxes: () => ({ crop, media: crop, rotation: 0 as const }),
+    textInRect: async (_: number, { y2 }: typeof crop) => (y2 === crop.y2 ? "Roof A-101 Rev P2" : ""),
+    engineHandles: () => ({ text: { get: async () => ({ lines: [{ start: 0, end: 9, angle: 90 }] }) } }),
+  };
+  const watch = { isWanted: () => true, onProgress: () => {} };
+  const [sheet] = (await readSheets(testPdf({ 3: testPage() }), session as never, watch))!;
+  expect(sheet).toMatchObject({ number: "A-101", revision: "P2" });
+});
+
 test.each([
   ["", null],
   [" Drawings / Level 1 ", null],

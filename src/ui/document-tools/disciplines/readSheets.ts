@@ -1,4 +1,4 @@
-import { readSheetTitleBlock } from "@app/adapter/documents/readers/sheetTitleBlock";
+import { readingTurn, readSheetTitleBlock } from "@app/adapter/documents/readers/sheetTitleBlock";
 import { sheetsFromPageLabels } from "@app/model/drawing-set/set-file/sheetGuesses";
 import type { Sheet } from "@app/model/drawing-set/sheet-index/disciplines";
 import { readTitleBlock } from "@app/model/drawing-set/sheet-index/readTitleBlock";
@@ -78,6 +78,10 @@ function guessedSheet(label: string, name: string): Pick<Sheet, "number" | "titl
 
 async function cornerText(session: SheetSession, page: PageNumber) {
   const boxes = session.pageBoxes(page);
-  const corner = boxes && titleBlockCorner(boxes.crop, boxes.rotation);
+  const text = await session
+    .engineHandles?.()
+    ?.text?.get(page - 1)
+    .catch(() => null);
+  const corner = boxes && titleBlockCorner(boxes.crop, readingTurn(text?.lines ?? []) ?? boxes.rotation);
   return corner ? session.textInRect(page, corner).catch(() => "") : "";
 }

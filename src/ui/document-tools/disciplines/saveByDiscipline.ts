@@ -1,7 +1,7 @@
 import { openDocumentIsSigned } from "@app/commands/pages/command-frame/changeDrawing";
 import { insertSheetIndex } from "@app/commands/pages/cropLabelsSelection";
 import { drawingBaseName } from "@app/drawings/exporting/downloads";
-import { copyOfOpenPdf, notInCopyText } from "@app/drawings/exporting/pdfCopies";
+import { copyOfOpenPdf, partNoteText } from "@app/drawings/exporting/pdfCopies";
 import { disciplineFileNames } from "@app/model/drawing-set/sheet-index/disciplineFileNames";
 import { groupByDiscipline, type Sheet } from "@app/model/drawing-set/sheet-index/disciplines";
 import { sheetIndexCsv, sheetIndexRows } from "@app/model/drawing-set/sheet-index/sheetIndex";
@@ -78,7 +78,7 @@ export async function saveSplitByDiscipline(
     const inFront = plan.insertInSet ? await sheetIndexInFront(rows, base) : null;
     const saved = await writeFilesOut(drawing, files, `${base} (by discipline)`);
     if (!saved.ok) return saved;
-    const note = notInCopyText(left);
+    const note = partNoteText(left);
     if (note) showToast(note);
     if (inFront) await insertSheetIndex(inFront, drawing);
     const sum = (key: "remote" | "dropped") => parts.reduce((total, { links }) => total + (links?.[key] ?? 0), 0);

@@ -6,8 +6,9 @@ import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { Button } from "@app/widgets/button/Button";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { Field } from "@app/widgets/field/Field";
+import { Form } from "@app/widgets/field/Form";
 import { Notice, Progress } from "@app/widgets/notices";
-import { type FormEvent, useEffect, useState } from "react";
+import { useEffect, useState } from "react";
 import { saveSplitCopy } from "../split/splitCopies";
 import { useSplitRun } from "../split/useSplitRun";
 import { cancelReduce, forgetOtherDrawing, reduceFileSizeCommand, resetReduce, useReduce } from "./reducing";
@@ -33,10 +34,6 @@ export function ReduceDialog() {
   const isValid = typed.trim() !== "" && target >= LEAST_TARGET && Number.isFinite(target);
   const canReduce = isReady && isValid && !isBusy && !running && !result;
   const reduce = () => void reduceFileSizeCommand(target);
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
-    if (canReduce) reduce();
-  };
 
   const splitBySize = () => {
     const maxBytes = Math.round(target * BYTES_PER_MB);
@@ -70,7 +67,7 @@ export function ReduceDialog() {
         </>
       }
     >
-      <form className="document-tool" noValidate onSubmit={submit}>
+      <Form className="document-tool" noValidate onSubmit={() => canReduce && reduce()}>
         <Field
           label="Target size (MB)"
           hint="It drops what is free first (unused objects, duplicate streams, uncompressed streams), then lowers the pictures step by step until the copy is under the target. It stops at the first step that fits."
@@ -106,7 +103,7 @@ export function ReduceDialog() {
         )}
         {split && <Notice tone={split.ok ? "info" : "warn"} text={split.text} />}
         {error && <Notice tone="error" text={error} />}
-      </form>
+      </Form>
     </DialogShell>
   );
 }

@@ -1,7 +1,7 @@
 import { changeDrawing } from "@app/commands/pages/command-frame/changeDrawing";
 import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
-import { frontDrawing } from "@app/state/drawing/front";
+import { aboutDrawing, frontDrawing } from "@app/state/drawing/front";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
 import { messageOf } from "@quorvel/core/messageOf";
@@ -57,7 +57,7 @@ export async function reduceFileSizeCommand(megabytes: number): Promise<void> {
   const { signal } = control;
   reduceStore.set({ ...IDLE, running: true, step: "Reading the file", total: REDUCE_STEPS.length + 1 });
   let error: string | null = null;
-  const result = await changeDrawing("Reduce file size", async (before) => {
+  const result = await changeDrawing("Reduce file size", async (before, drawing) => {
     try {
       const { bytes, ...reduced } = await reduceToTarget(before, {
         targetBytes: Math.round(megabytes * BYTES_PER_MB),
@@ -67,7 +67,7 @@ export async function reduceFileSizeCommand(megabytes: number): Promise<void> {
       return { bytes, result: reduced };
     } catch (cause) {
       if (cause instanceof PagesError && cause.code === "cancelled") {
-        showToast(cause.message);
+        showToast(aboutDrawing(drawing, cause.message));
         return { bytes: before, result: null };
       }
       error = messageOf(cause);

@@ -1,15 +1,16 @@
 import { Button } from "@app/widgets/button/Button";
-import { useState } from "react";
+import { useEffect, useRef } from "react";
 
-/** The check or conversion that runs, which the person can stop. It goes on while the dialog is closed. */
-export function useStandardRun() {
-  const [run] = useState(() => ({ control: new AbortController() }));
+/** The check or conversion of a dialog. It ends with the dialog; one that was done by then is told all the same. */
+export function useStandardRun(): { readonly start: () => AbortSignal } {
+  const control = useRef<AbortController | null>(null);
+  useEffect(() => () => control.current?.abort(), []);
   return {
-    start(): AbortSignal {
-      run.control = new AbortController();
-      return run.control.signal;
+    start() {
+      control.current?.abort(); // a check for a standard that isn't chosen any more
+      control.current = new AbortController();
+      return control.current.signal;
     },
-    cancel: () => run.control.abort(),
   };
 }
 

@@ -7,6 +7,7 @@ import {
 } from "@app/commands/document-tools/commands/archiving";
 import { openDocToolDialog } from "@app/commands/document-tools/commands/toolDialogs";
 import { countText } from "@app/model/wording";
+import { showToast } from "@app/state/app-store/toasts";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
@@ -65,8 +66,10 @@ export function PdfADialog() {
   const convert = async () => {
     const question = ++asked.current;
     setProblem(null);
-    const converted = await pdfaOpenDrawing(part, guard.allow, run.start());
+    const signal = run.start();
+    const converted = await pdfaOpenDrawing(part, guard.allow, signal);
     if (!converted || question !== asked.current) return;
+    if (signal.aborted) return showToast(outcomeText(converted, part));
     setOutcome(converted);
     setReport(converted.report);
     if (!converted.ok || !print) return;
@@ -82,6 +85,7 @@ export function PdfADialog() {
       wide
       title="PDF/A"
       onClose={close}
+      holdsBackdrop={isChecking || isBusy}
       footer={
         <ConversionButtons
           {...{ isDone, isReady, isChecking, isBusy }}
@@ -104,7 +108,7 @@ export function PdfADialog() {
           onChange={choose}
         />
         {outcome && <Notice tone={isDone ? "info" : "warn"} text={outcomeText(outcome, part)} />}
-        {(isChecking || isBusy) && <Progress label={isChecking ? "Checking" : "Converting"} onCancel={run.cancel} />}
+        {(isChecking || isBusy) && <Progress label={isChecking ? "Checking" : "Converting"} />}
         {problem && <Notice tone="error" text={problem} />}
         {report ? (
           <RuleList label={`PDF/A-${part}`} rules={rules.map((rule) => listedRule(rule, outcome?.ok === true))} />

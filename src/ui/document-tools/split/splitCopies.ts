@@ -3,7 +3,7 @@ import { openDocumentIsSigned } from "@app/commands/pages/command-frame/changeDr
 import { movedBeside } from "@app/drawings/drafts/pageWays";
 import { drawingBaseName } from "@app/drawings/exporting/downloads";
 import { keepCopy } from "@app/drawings/exporting/keepCopy";
-import { copyOfOpenPdf, notInCopyText } from "@app/drawings/exporting/pdfCopies";
+import { copyOfOpenPdf, partNoteText } from "@app/drawings/exporting/pdfCopies";
 import { type Refusal, refuse } from "@app/model/refusal";
 import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
@@ -52,7 +52,7 @@ export async function saveSplitCopy(
     if (!(await keepCopy(drawing, storedZip(files), `${base} (split).zip`, "zip"))) {
       return refuse("The parts were not saved.");
     }
-    showToast(`Split copy saved. ${notInCopyText(left)}`.trim());
+    showToast(`Split copy saved. ${partNoteText(left)}`.trim());
     return { ok: true, parts: parts.length, oversize: parts.filter(({ oversize }) => oversize).length };
   } catch (error) {
     const message = (error as Error | null)?.message || "The drawing could not be split.";

@@ -1,21 +1,32 @@
 import "../documentTools.css";
 import { Choice } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
+import type { PlacedBates } from "@quorvel/editing/pages/output/stamps/placedBates";
 import { STAMP_POSITIONS, type StampPosition } from "@quorvel/editing/pages/output/stamps/stampSpec";
 import { batesNumber } from "@quorvel/editing/pages/output/stamps/stampTexts";
-import { useState } from "react";
-import { NumberInput } from "../NumberInput";
+import { useEffect, useState } from "react";
+import { BatesFields, FIRST_NUMBERING } from "../BatesFields";
+import { pageRangeText, placedBates } from "./stampCommands";
 import { LookRow, PagesRow, StampShell } from "./stampFields";
-import { ALL_PAGES, PLAIN_LOOK, POSITION_LABELS, stampLook, stampMargins } from "./stampLook";
-
-const MOST_DIGITS = 15;
+import { ALL_PAGES, PLAIN_LOOK, POSITION_LABELS, stampLook, stampLookInput, stampMargins } from "./stampLook";
 
 export function BatesDialog() {
-  const [numbering, setNumbering] = useState({ prefix: "", suffix: "", start: 1, digits: 6 });
+  const [numbering, setNumbering] = useState(FIRST_NUMBERING);
   const [position, setPosition] = useState<StampPosition>("bottom-right");
   const [look, setLook] = useState(PLAIN_LOOK);
   const [pages, setPages] = useState(ALL_PAGES);
-  const change = (patch: Partial<typeof numbering>) => setNumbering({ ...numbering, ...patch });
+  const [isReading, setIsReading] = useState(true);
+  useEffect(() => {
+    const show = (placed: PlacedBates | null) => {
+      setIsReading(false);
+      if (!placed) return;
+      setNumbering(placed.numbering);
+      setPosition(placed.position);
+      setLook(stampLookInput(placed.look));
+      if (!placed.isOnAllPages) setPages({ range: pageRangeText(placed.pages), subset: "all" });
+    };
+    void placedBates().then(show);
+  }, []);
   const spec = {
     kind: "Bates",
     ...numbering,
@@ -24,40 +35,9 @@ export function BatesDialog() {
     margins: stampMargins(12.7, 25.4),
     pages,
   } as const;
-  const textField = (key: "prefix" | "suffix", label: string) => (
-    <Field label={label}>
-      <input
-        className="input"
-        value={numbering[key]}
-        autoComplete="off"
-        onChange={({ target }) => change({ [key]: target.value })}
-      />
-    </Field>
-  );
   return (
-    <StampShell spec={spec}>
-      <div className="columns">
-        {textField("prefix", "Prefix")}
-        <Field label="Start">
-          <NumberInput
-            label="Start number"
-            value={numbering.start}
-            least={0}
-            most={Number.MAX_SAFE_INTEGER}
-            onChange={(start) => change({ start })}
-          />
-        </Field>
-        <Field label="Digits">
-          <NumberInput
-            label="Digits"
-            value={numbering.digits}
-            least={1}
-            most={MOST_DIGITS}
-            onChange={(digits) => change({ digits })}
-          />
-        </Field>
-        {textField("suffix", "Suffix")}
-      </div>
+    <StampShell spec={spec} isReading={isReading}>
+      <BatesFields isStamp value={numbering} onChange={setNumbering} />
       <output className="sample">{batesNumber(numbering, 0)}</output>
       <Field label="Position">
         <Choice

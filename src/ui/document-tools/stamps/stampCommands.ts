@@ -1,12 +1,17 @@
 import { recordStamp } from "@app/commands/document-tools/action-lists/recorder";
 import { changeDrawing, settledBytes } from "@app/commands/pages/command-frame/changeDrawing";
 import { pageCount } from "@app/commands/pages/command-frame/op";
+import { toIndexes } from "@app/commands/pages/command-frame/reopening";
 import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
+import { aboutDrawing, frontDrawing } from "@app/state/drawing/front";
 import { pageLabelsOrNumbers, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import type { PageNumber } from "@quorvel/core/pageCounting";
 import { addStamps, listStamps, removeStamps } from "@quorvel/editing/pages/output/stamps/pageStamps";
+import { type PlacedBates, readPlacedBates } from "@quorvel/editing/pages/output/stamps/placedBates";
 import type { StampKind, StampPages, StampSpec } from "@quorvel/editing/pages/output/stamps/stampSpec";
 import { stampPageList } from "@quorvel/editing/pages/output/stamps/stampTexts";
+import { formatPageRange } from "@quorvel/editing/pages/sequence/pageRanges";
 
 export const STAMP_NAMES: Readonly<Record<StampKind, string>> = {
   Header: "Header and footer",
@@ -21,6 +26,20 @@ export async function stampedPages(kind: StampKind): Promise<readonly number[]> 
   } catch {
     return [];
   }
+}
+
+/** The numbers that stand on the drawing in front. Null without any, and where they can't be read. */
+export async function placedBates(): Promise<PlacedBates | null> {
+  try {
+    return await readPlacedBates(await settledBytes());
+  } catch {
+    return null;
+  }
+}
+
+/** Pages as people type them. */
+export function pageRangeText(pages: readonly PageNumber[]): string {
+  return formatPageRange(toIndexes(pages), stampLabels());
 }
 
 /** What new stamps take away beside those that they replace. */
@@ -40,12 +59,11 @@ const stampLabels = () => pageLabelsOrNumbers(pagePanelStore.get().facts, pageCo
 /** The new stamps take the place of the former ones of their kind, on other sheets too unless those are kept. */
 export async function addStampsCommand(spec: StampSpec, allowSigned: boolean, keepOthers = false): Promise<boolean> {
   const name = STAMP_NAMES[spec.kind];
-  const isDone = await changeDrawing(`Add ${name.toLowerCase()}`, async (bytes) => ({
-    bytes: await addStamps(bytes, spec, { allowSigned, keepOthers, labels: stampLabels() }),
-    result: true,
-  }));
-  if (!isDone) return false;
-  showToast(`${name} added`);
+  const options = { allowSigned, keepOthers, labels: stampLabels() };
+  const of = frontDrawing();
+  const add = async (bytes: Uint8Array) => ({ bytes: await addStamps(bytes, spec, options), result: true });
+  if (!(await changeDrawing(`Add ${name.toLowerCase()}`, add, { of }))) return false;
+  showToast(aboutDrawing(of, `${name} added`));
   recordStamp(spec, allowSigned);
   return true;
 }
@@ -57,11 +75,13 @@ export async function removeStampsCommand(
   chosen: StampPages | null = null,
 ): Promise<boolean> {
   const name = STAMP_NAMES[kind];
-  const found = await changeDrawing(`Remove ${name.toLowerCase()}`, async (before) => {
-    const only = chosen && stampPageList(chosen, pageCount(), stampLabels());
+  const [of, count, labels] = [frontDrawing(), pageCount(), stampLabels()];
+  const remove = async (before: Uint8Array) => {
+    const only = chosen && stampPageList(chosen, count, labels);
     const bytes = await removeStamps(before, [kind], allowSigned, only);
-    return { bytes, result: bytes === before ? "none" : "some" };
-  });
-  if (found) showToast(found === "some" ? `${name} removed` : `No ${name.toLowerCase()} to remove`);
-  return found !== null;
+    return { bytes, result: bytes === before ? `No ${name.toLowerCase()} to remove` : `${name} removed` };
+  };
+  const told = await changeDrawing(`Remove ${name.toLowerCase()}`, remove, { of });
+  if (told) showToast(aboutDrawing(of, told));
+  return told !== null;
 }

@@ -19,7 +19,7 @@ import { type ReactNode, useEffect, useRef, useState } from "react";
 import { NumberInput } from "../NumberInput";
 import { SignedCheck, useSignedChangeGuard } from "./signedChangeGuard";
 import { addStampsCommand, lostStampsText, removeStampsCommand, STAMP_NAMES, stampedPages } from "./stampCommands";
-import { closeStampDialog } from "./stampDialog";
+import { closeStampDialog, stampDialog } from "./stampDialog";
 import { FONT_LABELS, type StampLookInput } from "./stampLook";
 
 interface LookRowProps {
@@ -140,11 +140,13 @@ function chosenPagesText(
 interface StampShellProps {
   /** The stamp as it is chosen now. */
   readonly spec: StampSpec;
+  /** What is there already is still being read into the fields. */
+  readonly isReading?: boolean;
   readonly children: ReactNode;
 }
 
 /** The frame of the three dialogs: it adds the stamp, and removes those that are there. */
-export function StampShell({ spec, children }: StampShellProps) {
+export function StampShell({ spec, isReading = false, children }: StampShellProps) {
   const { kind } = spec;
   const isBusy = usePagePanelStore(({ busy }) => busy !== null);
   const guard = useSignedChangeGuard();
@@ -153,18 +155,20 @@ export function StampShell({ spec, children }: StampShellProps) {
   const lost = isThere ? lostStampsText(spec, stamped) : "";
   const [keepsOthers, setKeepsOthers] = useState(false);
   const remove = () => removeStampsCommand(kind, guard.allow, keepsOthers ? (spec.pages ?? null) : null);
-  const closeWhenDone = (isDone: boolean) => {
-    if (isDone) closeStampDialog();
+  const closeWhenDone = async (work: Promise<boolean>) => {
+    const closeThis = stampDialog.closerOfThis();
+    if (await work) closeThis();
   };
   const isOff = isBusy || guard.blocked;
   return (
     <DialogShell
       title={STAMP_NAMES[kind]}
       onClose={closeStampDialog}
+      isReading={isReading}
       footer={
         <>
           {isThere && (
-            <Button disabled={isOff} onClick={() => void remove().then(closeWhenDone)}>
+            <Button disabled={isOff} onClick={() => void closeWhenDone(remove())}>
               Remove
             </Button>
           )}
@@ -172,9 +176,9 @@ export function StampShell({ spec, children }: StampShellProps) {
           <Button onClick={closeStampDialog}>Cancel</Button>
           <Button
             kind="primary"
-            disabled={isOff || !stamped}
+            disabled={isOff || !stamped || isReading}
             busy={isBusy}
-            onClick={() => void addStampsCommand(spec, guard.allow, keepsOthers).then(closeWhenDone)}
+            onClick={() => void closeWhenDone(addStampsCommand(spec, guard.allow, keepsOthers))}
           >
             {isThere ? "Update" : "Add"}
           </Button>

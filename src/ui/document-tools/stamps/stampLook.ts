@@ -1,5 +1,7 @@
+import { colourFromPdf, toHexColour } from "@quorvel/core/geometry/colour";
 import { clamp } from "@quorvel/core/geometry/numbers";
 import type {
+  NormalLook,
   StampFont,
   StampLook,
   StampMargins,
@@ -45,6 +47,11 @@ export function stampLook({ font, size, colour, opacity }: StampLookInput): Requ
   const digits = /^#?([0-9a-f]{6})$/i.exec(colour.trim())?.[1] ?? "000000";
   const part = (start: number) => Number.parseInt(digits.slice(start, start + 2), 16) / 255;
   return { font, size, colour: [part(0), part(2), part(4)], opacity: clamp(opacity, 0, 100) / 100 };
+}
+
+/** As people choose it, the look of a stamp that is there. */
+export function stampLookInput({ colour, opacity, ...look }: NormalLook): StampLookInput {
+  return { ...look, colour: toHexColour(colourFromPdf(colour)), opacity: Math.round(opacity * 100) };
 }
 
 const POINTS_PER_MM = 72 / 25.4;

@@ -1,6 +1,4 @@
 import "../../document-tools/documentTools.css";
-import { useAppStore } from "@app/state/app-store/useAppStore";
-import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { Choice } from "@app/widgets/field/choices";
@@ -14,9 +12,7 @@ const FORMATS = Object.entries(EXPORT_FORMATS).map(([value, { label }]) => ({ va
 
 /** Saves the drawing as a file for other programs. */
 export function ExportDialog() {
-  const isReady = useAppStore(({ doc }) => doc.phase === "ready");
-  const isBusy = usePagePanelStore(({ busy }) => busy !== null);
-  const { running, start, close } = useExportRun();
+  const { running, canStart, start, close } = useExportRun();
   const [format, setFormat] = useState<ExportFormat>("docx");
   return (
     <DialogShell
@@ -27,7 +23,7 @@ export function ExportDialog() {
         <DialogButtons
           onCancel={close}
           busy={running !== null}
-          disabled={!isReady || isBusy}
+          disabled={!canStart}
           onClick={() => void start((run) => exportDrawing(format, run))}
         >
           {running ? "Exporting" : "Export"}

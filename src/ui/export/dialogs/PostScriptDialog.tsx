@@ -1,6 +1,5 @@
 import "../../document-tools/documentTools.css";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { CheckRow, Choice } from "@app/widgets/field/choices";
@@ -22,9 +21,7 @@ const START: PostScriptChoice = { level: 3, dpi: POSTSCRIPT_LIMITS.defaultDpi, r
 /** Saves pages of the drawing for printers. */
 export function PostScriptDialog() {
   const pageCount = useAppStore(({ doc }) => doc.pages.length);
-  const isReady = useAppStore(({ doc }) => doc.phase === "ready");
-  const isBusy = usePagePanelStore(({ busy }) => busy !== null);
-  const { running, start, close } = useExportRun();
+  const { running, canStart, start, close } = useExportRun();
   const [options, setOptions] = useState(START);
   const change = (changed: Partial<PostScriptChoice>) => setOptions((before) => ({ ...before, ...changed }));
   const hasPages = Boolean(parsePictureRange(options.range, pageCount)?.length);
@@ -37,7 +34,7 @@ export function PostScriptDialog() {
         <DialogButtons
           onCancel={close}
           busy={running !== null}
-          disabled={!isReady || isBusy || !hasPages}
+          disabled={!canStart || !hasPages}
           onClick={() => void start(async (run) => (await import("../savePostScript")).saveAsPostScript(options, run))}
         >
           {running ? "Saving..." : "Save .ps"}

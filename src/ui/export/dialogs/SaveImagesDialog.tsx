@@ -1,6 +1,5 @@
 import "../../document-tools/documentTools.css";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { CheckRow, Choice } from "@app/widgets/field/choices";
@@ -37,9 +36,7 @@ const START = {
 /** Saves pages of the drawing as pictures. */
 export function SaveImagesDialog() {
   const sheets = useAppStore(({ doc }) => doc.pages);
-  const isReady = useAppStore(({ doc }) => doc.phase === "ready");
-  const isBusy = usePagePanelStore(({ busy }) => busy !== null);
-  const { running, start, close } = useExportRun();
+  const { running, canStart, start, close } = useExportRun();
   const [options, setOptions] = useState<PageImageOptions & { readonly dpi: number }>(START);
   const change = (changed: Partial<typeof options>) => setOptions((before) => ({ ...before, ...changed }));
   const { format, dpi, range, oneTiff } = options;
@@ -55,7 +52,7 @@ export function SaveImagesDialog() {
         <DialogButtons
           onCancel={close}
           busy={running !== null}
-          disabled={!isReady || isBusy || pages.length === 0}
+          disabled={!canStart || pages.length === 0}
           onClick={() => void start((run) => saveAsImages(options, run))}
         >
           {running ? "Saving..." : isZip ? "Save zip" : "Save image"}

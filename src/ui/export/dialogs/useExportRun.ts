@@ -1,6 +1,8 @@
+import { useAppStore } from "@app/state/app-store/useAppStore";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { DrawingLeftError, frontDrawing } from "@app/state/drawing/front";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
+import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { useEffect, useRef, useState } from "react";
 import type { ExportRun } from "../exportDrawing";
 import { exportDialog } from "./exportDialogs";
@@ -23,7 +25,11 @@ export function useExportRun(): {
   readonly running: RunState | null;
   readonly start: (run: (options: ExportRun) => Promise<boolean>) => Promise<void>;
   readonly close: () => void;
+  /** There is a drawing, and its pages aren't being changed. */
+  readonly canStart: boolean;
 } {
+  const isReady = useAppStore(({ doc }) => doc.phase === "ready");
+  const isBusy = usePagePanelStore(({ busy }) => busy !== null);
   const [running, setRunning] = useState<RunState | null>(null);
   const latest = useRef<Run | null>(null);
   useEffect(
@@ -34,6 +40,7 @@ export function useExportRun(): {
   );
   return {
     running,
+    canStart: isReady && !isBusy,
     async start(run) {
       const own: Run = { control: new AbortController(), drawing: frontDrawing() };
       latest.current = own;

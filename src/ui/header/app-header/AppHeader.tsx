@@ -1,6 +1,5 @@
 import "./header.css";
 import { useIsInSession } from "@app/collab/session/client/forPanels";
-import { chooseTool } from "@app/commands/tool-choice/chooseTool";
 import { CompareButton } from "@app/search/compare/view/CompareButton";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
@@ -12,6 +11,7 @@ import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { LibrarySaveButton } from "../save-state/LibrarySaveButton";
 import { SaveStateChip } from "../save-state/SaveStateChip";
 import { SessionChip } from "../slots";
+import { ToolButton } from "../ToolButton";
 import { useIsReady } from "../useIsReady";
 import { PageLayoutSwitch } from "./PageLayoutSwitch";
 import { Ribbon } from "./Ribbon";
@@ -37,8 +37,8 @@ export function AppHeader() {
             <i className="divider" />
           </>
         )}
-        <HandButton tool="pan" label="Pan" />
-        <HandButton tool="select" label="Select" />
+        <ToolButton tool="pan" stays />
+        <ToolButton tool="select" stays />
       </div>
       <Ribbon />
       <span className="fill" />
@@ -68,24 +68,6 @@ function SidePanelButton() {
       pressed={isPressed}
       onClick={() => showLeftPanel(isPressed ? null : "thumbnails")}
       {...(isComparing && COVERED)}
-    />
-  );
-}
-
-/** A tool that draws nothing. It stays when its button is pressed again. */
-function HandButton({ tool, label }: { readonly tool: "pan" | "select"; readonly label: string }) {
-  const isCurrent = useAppStore((state) => state.tool === tool);
-  const isReady = useIsReady();
-  const { key: keyOf } = useShortcutHints();
-  return (
-    <BarButton
-      icon={tool}
-      label={label}
-      shortcut={keyOf(`tool:${tool}`)}
-      tool={tool}
-      pressed={isCurrent}
-      disabled={!isReady}
-      onClick={() => chooseTool(tool)}
     />
   );
 }

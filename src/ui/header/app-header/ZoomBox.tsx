@@ -39,8 +39,11 @@ export function ZoomBox() {
         />
       </div>
       {isOpen && <ZoomMenu anchor={box} />}
-      <CommandButton id="zoomOut" icon="zoomOut" disabled={!isReady} />
-      <CommandButton id="zoomIn" icon="zoomIn" disabled={!isReady} />
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: whoever is writing on the sheet zooms, and writes on */}
+      <span className="zoom-steps" onMouseDown={(event) => event.preventDefault()}>
+        <CommandButton id="zoomOut" icon="zoomOut" disabled={!isReady} />
+        <CommandButton id="zoomIn" icon="zoomIn" disabled={!isReady} />
+      </span>
     </>
   );
 }
@@ -69,8 +72,9 @@ function ZoomField() {
         onFocus={(event) => event.target.select()}
         onChange={(event) => setTyped(event.target.value.replace(/\D/g, "").slice(0, MAX_DIGITS))}
         onBlur={() => setTyped(null)}
-        onKeyDown={(event) => {
-          if (event.key === "Enter") take();
+        onKeyDown={({ key }) => {
+          if (key === "Enter") take();
+          if (key === "Escape") field.current?.blur();
         }}
       />
       <span className="quiet" aria-hidden="true">

@@ -9,14 +9,13 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { desktopHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { useHubStore } from "@app/state/hubStore";
-import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
+import { closePopup } from "@app/state/namedPopup";
 import { useUntilReady } from "@app/state/useOfDrawing";
 import { useShortcutHints } from "@app/ui/menus/commands/shortcuts";
-import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
 import { Icon } from "@app/widgets/Icon";
-import { Popup } from "@app/widgets/popup/Popup";
-import { useEffect, useRef, useState } from "react";
+import { PopupButton } from "@app/widgets/popup/PopupButton";
+import { useEffect, useState } from "react";
 
 const ICONS: { readonly [icon in SaveBadge["icon"]]: IconName } = {
   tick: "savedTick",
@@ -78,9 +77,6 @@ interface DraftOfferProps {
 }
 
 function DraftOffer({ at, note }: DraftOfferProps) {
-  const button = useRef<HTMLButtonElement>(null);
-  const isOpen = useIsPopupOpen("draft");
-  useEffect(() => () => closePopup("draft"), []); // the message's own button answers, too
   const time = new Date(at).toLocaleString([], { dateStyle: "medium", timeStyle: "short" });
   const restore = () => {
     closePopup();
@@ -92,29 +88,26 @@ function DraftOffer({ at, note }: DraftOfferProps) {
   };
   return (
     <span className="draft-offer">
-      <BarButton
-        ref={button}
+      <PopupButton
+        popup="draft"
+        title="Unsaved markups"
+        className="draft-popup"
         icon="saved"
         label="Draft"
         word="Draft"
         help={`Unsaved markups from ${time}`}
-        opens={isOpen}
-        onClick={() => togglePopup("draft")}
-      />
-      {isOpen && (
-        <Popup label="Unsaved markups" anchor={button} onClose={closePopup} className="draft-popup">
-          <p>
-            Markups from {time} were not {desktopHooks.save ? "saved" : "downloaded"}.
-          </p>
-          {note && <p className="quiet">{note}</p>}
-          <div className="answers">
-            <Button onClick={discard}>Discard</Button>
-            <Button kind="primary" onClick={restore}>
-              Restore
-            </Button>
-          </div>
-        </Popup>
-      )}
+      >
+        <p>
+          Markups from {time} were not {desktopHooks.save ? "saved" : "downloaded"}.
+        </p>
+        {note && <p className="quiet">{note}</p>}
+        <div className="answers">
+          <Button onClick={discard}>Discard</Button>
+          <Button kind="primary" onClick={restore}>
+            Restore
+          </Button>
+        </div>
+      </PopupButton>
     </span>
   );
 }

@@ -28,6 +28,9 @@ test.each([
   ["merge", ["Combine files"]],
   ["document", ["Combine files"]],
   ["view fit", ["Fit page"]],
+  ["how do I merge the plans", []],
+  ["how do I merge my PDF", ["Combine files"]],
+  ["the plan", []],
   [" - ", []],
   ["xyz", []],
 ])("%s finds %j", (query, expected) => {

@@ -63,7 +63,18 @@ export const panelRows: readonly CommandSearchRow[] = [
   left("stamps", "Stamps panel", "new stamp", "custom stamp", "approved", "received", "reviewed", "rejected"),
   {
     ...{ label: "Style panel", path: "Side panel" },
-    keywords: ["colour", "color", "line width", "fill", "font size", "opacity", "hatch", "appearance"],
+    keywords: [
+      "colour",
+      "color",
+      "line width",
+      "thickness",
+      "snapping",
+      "fill",
+      "font size",
+      "opacity",
+      "hatch",
+      "appearance",
+    ],
     run() {
       showLeftPanel("style");
       if (!noteMissingTarget()) typeAhead(headOf("Style"));
@@ -91,7 +102,19 @@ export const placeRows: readonly CommandSearchRow[] = [
     ...{ label: "Redact pages", path: "Redact", keywords: ["whole pages", "black out"] },
     run: () => pageEditStore.set({ pageDialog: true }),
   },
-  ofMeasuring("scale", "Set scale", "ratio", "calibrate", "known length", "viewport", "units", "precision", "decimals"),
+  ofMeasuring(
+    "scale",
+    "Set scale",
+    "ratio",
+    "calibrate",
+    "known length",
+    "viewport",
+    "units",
+    "metres",
+    "feet",
+    "precision",
+    "decimals",
+  ),
   ofMeasuring("legend", "Legend", "key", "symbols", "list"),
   { label: "Select all markups", path: "Edit", keywords: ["page", "everything"], run: selectAll },
   {

@@ -58,9 +58,13 @@ function distance({ label, path, keywords = [] }: CommandSearchRow, typed: strin
   return areFound(query, [...meant, ...wordsOf(path)]) ? 3 : null;
 }
 
+/** People write to the search as they would ask somebody. These words tell no command from another. */
+const FILLERS = new Set("how do i can change to a an the my this on of for with pdf file plan drawing".split(" "));
+
 /** The best matches first; what can't be used now comes after its equals. */
 export function rankSearchRows(rows: readonly CommandSearchRow[], query: string, limit = 12): CommandSearchRow[] {
-  if (wordsOf(query).length === 0) return [];
+  const words = wordsOf(query);
+  if (words.length === 0) return [];
   const unique = new Map(rows.toReversed().map((row) => [rowKey(row), row]));
   const ranked = rows
     .filter((row) => unique.get(rowKey(row)) === row)
@@ -68,6 +72,8 @@ export function rankSearchRows(rows: readonly CommandSearchRow[], query: string,
       const found = distance(row, query);
       return found === null ? [] : [{ row, rank: found * 2 + (row.disabled ? 1 : 0) }];
     });
+  const telling = words.filter((word) => !FILLERS.has(word));
+  if (ranked.length === 0 && telling.length < words.length) return rankSearchRows(rows, telling.join(" "), limit);
   return ranked
     .sort((a, b) => a.rank - b.rank)
     .slice(0, limit)

@@ -9,8 +9,9 @@ import { Button } from "@app/widgets/button/Button";
 import { onFirstClick } from "@app/widgets/button/onFirstClick";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { Field } from "@app/widgets/field/Field";
+import { Form } from "@app/widgets/field/Form";
+import { NameField } from "@app/widgets/field/NameField";
 import { Empty, Notice } from "@app/widgets/notices";
-import { useEscape } from "@app/widgets/popup/escape";
 import { messageOf } from "@quorvel/core/messageOf";
 import {
   type DestinationChange,
@@ -48,6 +49,10 @@ export function DestinationsDialog({ onClose }: { readonly onClose: () => void }
     }
     if (outcome.kind === "done" || outcome.kind === "failed") await read();
     return outcome.kind === "done";
+  };
+  const rename = (from: string, to: string | null) => {
+    if (to === null) setOpenRow(null);
+    else void change("Rename destination", { op: "rename", from, to }, renamedText);
   };
   const remove = (row: DestinationEntry) => {
     const isArmed = openRow?.for === "delete" && openRow.name === row.name;
@@ -102,10 +107,7 @@ export function DestinationsDialog({ onClose }: { readonly onClose: () => void }
                   open={openRow?.name === row.name ? openRow.for : null}
                   isBusy={isBusy}
                   onRename={() => setOpenRow({ name: row.name, for: "rename" })}
-                  onNewName={(to) => {
-                    void change("Rename destination", { op: "rename", from: row.name, to }, renamedText);
-                  }}
-                  onCancel={() => setOpenRow(null)}
+                  onNewName={(to) => rename(row.name, to)}
                   onDelete={() => remove(row)}
                 />
               ))}
@@ -164,10 +166,9 @@ function AddRow({ isBusy, onAdd }: AddRowProps) {
     if (await onAdd(name.trim(), Number(page))) setName("");
   };
   return (
-    <form
+    <Form
       className="add-destination"
-      onSubmit={(event) => {
-        event.preventDefault();
+      onSubmit={() => {
         if (!isBusy && name.trim() && isPage) void add();
       }}
     >
@@ -194,7 +195,7 @@ function AddRow({ isBusy, onAdd }: AddRowProps) {
       <Button submits disabled={isBusy || !name.trim() || !isPage}>
         Add destination
       </Button>
-    </form>
+    </Form>
   );
 }
 
@@ -203,102 +204,55 @@ interface DestinationRowProps {
   readonly open: OpenRow["for"] | null;
   readonly isBusy: boolean;
   readonly onRename: () => void;
-  readonly onNewName: (name: string) => void;
-  readonly onCancel: () => void;
+  /** Gets null when the name stays. */
+  readonly onNewName: (name: string | null) => void;
   readonly onDelete: () => void;
 }
 
-function DestinationRow({ row, open, isBusy, onRename, onNewName, onCancel, onDelete }: DestinationRowProps) {
+function DestinationRow({ row, open, isBusy, onRename, onNewName, onDelete }: DestinationRowProps) {
   const { name, page, uses } = row;
-  const [typed, setTyped] = useState(name);
-  const isRenaming = open === "rename";
+  if (open === "rename") {
+    return (
+      <tr>
+        <td colSpan={4}>
+          <span className="row-actions">
+            <NameField
+              small
+              label={`New name for ${name}`}
+              name={name}
+              maxLength={MAX_DEST_NAME_CHARS}
+              buttons={["Rename", "Cancel"]}
+              onClose={(typed) => onNewName(typed?.trim() || null)}
+            />
+          </span>
+        </td>
+      </tr>
+    );
+  }
   return (
     <tr>
       <td>
-        {isRenaming ? (
-          <NewNameField
-            name={name}
-            typed={typed}
-            onType={setTyped}
-            onCancel={onCancel}
-            onEnter={() => {
-              if (!isBusy && typed.trim()) onNewName(typed.trim());
-            }}
-          />
-        ) : (
-          <span className="cut destination-name" title={name}>
-            {name}
-          </span>
-        )}
+        <span className="cut destination-name" title={name}>
+          {name}
+        </span>
       </td>
       <td className="number">{page === null ? "none" : page + 1}</td>
       <td>{usesText(row)}</td>
       <td>
         <span className="row-actions">
-          {isRenaming ? (
-            <>
-              <Button kind="link" disabled={isBusy || !typed.trim()} onClick={() => onNewName(typed.trim())}>
-                Rename
-              </Button>
-              <Button kind="link" onClick={onCancel}>
-                Cancel
-              </Button>
-            </>
-          ) : (
-            <>
-              <Button
-                kind="link"
-                label={`Rename ${name}`}
-                onClick={() => {
-                  setTyped(name);
-                  onRename();
-                }}
-              >
-                Rename
-              </Button>
-              <Button
-                kind="link"
-                label={open === "delete" ? undefined : `Delete ${name}`}
-                disabled={isBusy}
-                onClick={onFirstClick(onDelete)}
-              >
-                {open === "delete" ? `Delete anyway (${countText(uses, "link")} use it)` : "Delete"}
-              </Button>
-            </>
-          )}
+          <Button kind="link" label={`Rename ${name}`} onClick={onRename}>
+            Rename
+          </Button>
+          <Button
+            kind="link"
+            label={open === "delete" ? undefined : `Delete ${name}`}
+            disabled={isBusy}
+            onClick={onFirstClick(onDelete)}
+          >
+            {open === "delete" ? `Delete anyway (${countText(uses, "link")} use it)` : "Delete"}
+          </Button>
         </span>
       </td>
     </tr>
-  );
-}
-
-interface NewNameFieldProps {
-  readonly name: string;
-  readonly typed: string;
-  readonly onType: (text: string) => void;
-  readonly onEnter: () => void;
-  readonly onCancel: () => void;
-}
-
-function NewNameField({ name, typed, onType, onEnter, onCancel }: NewNameFieldProps) {
-  const field = useRef<HTMLInputElement>(null);
-  useEffect(() => field.current?.select(), []);
-  useEscape(true, onCancel);
-  return (
-    <input
-      ref={field}
-      className="input small"
-      aria-label={`New name for ${name}`}
-      value={typed}
-      maxLength={MAX_DEST_NAME_CHARS}
-      spellCheck={false}
-      autoComplete="off"
-      onChange={(event) => onType(event.target.value)}
-      onKeyDown={(event) => {
-        if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
-        event.preventDefault();
-        onEnter();
-      }}
-    />
   );
 }

@@ -22,6 +22,7 @@ import { caretPastArabicMarks } from "@quorvel/text/editing/right-to-left/caretM
 import { editTextDirection, firstStrongDirection } from "@quorvel/text/editing/right-to-left/editDirection";
 import { blockWrapWidth } from "@quorvel/text/editing/text-blocks/textBlock";
 import {
+  type CSSProperties,
   type KeyboardEvent,
   type MouseEvent,
   useEffect,
@@ -66,7 +67,7 @@ export function ParagraphEditor(editing: TextEditorState) {
   const align = isRightToLeft && !draft.alignChosen && style.align === "left" ? "right" : style.align;
   const { layer, place } = useEditorPlace(editing, style, field, bar);
   const isAtRight = align === "right" || (block !== null && editorDirection(block) === "rtl");
-  const growsLeft = block !== null && blockWrapWidth(block) === null && isAtRight;
+  const grows = block !== null && blockWrapWidth(block) === null;
 
   const isOver = useRef(false);
   const end = (finish: () => unknown) => {
@@ -125,12 +126,12 @@ export function ParagraphEditor(editing: TextEditorState) {
   const { shadow, menu } = useSpellingUnderlay(field, text);
   const scale = place?.scale ?? 1;
   const unseen = { opacity: 0 }; // what is hidden can't have the focus
-  const left = place && (growsLeft ? { right: `calc(100% - ${place.x + place.boxWidth + 3}px)` } : { left: place.x });
+  const across = place && placeAcross(place, !grows ? "left" : isAtRight ? "right" : align);
   return (
     <div ref={layer}>
       <div
         className={classNames("page-text", isLight(style) && "dark")}
-        style={place ? { ...left, top: place.y } : unseen}
+        style={place ? { ...across, top: place.y } : unseen}
       >
         {shadow}
         <textarea
@@ -181,6 +182,13 @@ export function ParagraphEditor(editing: TextEditorState) {
       {menu}
     </div>
   );
+}
+
+/** A field that grows with its text keeps the edge, or the middle, that the text keeps. */
+function placeAcross({ x, boxWidth }: EditorPlace, kept: TextStyle["align"]): CSSProperties {
+  if (kept === "left") return { left: x };
+  if (kept === "right") return { right: `calc(100% - ${x + boxWidth + 3}px)` };
+  return { left: x + FIELD_PADDING + boxWidth / 2, width: "max-content", transform: "translateX(-50%)" };
 }
 
 /** What was typed and chosen so far. `latest` gives it also before it is drawn. */

@@ -194,6 +194,10 @@ function LinkButton({ link, onChange }: LinkButtonProps) {
             spellCheck={false}
             autoComplete="off"
             onChange={(event) => setTyped(event.target.value)}
+            onBlur={({ currentTarget, relatedTarget }) => {
+              const isStillThere = currentTarget.closest(".text-link")?.contains(relatedTarget);
+              if (!isStillThere && typed !== (link ?? "")) set();
+            }}
             onKeyDown={(event) => {
               if (event.key !== "Enter" || event.nativeEvent.isComposing) return;
               event.preventDefault();

@@ -1,18 +1,18 @@
 import { setOverlayOptions } from "@app/commands/content/redaction-marks/marks";
 import { pageEditStore } from "@app/commands/content/redaction-marks/pageEditStore";
+import { closePopup } from "@app/state/namedPopup";
 import { useStore } from "@app/state/useStore";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
+import { Form } from "@app/widgets/field/Form";
 import { TypedField } from "@app/widgets/field/TypedField";
-import { Popup } from "@app/widgets/popup/Popup";
-import { useRef, useState } from "react";
+import { PopupButton } from "@app/widgets/popup/PopupButton";
+import { useState } from "react";
 import { AlignmentButtons } from "../AlignmentButtons";
 import { cleanRedactionCode, REDACTION_CODE_LIMITS, saveRedactionCodes, useRedactionCodes } from "./codes";
 
 /** Puts one of the person's codes on new marks, and keeps the list of codes. */
 export function RedactionCodesButton() {
-  const button = useRef<HTMLButtonElement>(null);
-  const [isOpen, setOpen] = useState(false);
   const codes = useRedactionCodes();
   const [draft, setDraft] = useState("");
   const add = () => {
@@ -22,56 +22,45 @@ export function RedactionCodesButton() {
   };
   const use = (text: string) => {
     setOverlayOptions({ text });
-    setOpen(false);
+    closePopup();
   };
   return (
-    <>
-      <BarButton
-        ref={button}
-        icon="labels"
-        label="Redaction codes"
-        help="Redaction codes: a label for the box"
-        word="Codes"
-        opens={isOpen}
-        onClick={() => setOpen(!isOpen)}
-      />
-      {isOpen && (
-        <Popup anchor={button} label="Redaction codes" className="redaction-codes" onClose={() => setOpen(false)}>
-          <ul>
-            {codes.map((code) => (
-              <li key={code}>
-                <button type="button" className="list-row cut" title={code} onClick={() => use(code)}>
-                  {code}
-                </button>
-                <BarButton
-                  icon="trash"
-                  label={`Remove code ${code}`}
-                  help="Remove code"
-                  small
-                  onClick={() => saveRedactionCodes(codes.filter((other) => other !== code))}
-                />
-              </li>
-            ))}
-          </ul>
-          <form
-            onSubmit={(event) => {
-              event.preventDefault();
-              add();
-            }}
-          >
-            <input
-              className="input"
-              aria-label="New code"
-              placeholder="New code"
-              maxLength={REDACTION_CODE_LIMITS.length}
-              value={draft}
-              onChange={(event) => setDraft(event.target.value)}
+    <PopupButton
+      popup="redaction-codes"
+      className="redaction-codes"
+      icon="labels"
+      label="Redaction codes"
+      help="Redaction codes: a label for the box"
+      word="Codes"
+    >
+      <ul>
+        {codes.map((code) => (
+          <li key={code}>
+            <button type="button" className="list-row cut" title={code} onClick={() => use(code)}>
+              {code}
+            </button>
+            <BarButton
+              icon="trash"
+              label={`Remove code ${code}`}
+              help="Remove code"
+              small
+              onClick={() => saveRedactionCodes(codes.filter((other) => other !== code))}
             />
-            <Button submits>Add</Button>
-          </form>
-        </Popup>
-      )}
-    </>
+          </li>
+        ))}
+      </ul>
+      <Form onSubmit={add}>
+        <input
+          className="input"
+          aria-label="New code"
+          placeholder="New code"
+          maxLength={REDACTION_CODE_LIMITS.length}
+          value={draft}
+          onChange={(event) => setDraft(event.target.value)}
+        />
+        <Button submits>Add</Button>
+      </Form>
+    </PopupButton>
   );
 }
 
@@ -84,39 +73,26 @@ function readSize(text: string): number | null {
 
 /** How the text on the boxes is set. */
 export function OverlayTextOptions() {
-  const button = useRef<HTMLButtonElement>(null);
-  const [isOpen, setOpen] = useState(false);
   const { fontSize, align, repeat } = useStore(pageEditStore, ({ overlay }) => overlay);
   return (
-    <>
-      <BarButton
-        ref={button}
-        icon="textSize"
-        label="Overlay text options"
-        opens={isOpen}
-        onClick={() => setOpen(!isOpen)}
+    <PopupButton popup="overlay-text" className="overlay-text" icon="textSize" label="Overlay text options">
+      <TypedField
+        label="Overlay text size"
+        title="Overlay text size"
+        inputMode="decimal"
+        unit="pt"
+        value={String(fontSize)}
+        read={readSize}
+        onCommit={(size) => setOverlayOptions({ fontSize: size })}
       />
-      {isOpen && (
-        <Popup anchor={button} label="Overlay text options" className="overlay-text" onClose={() => setOpen(false)}>
-          <TypedField
-            label="Overlay text size"
-            title="Overlay text size"
-            inputMode="decimal"
-            unit="pt"
-            value={String(fontSize)}
-            read={readSize}
-            onCommit={(size) => setOverlayOptions({ fontSize: size })}
-          />
-          <AlignmentButtons value={align} onChange={(value) => setOverlayOptions({ align: value })} />
-          <i className="divider" />
-          <BarButton
-            icon="repeat"
-            label="Repeat to fill the area"
-            pressed={repeat}
-            onClick={() => setOverlayOptions({ repeat: !repeat })}
-          />
-        </Popup>
-      )}
-    </>
+      <AlignmentButtons value={align} onChange={(value) => setOverlayOptions({ align: value })} />
+      <i className="divider" />
+      <BarButton
+        icon="repeat"
+        label="Repeat to fill the area"
+        pressed={repeat}
+        onClick={() => setOverlayOptions({ repeat: !repeat })}
+      />
+    </PopupButton>
   );
 }

@@ -24,6 +24,10 @@ export function RedactPagesDialog() {
   const pages = "pages" in chosen ? chosen.pages : [];
   const isUntouched = choice === "pages" && typed.trim() === "";
   const mark = (redactsNow: boolean) => markChosenPages(pages, redactsNow);
+  const typedPages = useNumberedRange(typed, (range) => {
+    setChoice("pages");
+    setTyped(range);
+  });
   const group = useId();
   const radio = (value: PageChoice) => ({ group, value: choice === value, onChoose: () => setChoice(value) });
   return (
@@ -54,8 +58,8 @@ export function RedactPagesDialog() {
             className="input"
             aria-label="Page list"
             placeholder="1-3, 5"
-            onFocus={() => setChoice("pages")}
-            {...useNumberedRange(typed, setTyped)}
+            onClick={() => setChoice("pages")} // who passes with Tab keeps what is chosen
+            {...typedPages}
           />
         </div>
         <RadioRow {...radio("odd")} label="Odd pages" />

@@ -20,6 +20,7 @@ import { useStore } from "@app/state/useStore";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
 import { CheckRow, SearchField } from "@app/widgets/field/choices";
+import { Form } from "@app/widgets/field/Form";
 import { Notice } from "@app/widgets/notices";
 import { PanelHead, Section } from "@app/widgets/Panel";
 import { useFocusReturn } from "@app/widgets/popup/useFocusReturn";
@@ -65,13 +66,7 @@ function SearchForm() {
   const found = ran ? `${results.length} found` : "";
   return (
     <search>
-      <form
-        className="find"
-        onSubmit={(event) => {
-          event.preventDefault();
-          void runRedactionSearch();
-        }}
-      >
+      <Form className="find" onSubmit={() => void runRedactionSearch()}>
         <SearchField
           label="Words to redact"
           placeholder={regex ? "Regular expression" : "Words to find, comma separated"}
@@ -103,7 +98,7 @@ function SearchForm() {
           </Button>
         </div>
         {error && <Notice tone="error" text={error} />}
-      </form>
+      </Form>
     </search>
   );
 }

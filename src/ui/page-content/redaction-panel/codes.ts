@@ -5,7 +5,7 @@ import { useStore } from "@app/state/useStore";
 /** Short labels that are printed on redacted places, as people keep them for themselves. */
 
 export const REDACTION_CODE_LIMITS = { count: 24, length: 40 } as const;
-export const DEFAULT_REDACTION_CODES: readonly string[] = ["Exempt", "Personal data", "Commercial", "Security"];
+const USUAL_CODES: readonly string[] = ["Exempt", "Personal data", "Commercial", "Security"];
 
 /** One line of text; null when nothing is left. */
 export function cleanRedactionCode(value: unknown): string | null {
@@ -14,8 +14,9 @@ export function cleanRedactionCode(value: unknown): string | null {
   return line.slice(0, REDACTION_CODE_LIMITS.length).trim() || null;
 }
 
-/** Each code once, whatever its case. */
-export function cleanRedactionCodes(value: unknown): string[] {
+/** Each code once, whatever its case. The usual ones where nothing is stored. */
+export function cleanRedactionCodes(value: unknown): readonly string[] {
+  if (!value) return USUAL_CODES;
   const codes = new Map<string, string>();
   for (const item of Array.isArray(value) ? value : []) {
     const code = cleanRedactionCode(item);
@@ -24,15 +25,11 @@ export function cleanRedactionCodes(value: unknown): string[] {
   return [...codes.values()].slice(0, REDACTION_CODE_LIMITS.count);
 }
 
-const kept = keptSetting("quorvel.redactionCodes", (stored) =>
-  stored ? cleanRedactionCodes(stored) : DEFAULT_REDACTION_CODES,
-);
+const kept = keptSetting("quorvel.redactionCodes", cleanRedactionCodes);
 
 const store = new Store<{ readonly codes: readonly string[] }>({ codes: kept.get() });
 
 kept.onSetElsewhere((codes) => store.set({ codes }));
-
-export const loadRedactionCodes = kept.get;
 
 export function useRedactionCodes(): readonly string[] {
   return useStore(store, ({ codes }) => codes);

@@ -9,8 +9,8 @@ import {
   batchLinkStore,
   closeBatchLink,
   countUndoable,
+  leftOutText,
   rememberBatch,
-  stillLoadingText,
   undoBatch,
 } from "@app/commands/drawing-set/link-review/batchLinkDialog";
 import { countText } from "@app/model/wording";
@@ -205,14 +205,14 @@ function selected(candidate: LinkCandidate): LinkCandidate {
   return candidate.choices ? candidate : { ...candidate, on: true };
 }
 
-function foundText({ skipped, ambiguous, sheets, loading }: BatchScan, found: number, on: number): string {
+function foundText({ skipped, ambiguous, readCount, leftOut }: BatchScan, found: number, on: number): string {
   const parts = [
     `${found} found, ${on} on`,
     skipped > 0 && `${skipped} already linked`,
     ambiguous > 0 && `${ambiguous} ${ambiguous === 1 ? "title names" : "titles name"} more than one sheet (off)`,
   ];
-  const read = `${parts.filter(Boolean).join(", ")}. ${countText(sheets.length, "sheet")} read.`;
-  return [read, stillLoadingText(loading)].filter(Boolean).join(" ");
+  const read = `${parts.filter(Boolean).join(", ")}. ${countText(readCount, "sheet")} read.`;
+  return [read, leftOutText(leftOut)].filter(Boolean).join(" ");
 }
 
 type BatchScanState =

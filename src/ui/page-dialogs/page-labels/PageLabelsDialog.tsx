@@ -1,5 +1,6 @@
 import "./pageLabels.css";
 import { setLabels, startBox, textsInBox } from "@app/commands/pages/cropLabelsSelection";
+import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { type PageDialogState, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
@@ -12,7 +13,7 @@ import { Field } from "@app/widgets/field/Field";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { hasCustomLabels, type LabelStyle, pageLabels } from "@quorvel/editing/pages/sequence/labelTexts";
 import { useEffect, useMemo, useState } from "react";
-import { firstNumber, LABEL_STYLE_CHOICES, labelledByTexts, numberedPages } from "./newLabels";
+import { firstNumber, LABEL_STYLE_CHOICES, labelInText, labelledByTexts, numberedPages } from "./newLabels";
 
 const SHOWN_LABELS = 6;
 const MAX_PREFIX = 40;
@@ -70,7 +71,7 @@ export function PageLabelsDialog({ pages: firstPages, box }: PageLabelsDialogPro
       <PageRangeField label="Pages" range={range} />
       {box ? (
         <div className="read-labels">
-          <ReadingState isRead={texts !== null} />
+          <ReadingState texts={texts} />
           <Button disabled={pages.length === 0} onClick={() => startBox("labels", pages)}>
             Draw again
           </Button>
@@ -117,14 +118,20 @@ export function PageLabelsDialog({ pages: firstPages, box }: PageLabelsDialogPro
   );
 }
 
-function ReadingState({ isRead }: { readonly isRead: boolean }) {
+function ReadingState({ texts }: { readonly texts: readonly string[] | null }) {
   const progress = usePagePanelStore((state) => state.progress);
   const reading = progress ? `Reading ${progress.done + 1} of ${progress.total}` : "Reading";
   return (
     <span className="fill quiet" role="status">
-      {isRead ? "Labels read from the box on each page" : reading}
+      {texts ? readText(texts) : reading}
     </span>
   );
+}
+
+function readText(texts: readonly string[]): string {
+  const empty = texts.filter((text) => !labelInText(text)).length;
+  if (empty === 0) return "Labels read from the box on each page";
+  return `No label in the box on ${empty} of ${countText(texts.length, "page")}, which ${empty === 1 ? "keeps its" : "keep their"} own`;
 }
 
 /** What is written inside the box on each page; null until it is read. */

@@ -16,4 +16,5 @@ test("texts on the pages become their labels", () => {
   const texts = ["  A-101\n Ground   floor ", " ", "DWG NO:\n200\u201000 REV:", "Sheet A-102"];
   const read = labelledByTexts(plain, [2, 4, 5, 6], texts);
   expect(pageLabels(6, read)).toEqual(["1", "A-101 Ground floor", "3", "4", "200\u201000", "A-102"]);
+  expect(labelledByTexts(plain, [1, 2], ["", " "])).toEqual([]);
 });

@@ -1,11 +1,6 @@
 import { withoutFieldNames } from "@app/model/sheets/title-blocks/titleFields";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import {
-  type LabelNumbering,
-  type LabelRange,
-  type LabelStyle,
-  pageLabels,
-} from "@quorvel/editing/pages/sequence/labelTexts";
+import type { LabelNumbering, LabelRange, LabelStyle } from "@quorvel/editing/pages/sequence/labelTexts";
 import { setLabelRange } from "@quorvel/editing/pages/sequence/pageLabels";
 
 const MAX_TEXT = 60;
@@ -42,17 +37,22 @@ export function numberedPages(
   return numbered;
 }
 
-/** Gives each page the text that was read on it. One without a text keeps its label. */
+/** What a page is called by the text in a box on it; empty where nothing there says so. */
+export function labelInText(text: string): string {
+  const label = withoutFieldNames(text.replace(/\s+/g, " ").trim());
+  return [...label].slice(0, MAX_TEXT).join("");
+}
+
+/** Gives each page the label that was read on it. One without keeps what it has. */
 export function labelledByTexts(
   { ranges, count }: KnownLabels,
   pages: readonly PageNumber[],
   texts: readonly string[],
 ): LabelRange[] {
-  const current = pageLabels(count, ranges);
   return pages.reduce<LabelRange[]>(
     (labelled, page, index) => {
-      const text = withoutFieldNames((texts[index] ?? "").replace(/\s+/g, " ").trim());
-      const prefix = [...text].slice(0, MAX_TEXT).join("") || (current[page - 1] ?? "");
+      const prefix = labelInText(texts[index] ?? "");
+      if (!prefix) return labelled;
       return setLabelRange(labelled, count, page - 1, page - 1, { style: "none", prefix, first: 1 });
     },
     [...ranges],

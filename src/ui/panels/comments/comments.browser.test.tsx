@@ -3,6 +3,7 @@ import { commentPanelStore, EMPTY_COMMENT_FILTER, setReplyDraft } from "@app/mar
 import type { MarkupRow } from "@app/model/markupRow";
 import { EMPTY_DOC, type ToastChoice } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
+import { noteSaved } from "@app/state/drawing/changes";
 import { makeDrawing } from "@app/state/drawing/drawing";
 import { setFrontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
@@ -95,6 +96,18 @@ test("Escape drops what was typed but offers it once more, and looking at a comm
   const action = appStore.get().toast?.action;
   if (action && "run" in action) action.run();
   expect(lastText()).toBe("Lintel missing");
+});
+
+test("Escape keeps what a save has taken", async () => {
+  const drawing = makeDrawing({ name: "plan.pdf", bytes: new Uint8Array(), pageIds: ["1"] });
+  await inTurn(async (turn) => setFrontDrawing(drawing, turn));
+  await show([row("a", { contents: "Lintel" })], ["a"]);
+  await startEditing();
+  await userEvent.keyboard(" missing");
+  noteSaved(drawing, drawing.changes);
+  await userEvent.keyboard("{Escape}");
+  expect(lastText()).toBe("Lintel missing");
+  await inTurn(async (turn) => setFrontDrawing(null, turn));
 });
 
 test("comments are awaited while a drawing is read, and none from one that could not be opened", async () => {

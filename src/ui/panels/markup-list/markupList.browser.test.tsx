@@ -86,6 +86,14 @@ test("a long list draws what is in view, and keys reach its end", async () => {
   await expect.poll(focused).toContain("Remark 4997");
 });
 
+test("a jump to lines of another height shows them", async () => {
+  const remark = "needs more room than one line of the list has ".repeat(5);
+  show(rows(5000).map((row, at) => (at < 100 ? row : { ...row, contents: `${row.contents} ${remark}` })));
+  await expect.element(line("Remark 0")).toBeVisible();
+  appStore.set({ selection: ["m4000"] });
+  await expect.element(line("Remark 4000")).toBeInViewport();
+});
+
 test("search, filters and groups show what they say, and come back with the drawing", async () => {
   show([...rows(3), testRow("x", { subject: "Door", status: "rejected", page: 2 })]);
   await userEvent.type(page.getByLabelText("Search markups"), "remark");

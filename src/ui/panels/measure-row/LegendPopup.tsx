@@ -3,7 +3,14 @@ import { type OtherDrawings, otherDrawingsOfSet } from "@app/commands/drawing-se
 import { selectMarkups } from "@app/commands/markup-and-view/markups";
 import { chooseTool } from "@app/commands/tool-choice/chooseTool";
 import { legendEntry, placeLegend, refreshLegend } from "@app/markuplist/legend/legendMarkups";
-import { isLegend, isRowOff, isSameRow, type LegendRow, legendRowsAll } from "@app/markuplist/legend/legendRows";
+import {
+  isLegend,
+  isRowOff,
+  isSameRow,
+  type LegendRow,
+  legendName,
+  legendRowsAll,
+} from "@app/markuplist/legend/legendRows";
 import {
   DEFAULT_LEGEND_SETTINGS,
   type LegendColumn,
@@ -31,7 +38,7 @@ interface LegendPopupProps {
 /** Places legends, and changes the selected one. */
 export function LegendPopup({ anchor, settings, onChange }: LegendPopupProps) {
   return (
-    <Popup anchor={anchor} label="Markup legend" onClose={closePopup} className="legend-popup">
+    <Popup anchor={anchor} label={legendName} onClose={closePopup} className="legend-popup">
       <LegendChoices own={settings ?? DEFAULT_LEGEND_SETTINGS} onOwnChange={onChange} />
     </Popup>
   );
@@ -52,6 +59,7 @@ function LegendChoices({ own, onOwnChange }: LegendChoicesProps) {
   const selected = useMemo(() => selectedLegend(markups, selection), [markups, selection]);
   const settings = { ...(selected?.settings ?? own), page: selected?.page ?? page };
   const isKept = selected?.isKept === true;
+  const where = selected && selected.page !== page ? ` on page ${selected.page}` : "";
   const others = otherDrawingsOfSet();
   const change = (patch: Partial<LegendSettings>) => {
     if (selected) callEngine("Changing the legend", () => refreshLegend(selected.id, patch));
@@ -105,7 +113,9 @@ function LegendChoices({ own, onOwnChange }: LegendChoicesProps) {
         <RowChoices markups={markups} settings={settings} onChange={(off) => change({ off })} />
       </fieldset>
       {selected ? (
-        <p className="quiet">{isKept ? "This legend is locked." : "The selected legend follows these choices."}</p>
+        <p className="quiet">
+          {isKept ? "This legend is locked." : `The selected legend${where} follows these choices.`}
+        </p>
       ) : (
         <Button kind="primary" onClick={place}>
           Place legend

@@ -1,10 +1,10 @@
 import { deleteSavedTheme, renameSavedTheme } from "@app/state/theme/themeChanges";
 import { Button } from "@app/widgets/button/Button";
 import { Question } from "@app/widgets/dialog-shell/Question";
-import { useEscape } from "@app/widgets/popup/escape";
+import { NameField } from "@app/widgets/field/NameField";
 import type { SavedTheme } from "@quorvel/core/theme/prefs";
 import { MAX_THEME_NAME } from "@quorvel/core/theme/themeName";
-import { useEffect, useRef, useState } from "react";
+import { useState } from "react";
 import type { SettingsMessage } from "../settingsControls";
 
 interface SavedThemeActionsProps {
@@ -17,13 +17,24 @@ export function SavedThemeActions({ theme: { id, name }, onSay }: SavedThemeActi
   const [open, setOpen] = useState<"rename" | "delete" | null>(null);
   const close = () => setOpen(null);
   if (open === "rename") {
-    const rename = (typed: string) => {
+    const rename = (typed: string | null) => {
+      if (typed === null) return close();
       const refusal = renameSavedTheme(id, typed);
       if (refusal) return onSay({ text: refusal, isError: true });
       close();
       onSay({ text: `Renamed to "${typed.trim()}".` });
     };
-    return <RenameThemeForm name={name} onAnswer={(typed) => (typed === null ? close() : rename(typed))} />;
+    return (
+      <div className="buttons">
+        <NameField
+          label="New theme name"
+          name={name}
+          maxLength={MAX_THEME_NAME}
+          buttons={["Rename", "Cancel"]}
+          onClose={rename}
+        />
+      </div>
+    );
   }
   if (open === "delete") {
     const remove = () => {
@@ -44,40 +55,5 @@ export function SavedThemeActions({ theme: { id, name }, onSay }: SavedThemeActi
         Delete
       </Button>
     </div>
-  );
-}
-
-interface RenameThemeFormProps {
-  readonly name: string;
-  /** Null when the person would rather keep the name. */
-  readonly onAnswer: (typed: string | null) => void;
-}
-
-function RenameThemeForm({ name, onAnswer }: RenameThemeFormProps) {
-  const [typed, setTyped] = useState(name);
-  const field = useRef<HTMLInputElement>(null);
-  useEffect(() => field.current?.select(), []);
-  useEscape(true, () => onAnswer(null));
-  return (
-    <form
-      className="buttons"
-      onSubmit={(event) => {
-        event.preventDefault();
-        onAnswer(typed);
-      }}
-    >
-      <input
-        ref={field}
-        className="input fill"
-        aria-label="New theme name"
-        value={typed}
-        maxLength={MAX_THEME_NAME}
-        spellCheck={false}
-        autoComplete="off"
-        onChange={(event) => setTyped(event.target.value)}
-      />
-      <Button submits>Rename</Button>
-      <Button onClick={() => onAnswer(null)}>Cancel</Button>
-    </form>
   );
 }

@@ -19,7 +19,7 @@ import { BASE_TOKENS, type ColourMap, type ThemeName, type TokenKey } from "@quo
 import { activeSaved } from "@quorvel/core/theme/prefs";
 import { MAX_THEME_NAME } from "@quorvel/core/theme/themeName";
 import { useState } from "react";
-import { MessageLine, type SettingsMessage, TextFileButton } from "../settingsControls";
+import { MessageLine, NewNameForm, type SettingsMessage, TextFileButton } from "../settingsControls";
 import { ColourRow } from "./ColourRow";
 import { type ColourInfo, FURTHER_COLOURS, hintOf, MAIN_COLOURS } from "./colourCatalogue";
 import { SavedThemeActions } from "./SavedThemeActions";
@@ -39,6 +39,13 @@ export function ThemeColours() {
   const ownTheme = activeSaved(prefs);
   const isUnchanged = Object.keys(changes).length === 0;
 
+  const save = (name: string) => {
+    const refusal = saveAsTheme(name);
+    setMessage(
+      refusal ? { text: refusal, isError: true } : { text: `Saved "${name.trim()}". It is now in your themes.` },
+    );
+    return !refusal;
+  };
   const rowOf = ({ key, label, hint }: ColourInfo) => (
     <ColourRow
       key={key}
@@ -73,7 +80,13 @@ export function ThemeColours() {
         />
         <ContrastWarnings set={set} changes={changes} />
         <div className="buttons">
-          <SaveThemeForm onSay={setMessage} />
+          <NewNameForm
+            aria-label="Theme name"
+            placeholder="Name this theme"
+            maxLength={MAX_THEME_NAME}
+            action="Save as theme"
+            onSave={save}
+          />
           <Button disabled={isUnchanged} onClick={() => resetThemeColours(set)}>
             Reset to preset
           </Button>
@@ -126,42 +139,7 @@ function ContrastWarnings({ set, changes }: { readonly set: ThemeName; readonly 
   );
 }
 
-interface Sayer {
-  readonly onSay: (message: SettingsMessage) => void;
-}
-
-function SaveThemeForm({ onSay }: Sayer) {
-  const [name, setName] = useState("");
-  const save = () => {
-    const refusal = saveAsTheme(name);
-    if (refusal) return onSay({ text: refusal, isError: true });
-    onSay({ text: `Saved "${name.trim()}". It is now in your themes.` });
-    setName("");
-  };
-  return (
-    <form
-      className="buttons fill"
-      onSubmit={(event) => {
-        event.preventDefault();
-        save();
-      }}
-    >
-      <input
-        className="input fill"
-        aria-label="Theme name"
-        placeholder="Name this theme"
-        value={name}
-        maxLength={MAX_THEME_NAME}
-        spellCheck={false}
-        autoComplete="off"
-        onChange={(event) => setName(event.target.value)}
-      />
-      <Button submits>Save as theme</Button>
-    </form>
-  );
-}
-
-function ThemeFiles({ onSay }: Sayer) {
+function ThemeFiles({ onSay }: { readonly onSay: (message: SettingsMessage) => void }) {
   const sayError = (text: string) => onSay({ text, isError: true });
   const exportTheme = async () => {
     const { fileName, text } = exportThemeFile();

@@ -1,12 +1,14 @@
 import "./profiles.css";
-import { downloadBlob } from "@app/drawings/exporting/downloads";
+import { keepFile } from "@app/drawings/exporting/downloads";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
 import { Question } from "@app/widgets/dialog-shell/Question";
+import { NameField } from "@app/widgets/field/NameField";
 import { Icon } from "@app/widgets/Icon";
 import { useEscape } from "@app/widgets/popup/escape";
+import { messageOf } from "@quorvel/core/messageOf";
 import { useEffect, useRef, useState } from "react";
-import { MessageLine, type SettingsMessage, TextFileButton } from "../settingsControls";
+import { MessageLine, NewNameForm, type SettingsMessage, TextFileButton } from "../settingsControls";
 import { MAX_PROFILE_NAME } from "./layout";
 import {
   addProfile,
@@ -68,7 +70,11 @@ export function ProfilesPanel() {
   };
   return (
     <>
-      <NewProfileForm
+      <NewNameForm
+        aria-label="Profile name"
+        placeholder="Name this layout"
+        maxLength={MAX_PROFILE_NAME}
+        action="Save layout"
         onSave={(name) => {
           const change = addProfile(profileStore.get(), name, currentLayout());
           return keep(change, "Saved. It is now the active profile.");
@@ -86,10 +92,9 @@ export function ProfilesPanel() {
               switchProfile(profile.id);
             }}
             onKeep={keep}
-            onExport={() => {
-              downloadBlob(profilesFileText([profile]), profileFileName(profile.name), "application/json", null);
-              setMessage({ text: `Exported "${profile.name}".` });
-            }}
+            onExport={() =>
+              exportProfiles([profile], profileFileName(profile.name), () => `Exported "${profile.name}".`)
+            }
           />
         ))}
       </ul>
@@ -126,8 +131,19 @@ export function ProfilesPanel() {
       setMessage({ text: "Nothing to export yet. Save a profile first.", isError: true });
       return;
     }
-    downloadBlob(profilesFileText(profiles), WHOLE_BOOK, "application/json", null);
-    setMessage({ text: `Exported to ${WHOLE_BOOK}.` });
+    exportProfiles(profiles, WHOLE_BOOK, (fileName) => `Exported to ${fileName}.`);
+  }
+  /** Says what was done once the person has the file. */
+  function exportProfiles(
+    wanted: readonly WorkspaceProfile[],
+    fileName: string,
+    done: (fileName: string) => string,
+  ): void {
+    setMessage(null);
+    keepFile(profilesFileText(wanted), fileName, "application/json", null).then(
+      (kept) => kept && setMessage({ text: done(kept.name) }),
+      (error) => setMessage({ text: `Exporting failed: ${messageOf(error)}`, isError: true }),
+    );
   }
 }
 
@@ -149,32 +165,6 @@ function importMessage({ added, replaced, leftOut }: MergeResult, skipped: numbe
     leftOut > 0 && `${leftOut} left out: the limit is ${MAX_PROFILES} profiles.`,
   ];
   return { text: text.filter(Boolean).join(" "), isError: count === 0 && skipped + leftOut > 0 };
-}
-
-/** `onSave` tells whether it was saved. */
-function NewProfileForm({ onSave }: { readonly onSave: (name: string) => boolean }) {
-  const [name, setName] = useState("");
-  return (
-    <form
-      className="buttons"
-      onSubmit={(event) => {
-        event.preventDefault();
-        if (onSave(name)) setName("");
-      }}
-    >
-      <input
-        className="input fill"
-        aria-label="Profile name"
-        placeholder="Name this layout"
-        value={name}
-        maxLength={MAX_PROFILE_NAME}
-        spellCheck={false}
-        autoComplete="off"
-        onChange={(event) => setName(event.target.value)}
-      />
-      <Button submits>Save layout</Button>
-    </form>
-  );
 }
 
 interface ProfileRowProps {
@@ -206,12 +196,13 @@ function ProfileRow({ profile, isActive, isModified, onUse, onKeep, onExport }: 
   if (open === "rename") {
     return (
       <li>
-        <RenameField
+        <NameField
+          label={`New name for ${name}`}
           name={name}
-          onRename={(typed) => {
-            if (onKeep(renameProfile(book(), id, typed))) close();
+          maxLength={MAX_PROFILE_NAME}
+          onClose={(typed) => {
+            if (typed === null || onKeep(renameProfile(book(), id, typed))) close();
           }}
-          onCancel={close}
         />
       </li>
     );
@@ -252,39 +243,6 @@ function ProfileRow({ profile, isActive, isModified, onUse, onKeep, onExport }: 
       <BarButton icon="copy" label={`Duplicate ${name}`} onClick={() => onKeep(duplicateProfile(book(), id))} />
       {id !== DEFAULT_ID && <BarButton icon="trash" label={`Delete ${name}`} onClick={() => setOpen("delete")} />}
     </li>
-  );
-}
-
-interface RenameFieldProps {
-  readonly name: string;
-  readonly onRename: (typed: string) => void;
-  readonly onCancel: () => void;
-}
-
-function RenameField({ name, onRename, onCancel }: RenameFieldProps) {
-  const [typed, setTyped] = useState(name);
-  const field = useRef<HTMLInputElement>(null);
-  useEffect(() => field.current?.select(), []);
-  useEscape(true, onCancel);
-  return (
-    <form
-      className="buttons fill"
-      onSubmit={(event) => {
-        event.preventDefault();
-        onRename(typed);
-      }}
-    >
-      <input
-        ref={field}
-        className="input fill"
-        aria-label={`New name for ${name}`}
-        value={typed}
-        maxLength={MAX_PROFILE_NAME}
-        spellCheck={false}
-        autoComplete="off"
-        onChange={(event) => setTyped(event.target.value)}
-      />
-    </form>
   );
 }
 

@@ -5,7 +5,7 @@ import { activate } from "@app/drawings/tabs/drawingTabs";
 import { workOn } from "@app/drawings/tabs/showing";
 import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
-import { frontDrawing } from "@app/state/drawing/front";
+import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
 import { endTextEdit } from "@app/state/textEditing";
 import { pressAnew } from "@app/state/typeAhead";
 import { showFrame, soon } from "@app/ui/shell/frame/testFrame";
@@ -112,6 +112,25 @@ test("what follows the choice of another drawing at once is for that one", async
   expect([frontDrawing(), markupsOf(plan)]).toEqual([other, ["square"]]);
 });
 
+test("a button that is off between two drawings is pressed for the next one, once", async () => {
+  const other = await open("other.pdf");
+  await open("plan.pdf");
+  const pressedIn: unknown[] = [];
+  const button = document.createElement("button");
+  button.addEventListener("click", () => pressedIn.push(frontDrawing()));
+  document.body.append(button);
+  const unfollow = onFrontChange(({ drawing }) => {
+    button.disabled = drawing === null;
+    if (drawing) return;
+    for (const type of ["pointerdown", "pointerup"])
+      button.dispatchEvent(new PointerEvent(type, { bubbles: true, cancelable: true }));
+  });
+  await activate(other.id);
+  await soon(() => expect(pressedIn).toEqual([other]));
+  unfollow();
+  button.remove();
+});
+
 test("whoever comes back to the drawing that work has in front can go on", async () => {
   const other = await open("other.pdf");
   const plan = await open("plan.pdf");
@@ -128,14 +147,19 @@ test("whoever comes back to the drawing that work has in front can go on", async
   });
 });
 
-test("work saves files meanwhile, and fields get what the browser does with keys", async () => {
+test("work saves files meanwhile, and fields get what the browser does with keys and presses", async () => {
   const other = await open("other.pdf");
   await open("plan.pdf");
   const fields = ["Width", "Height"].map((ariaLabel) => Object.assign(document.createElement("input"), { ariaLabel }));
   const link = document.createElement("a");
   const isFollowed = vi.fn();
   link.addEventListener("click", isFollowed);
-  document.body.append(...fields, link);
+  const button = Object.assign(document.createElement("button"), { textContent: "Apply" });
+  const isStored = vi.fn();
+  fields[1]!.addEventListener("change", isStored);
+  const off = Object.assign(document.createElement("fieldset"), { disabled: true });
+  off.innerHTML = "<label><input type='checkbox'><span>Pale</span></label>";
+  document.body.append(...fields, link, button, off);
   fields[0]!.value = "old";
   fields[0]!.select();
   await userEvent.keyboard("{Control>}c{/Control}");
@@ -144,8 +168,13 @@ test("work saves files meanwhile, and fields get what the browser does with keys
     link.dispatchEvent(new PointerEvent("pointermove", { bubbles: true }));
     link.remove();
     await userEvent.keyboard("{Control>}a{/Control}15{ArrowLeft}.{Tab}2{Control>}v{/Control}");
+    await userEvent.click(off.querySelector("span")!, { force: true });
+    await userEvent.click(button);
+    off.disabled = false;
   });
   expect(isFollowed).toHaveBeenCalledOnce();
   await soon(() => expect(fields.map(({ value }) => value)).toEqual(["1.5", "2old"]));
-  for (const field of fields) field.remove();
+  expect([isStored.mock.calls.length, document.activeElement]).toEqual([1, button]);
+  expect(off.querySelector("input")!.checked).toBe(true);
+  for (const element of [...fields, button, off]) element.remove();
 });

@@ -1,3 +1,4 @@
+import { stayAtWork } from "@app/drawings/opening/openInTurn";
 import { activeDrawing } from "@app/drawings/tabs/showing";
 import { matchShortcut } from "@app/model/shortcuts/overrides";
 import { canMeanText, editsText, isTextEntryTarget, keyFromEvent } from "@app/model/shortcuts/shortcutKeys";
@@ -21,6 +22,8 @@ const OPEN_DIALOGS = 'dialog[data-outlives-drawing], dialog[aria-describedby], [
 /** Another drawing can be chosen: it comes when the work is done. What a message offers names its drawing. */
 const OPEN_PLACES = `.tabs-bar, .toast, ${OPEN_DIALOGS}`;
 const STAGE = ".stage";
+/** Controls that wait for the drawing. */
+const OFF = ":disabled";
 const PRESS_ENDS = ["pointerup", "pointercancel"];
 const PRESSES = [
   "pointerdown",
@@ -59,12 +62,16 @@ export function followHands(): () => void {
   const listening = new AbortController();
   const on = (type: string, listener: (event: never) => void) =>
     window.addEventListener(type, listener as EventListener, { capture: true, signal: listening.signal });
-  on("pointerdown", ({ pointerId }: PointerEvent) => void pressed.add(pointerId));
+  on("pointerdown", ({ pointerId }: PointerEvent) => {
+    pressed.add(pointerId);
+    stayAtWork();
+  });
   for (const end of PRESS_ENDS) on(end, ({ pointerId }: PointerEvent) => void pressed.delete(pointerId));
   // Nobody hears of a press that ends outside the window.
   on("pointermove", ({ pointerId, buttons }: PointerEvent) => void (buttons === 0 && pressed.delete(pointerId)));
   on("keydown", () => {
     lastKeyAt = performance.now();
+    stayAtWork();
   });
   return () => {
     listening.abort();
@@ -134,6 +141,8 @@ class HeldInput {
   #held: (KeyboardEvent | ClipboardEvent | HeldPress)[] = [];
   /** A press ends where it began, also when that was before. */
   #isPressHeld = false;
+  /** Where the latest press began. */
+  #pressBegan: EventTarget | null = null;
   /** What a press is done to again gets all of its drag, as with a captured pointer. */
   #pressed: EventTarget | null = null;
   readonly #unfollow = onFrontChange(() => this.isForNext && this.#cover?.remove());
@@ -163,9 +172,9 @@ class HeldInput {
     this.isForNext = true;
   }
 
-  /** While the next drawing is being opened, the rest of the window is there for people. */
+  /** While the next drawing is being opened, the rest of the window is there for people, but for what waits for it, too. */
   #isBesideComing(event: Event): boolean {
-    return this.isForNext && !frontDrawing() && !isMeant(event, STAGE);
+    return this.isForNext && !frontDrawing() && !isMeant(event, `${STAGE}, ${OFF}`);
   }
 
   #holdKey(event: KeyboardEvent): void {
@@ -196,6 +205,10 @@ class HeldInput {
     if (!this.#isPressHeld) return;
     stop(event);
     this.#held.push({ event, target: isMeant(event, STAGE) ? null : target });
+    if (type === "pointerdown") this.#pressBegan = target;
+    // The browser sends no click to what is off by now.
+    if (type === "pointerup" && target === this.#pressBegan && isMeant(event, `${OFF}:not(fieldset)`))
+      this.#held.push({ event: new MouseEvent("click", event), target });
   }
 
   async giveBack(): Promise<void> {
@@ -238,9 +251,24 @@ class HeldInput {
     Object.defineProperty(again, "timeStamp", { value: event.timeStamp }); // a slow press is no tap
     const isLeftToBrowser = element.dispatchEvent(again);
     if (event instanceof WheelEvent && isLeftToBrowser) drawingPlace()?.input.scrollBy(event.deltaX, event.deltaY);
-    if (event.type === "click" && isTextEntryTarget(element)) element.focus();
+    if (event.type === "pointerdown" && isLeftToBrowser) pressMouse(element, event);
     return true;
   }
+}
+
+/** What the browser does of itself after a press: who leaves a field has done with it, and keys go to what was pressed. */
+function pressMouse(pressed: Element, event: MouseEvent): void {
+  if (!pressed.dispatchEvent(new MouseEvent("mousedown", event))) return;
+  const { activeElement } = document;
+  let place: Element | null = pressed;
+  while (place && !takesFocus(place)) place = place.parentElement;
+  if (!place && activeElement instanceof HTMLElement) activeElement.blur();
+  if (place instanceof HTMLSelectElement && navigator.userActivation.isActive) place.showPicker();
+}
+
+function takesFocus(place: Element): boolean {
+  if (place instanceof HTMLElement) place.focus({ preventScroll: true });
+  return place !== document.body && document.activeElement === place;
 }
 
 /** On the sheet the key alone is a command. */

@@ -1,3 +1,4 @@
+import { askOnSheet } from "@app/state/sheetAsk";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { marqueeZoom } from "@quorvel/viewer/navigation/zooming";
@@ -7,9 +8,13 @@ import { engineHandles } from "../menu-actions/selectedText";
 /** Where the drag began. */
 let start: ViewerPointer | null = null;
 
+let endAsk: (() => void) | null = null;
+
 /** While it is on, presses and drags over the sheet zoom, whatever the tool is. */
 export function setMarquee(on: boolean): void {
   start = null;
+  endAsk?.();
+  endAsk = on ? askOnSheet("box") : null;
   viewerStore.set({ marquee: on, marqueeBox: null });
   const handles = engineHandles();
   const restore = handles?.markup?.tools.active?.restoreCursor;

@@ -6,10 +6,11 @@ import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { Button } from "@app/widgets/button/Button";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { Field } from "@app/widgets/field/Field";
+import { Form } from "@app/widgets/field/Form";
 import { Tabs } from "@app/widgets/Tabs";
 import { checkLinkAddress } from "@quorvel/core/links/linkAddress";
 import type { LinkTarget } from "@quorvel/core/links/linkRecord";
-import { type FormEvent, useId, useState } from "react";
+import { useId, useState } from "react";
 import { addLinkFromSelection, setLinkTarget } from "../links/linkMarkups";
 import { parsePageTarget } from "./parsePageTarget";
 
@@ -41,8 +42,7 @@ function OpenLinkDialog({ asked }: { readonly asked: LinkDialogState }) {
     setError(null);
   };
 
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
+  const submit = () => {
     const labels = pages.map(({ label }) => label);
     const read = link.tab === "url" ? checkLinkAddress(link.uri) : parsePageTarget(link.page, pages.length, labels);
     if (!read.ok) {
@@ -72,7 +72,7 @@ function OpenLinkDialog({ asked }: { readonly asked: LinkDialogState }) {
       }
     >
       <Tabs label="Link to" tabs={TABS} chosen={link.tab} onChoose={(tab) => change({ tab })} />
-      <form id={formId} noValidate onSubmit={submit}>
+      <Form id={formId} noValidate onSubmit={submit}>
         <Field key={link.tab} label={isAddress ? "Web address" : "Go to page"} error={error}>
           <input
             ref={focusWhenShown}
@@ -85,7 +85,7 @@ function OpenLinkDialog({ asked }: { readonly asked: LinkDialogState }) {
             onChange={({ target: { value } }) => change(isAddress ? { uri: value } : { page: value })}
           />
         </Field>
-      </form>
+      </Form>
     </DialogShell>
   );
 }

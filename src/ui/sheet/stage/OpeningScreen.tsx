@@ -1,4 +1,4 @@
-import { openPdfDialog, openPdfFiles } from "@app/drawings/opening/openFiles";
+import { openPdfFiles } from "@app/drawings/opening/openFiles";
 import { NO_CONNECTION, openPdfUrl } from "@app/drawings/opening/openUrl";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { type ComingDrawing, comingDrawing } from "@app/state/comingDrawing";
@@ -6,13 +6,21 @@ import { firstDrawing } from "@app/state/firstDrawing";
 import { useShowsToolSetsHint } from "@app/state/panel-stores/hooks";
 import { markToolSetsHintDone } from "@app/state/panel-stores/toolSetsHint";
 import { useStore } from "@app/state/useStore";
+import { runCommand } from "@app/ui/menus/commands/runCommand";
+import { useShortcutHints } from "@app/ui/menus/commands/shortcuts";
 import { RecentDrawings } from "@app/ui/shell/frame/slots";
 import { Button } from "@app/widgets/button/Button";
+import { Form } from "@app/widgets/field/Form";
 import { Icon } from "@app/widgets/Icon";
 import { KeyCaps } from "@app/widgets/status";
 import { type DragEvent, useState } from "react";
 
-const SAMPLE_PLAN = "samples/sample-plan.pdf";
+/** With the commands whose keys they are. */
+const SHORT_KEYS = [
+  { text: "Open a PDF", commands: ["open"] },
+  { text: "Line, rectangle, length", commands: ["tool:line", "tool:rectangle", "tool:length"] },
+  { text: "Calibrate", commands: ["tool:calibrate"] },
+];
 /** These say by themselves what to do. */
 const PLAIN_ERRORS = [
   "It needs a password.",
@@ -89,11 +97,11 @@ function WaysToOpen({ isOver, ...link }: LinkFormProps & { readonly isOver: bool
       <OpeningFailure />
       <div className="drop" data-over={isOver || undefined}>
         <span data-help="open">
-          <Button kind="primary" icon="open" onClick={openPdfDialog}>
+          <Button kind="primary" icon="open" onClick={() => runCommand("open")}>
             Open PDF
           </Button>
         </span>
-        <Button kind="link" onClick={() => void openPdfUrl(SAMPLE_PLAN)}>
+        <Button kind="link" onClick={() => runCommand("openSample")}>
           Open the sample plan
         </Button>
         <LinkForm {...link} />
@@ -130,12 +138,7 @@ function reasonIn(error: string, heading: string): string {
 
 function LinkForm({ address, onAddress }: LinkFormProps) {
   return (
-    <form
-      onSubmit={(event) => {
-        event.preventDefault();
-        void openPdfUrl(address.trim());
-      }}
-    >
+    <Form onSubmit={() => void openPdfUrl(address.trim())}>
       <input
         className="input"
         aria-label="PDF link"
@@ -147,22 +150,26 @@ function LinkForm({ address, onAddress }: LinkFormProps) {
       <Button submits disabled={!address.trim()}>
         Open link
       </Button>
-    </form>
+    </Form>
   );
 }
 
 function ShortKeys() {
+  const { key: keyOf } = useShortcutHints();
+  const rows = SHORT_KEYS.map(({ text, commands }) => ({ text, keys: commands.flatMap((id) => keyOf(id) ?? []) }));
   return (
     <p className="keys quiet">
-      <span>
-        <KeyCaps keys="Ctrl+O" /> Open a PDF
-      </span>
-      <span>
-        <KeyCaps keys="L+R+M" /> Line, rectangle, length
-      </span>
-      <span>
-        <KeyCaps keys="K" /> Calibrate
-      </span>
+      {rows.map(
+        ({ text, keys }) =>
+          keys.length > 0 && (
+            <span key={text}>
+              {keys.map((key) => (
+                <KeyCaps key={key} keys={key} />
+              ))}{" "}
+              {text}
+            </span>
+          ),
+      )}
     </p>
   );
 }

@@ -17,13 +17,13 @@ export function viewNow(drawing: Drawing): ViewBefore {
   return { drawing, view: engineHandles()?.viewer.view ?? null };
 }
 
-/** Has `show` bring back the view before, if the drawing is still in front then. */
+/** Has `show` bring back the view before, if the drawing is still in front then. How it was turned since stays. */
 export function restoreView(
   { drawing, view }: ViewBefore,
   show: (viewer: PdfViewer, before: KeptView) => void = (viewer, before) => viewer.showView(before),
 ): void {
   const viewer = frontDrawing() === drawing ? engineHandles()?.viewer : null;
-  if (view && viewer) show(viewer, view);
+  if (view && viewer) show(viewer, { ...view, rotation: viewer.rotation });
 }
 
 /** Whether both show the drawing equally large, wherever they are. */

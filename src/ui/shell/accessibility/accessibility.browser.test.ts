@@ -231,6 +231,31 @@ test("a shape that is drawn from corner to corner is held between its two points
   await vi.waitFor(() => expect(spoken()).toContain("Keyboard drawing off."));
 });
 
+test("the keys go to the drawing when something asks for a place there, unless it was a bar's tool", async () => {
+  host.insertAdjacentHTML("beforeend", "<button>Crop</button>");
+  const buttons = [...host.querySelectorAll<HTMLElement>("button:enabled")];
+  const input = host.querySelector<HTMLElement>("[tabindex='0']:not(button)")!;
+  await userEvent.keyboard("{Shift}");
+  for (const [button, next] of [
+    [buttons[0]!, buttons[0]!],
+    [buttons.at(-1)!, input],
+  ] as const) {
+    button.focus();
+    const endAsk = askOnSheet("box");
+    await new Promise((resolve) => setTimeout(resolve));
+    expect(document.activeElement).toBe(next);
+    endAsk();
+  }
+});
+
+test("a key leads to the button of a message, and Escape from there to the drawing", async () => {
+  host.insertAdjacentHTML("beforeend", '<div class="toast"><button>Undo</button></div>');
+  await userEvent.keyboard("{F6}{Shift>}{F6}{/Shift}");
+  expect(focused()).toBe("Undo");
+  await userEvent.keyboard("{Escape}");
+  await vi.waitFor(() => expect(focused()).toBe("Sheet"));
+});
+
 test("what came of the points is told with what others see of it", async () => {
   const measured = (id: string, type: string, display: string, noScale?: true) =>
     testRow(id, { subject: type, measurement: { kind: "length", value: 1, unit: "m", display, scale: "", noScale } });
@@ -262,6 +287,25 @@ test("a Space that is typed before the field shows is text, not the start of dra
   field.className = "late";
   host.append(field);
   await vi.waitFor(() => expect(field.value).toBe("Fire door "));
+});
+
+test("who holds Space and drags, as if to move the sheet, places nothing by it", async () => {
+  const input = host.querySelector<HTMLElement>("[tabindex='0']:not(button)")!;
+  const placed = vi.fn();
+  input.addEventListener("pointerdown", ({ isTrusted }) => isTrusted || placed());
+  appStore.set({ tool: "count" });
+  await userEvent.keyboard("{F6}");
+  for (const _ of "12") {
+    await userEvent.keyboard("{ >}");
+    expect(document.querySelector(".kbd-draw-cursor")).not.toBeNull();
+    for (const _ of "123") {
+      input.dispatchEvent(new KeyboardEvent("keydown", { key: " ", repeat: true, bubbles: true, cancelable: true }));
+    }
+    await userEvent.click(input);
+    await userEvent.keyboard("{/ }");
+  }
+  expect(placed).not.toHaveBeenCalled();
+  await userEvent.keyboard("{Escape}");
 });
 
 test("points are placed by keys", async () => {

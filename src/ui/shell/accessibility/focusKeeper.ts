@@ -1,6 +1,6 @@
 import { isTextEntryTarget } from "@app/model/shortcuts/shortcutKeys";
 import { appStore } from "@app/state/app-store/appStore";
-import { accessibleFieldLabel } from "@app/widgets/view-aids/dialogFocus";
+import { accessibleFieldLabel, focusAgain } from "@app/widgets/view-aids/dialogFocus";
 import { drawingPlace } from "@app/widgets/view-aids/drawingPlace";
 import { oncePerFrame } from "@app/widgets/view-aids/frameUpdates";
 import { controlNear, type ListRow, rowOf } from "@app/widgets/view-aids/rowFocus";
@@ -61,23 +61,19 @@ export function installFocusKeeper(): () => void {
     // Its button would lead there again.
     const leadsAway = isBack && activeElement?.matches(HOME_BUTTON);
     if (activeElement && activeElement !== document.body && isShown(activeElement) && !leadsAway) return;
-    if (isBack && !document.querySelector("dialog[open]")) {
-      drawing.focus({ preventScroll: true, focusVisible: isByKey } as FocusOptions);
-      return;
-    }
+    if (isBack && !document.querySelector("dialog[open]")) return focusAgain(drawing, { isByKey });
     if (!last) {
       // The first drawing was asked for by a key.
       if (isByKey) shownDrawing()?.focus({ preventScroll: true });
       return;
     }
-    const options: FocusOptions & { focusVisible: boolean } = { preventScroll: true, focusVisible: isByKey };
     const dialog = [...document.querySelectorAll<HTMLElement>("dialog[open]")].at(-1);
     if (isShown(last)) {
       // Past the last control: the next one is the browser's, or the first. One that was switched off has lost the keys.
       if (isTabbing && !last.matches(":disabled")) return;
       const isReadingText = getSelection()?.isCollapsed === false;
       // In the home area the keys go on to scroll what was pressed.
-      if (!dialog && !isReadingText) shownDrawing()?.focus(options);
+      if (!dialog && !isReadingText) focusAgain(shownDrawing(), { isByKey });
       return;
     }
     // A dialog that has closed was no place to go back to.
@@ -99,7 +95,7 @@ export function installFocusKeeper(): () => void {
       here?.querySelector<HTMLElement>(PANEL_HEAD) ??
       others.at(-1) ??
       (dialog ? dialog.querySelector("button") : mainPlace());
-    next?.focus(options);
+    focusAgain(next, { isByKey });
   });
   const onFocus = ({ target }: FocusEvent) => {
     document.documentElement.toggleAttribute("data-by-key", isByKey);

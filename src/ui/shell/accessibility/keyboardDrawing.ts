@@ -10,7 +10,8 @@ import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { sheetAsk } from "@app/state/sheetAsk";
 import { isTypedAhead } from "@app/state/typeAhead";
 import { announceLive } from "@app/widgets/view-aids/announceLive";
-import { drawingPlace, isLayerOpen } from "@app/widgets/view-aids/drawingPlace";
+import { isFocusByKey } from "@app/widgets/view-aids/dialogFocus";
+import { drawingPlace, focusDrawing, isLayerOpen, isOnBar } from "@app/widgets/view-aids/drawingPlace";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { clamp } from "@quorvel/core/geometry/numbers";
 
@@ -95,10 +96,19 @@ export function installKeyboardDrawing(): void {
   isInstalled = true;
   const drawing = new KeyboardDrawing();
   window.addEventListener("pointermove", (event) => drawing.notePointer(event), true);
+  window.addEventListener("pointerdown", (event) => drawing.followPress(event), true);
   window.addEventListener("focusin", ({ target }) => drawing.followFocus(target));
   window.addEventListener("keydown", (event) => drawing.takeKey(event), true);
   appStore.subscribe(() => drawing.followTool());
-  sheetAsk.subscribe(() => drawing.followTool());
+  sheetAsk.subscribe(() => {
+    drawing.followTool();
+    if (isFocusByKey()) setTimeout(goWhereAsked); // once the dialog that led here has closed
+  });
+}
+
+/** What asks may cover the control that had the focus. From a bar people go on by themselves, as with its tools. */
+function goWhereAsked(): void {
+  if (sheetAsk.get().wanted && !isLayerOpen() && !isOnBar(document.activeElement)) focusDrawing();
 }
 
 function kindNow(): DrawingKind | null {
@@ -135,6 +145,11 @@ class KeyboardDrawing {
     if (isTrusted && pointerId !== POINTER_ID) this.#pointer = { x: clientX, y: clientY };
   }
 
+  /** Who goes on with the mouse means nothing by the next Space but to begin anew. */
+  followPress({ isTrusted, pointerId }: PointerEvent): void {
+    if (isTrusted && pointerId !== POINTER_ID && this.#cross && !this.#isPressed) this.#end();
+  }
+
   followTool(): void {
     const { tool } = appStore.get();
     if (tool !== "cloudPlus") this.#placesText = false;
@@ -153,7 +168,8 @@ class KeyboardDrawing {
     const place = drawingPlace();
     if (!kind || !place?.input.contains(document.activeElement)) return;
     const { label } = toolRegistry.find(({ id }) => id === tool)!;
-    announceLive(`${label}. ${this.#cross ? TEXTS[kind].keys : `${OFFER}.`}`);
+    const text = `${label}. ${this.#cross ? TEXTS[kind].keys : `${OFFER}.`}`;
+    queueMicrotask(() => appStore.get().tool === tool && announceLive(text)); // a tab brings its own tool, if only to lose it
   }
 
   /** What came of the presses is told once they are done: a count stands alone until it joins the others. */
@@ -203,10 +219,11 @@ class KeyboardDrawing {
   }
 
   takeKey(event: KeyboardEvent): void {
-    const { key, altKey, metaKey, ctrlKey, shiftKey, defaultPrevented } = event;
+    const { key, repeat, altKey, metaKey, ctrlKey, shiftKey, defaultPrevented } = event;
     if (altKey || metaKey || defaultPrevented || isTypedAhead()) return;
     if (key === "Escape") {
       if (this.#cross) this.#end(); // the tool gives up its shape, too
+      this.#known = null; // what comes now wasn't drawn
       return;
     }
     const kind = kindNow();
@@ -215,9 +232,10 @@ class KeyboardDrawing {
     if (arrow) {
       const step = shiftKey ? FINE_STEP : ctrlKey ? LONG_STEP : STEP;
       this.#move({ x: arrow.x * step, y: arrow.y * step }, kind);
-    } else if (key === " " && this.#cross) this.#press(kind);
-    else if (key === "Enter" && this.#isCorner) this.#press(kind);
-    else if (key === " " && !ctrlKey && !shiftKey) this.#start(kind);
+    } else if ((key === " " && this.#cross) || (key === "Enter" && this.#isCorner)) {
+      // Many hold Space to move the sheet: that would pile up points, and counts, on one place.
+      if (!repeat) this.#press(kind);
+    } else if (key === " " && !ctrlKey && !shiftKey) this.#start(kind);
     else return;
     event.preventDefault();
     event.stopImmediatePropagation();

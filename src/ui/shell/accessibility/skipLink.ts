@@ -6,7 +6,7 @@ export const MESSAGE_KEY = "Shift+F6";
 
 let isInstalled = false;
 
-/** Ways for the keyboard: to the drawing by a link before everything else, F6 or Escape from a bar, and to messages. */
+/** Ways for the keyboard: to the drawing by a link before everything else, F6 or Escape from a bar, to messages and back. */
 export function installSkipLink(): void {
   if (isInstalled) return;
   isInstalled = true;

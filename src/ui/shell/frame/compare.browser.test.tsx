@@ -1,7 +1,12 @@
 import { encryptInWorker } from "@app/commands/document-tools/encryption";
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { changeCompare } from "@app/search/compare/comparison/comparison";
-import { overlayOfSheet, startComparison, swapSides } from "@app/search/compare/comparison/runningComparison";
+import {
+  compareWithItself,
+  overlayOfSheet,
+  startComparison,
+  swapSides,
+} from "@app/search/compare/comparison/runningComparison";
 import { saveChangeList } from "@app/search/compare/comparison/saveChangeList";
 import { appStore } from "@app/state/app-store/appStore";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
@@ -75,6 +80,22 @@ test("compares the drawing in front with another one, and leaves it as it was", 
   expect(appStore.get().doc).toMatchObject({ phase: "ready", name: "P2.pdf" });
   expect(engineInFront().engineHandles()?.backend.pageCount).toBe(2);
   expect([store.size, opened!.changes]).toEqual([1, changes]);
+});
+
+test("a drawing beside itself begins at the page that was looked at", async () => {
+  await openBytes(testDrawing([WALL, DOOR], SIZE), "plan.pdf");
+  engineInFront().goTo(2);
+  await soon(() => expect(appStore.get().page).toBe(2));
+  compareWithItself();
+  const panes = () => [...document.querySelectorAll(".compare-pane")];
+  await soon(() => expect(panes()).toHaveLength(2));
+  for (const pane of panes()) {
+    const distance = () => {
+      const sheet = pane.querySelector(".page[data-page='1']");
+      return sheet ? sheet.getBoundingClientRect().top - pane.getBoundingClientRect().top : Number.NaN;
+    };
+    await soon(() => expect(Math.abs(distance())).toBeLessThan(100));
+  }
 });
 
 test("what is filled into a form is compared, typed a moment ago or not", async () => {

@@ -273,6 +273,17 @@ test("quick fingers write where they mean to, before it has opened", async () =>
   await soon(() => expect(document.activeElement).toHaveProperty("value", "door"));
 });
 
+test("whoever is writing on the sheet can zoom with the buttons and write on", async () => {
+  await open(testDrawing([""], SIZE));
+  await draw(["freeText", "clicks", [0, 0]], [300, 500]);
+  await soon(() => expect(document.activeElement?.ariaLabel).toBe("Text box text"));
+  await userEvent.keyboard("Door");
+  await userEvent.click(page.getByRole("button", { name: "Zoom in" }));
+  await userEvent.keyboard(" 10");
+  endTextEdit();
+  expect(frontDrawing()!.store.all()).toMatchObject([{ contents: "Door 10" }]);
+});
+
 test("a double click on a note, or Enter, opens it for typing", async () => {
   await open(testDrawing([""], SIZE));
   await draw(["note", "clicks", [0, 0]], [300, 500]);

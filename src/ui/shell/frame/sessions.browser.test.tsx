@@ -7,6 +7,7 @@ import { square, TestPerson } from "@app/collab/session/testPerson";
 import { joinSession } from "@app/collab/session/view/joinSession";
 import { playInPage } from "@app/collab/test-server/playInPage";
 import { TestSessionServer } from "@app/collab/test-server/TestSessionServer";
+import { deleteSelection, selectMarkups } from "@app/commands/markup-and-view/markups";
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { appStore } from "@app/state/app-store/appStore";
 import { comingDrawing } from "@app/state/comingDrawing";
@@ -77,6 +78,11 @@ test("a session is started in its screen, others are let in, and all its drawing
   await soon(() => expect(guest.state.takesChanges).toBe(true));
   guest.draw("drawn by cat");
   await soon(() => expect(frontDrawing()!.store.get("drawn by cat")).toBeTruthy());
+  guest.draw("to be deleted");
+  await soon(() => expect(frontDrawing()!.store.get("to be deleted")).toBeTruthy());
+  selectMarkups(["to be deleted"]);
+  deleteSelection();
+  await soon(() => expect(guest.drawing.store.has("to be deleted")).toBe(false));
   await api.addDocument(session, "plan.pdf", PLAN);
   await api.addDocument(session, "broken", new TextEncoder().encode("no drawing"));
 

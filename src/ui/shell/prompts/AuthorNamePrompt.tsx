@@ -13,6 +13,7 @@ import { useStore } from "@app/state/useStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { Button } from "@app/widgets/button/Button";
 import { classNames } from "@app/widgets/classNames";
+import { Form } from "@app/widgets/field/Form";
 import { Icon } from "@app/widgets/Icon";
 import { useEffect, useId, useRef, useState } from "react";
 import { namePromptPlace, useSurroundings } from "./promptPlaces";
@@ -84,12 +85,11 @@ function NamePromptForm({ isAwaited = false, onComplete }: NamePromptFormProps) 
   const place = namePromptPlace(bar, window);
   const name = cleanAuthorName(typed);
   return (
-    <form
+    <Form
       aria-label="Your name on markups"
       className={classNames("name-prompt", place.top === undefined && "pop")}
       style={{ ...place }}
-      onSubmit={(event) => {
-        event.preventDefault();
+      onSubmit={() => {
         if (name) onComplete(name);
       }}
       onKeyDown={(event) => {
@@ -122,6 +122,6 @@ function NamePromptForm({ isAwaited = false, onComplete }: NamePromptFormProps) 
       >
         <Icon name="close" />
       </button>
-    </form>
+    </Form>
   );
 }

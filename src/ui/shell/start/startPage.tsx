@@ -18,6 +18,7 @@ import { openBytes } from "@app/drawings/opening/openBytes";
 import { openPdfUrl } from "@app/drawings/opening/openUrl";
 import { installSaveWatch } from "@app/drawings/save-state/saveWatch";
 import { offerCertificateOpening } from "@app/forms/signing-client/certificateOpening";
+import { offerFilterCount } from "@app/markuplist/outputs/filteredOut";
 import { offerSpaceSummaries } from "@app/measure/spaces/summaries";
 import { fileNameOfUrl } from "@app/state/app-store/drawingNames";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
@@ -63,7 +64,14 @@ function offerPageActions(): void {
 /** What works for the whole page, for as long as it lives; started in this order. */
 const PAGE_SERVICES: readonly (() => unknown)[] = [
   tellOfToolsKeptAside,
-  ...[offerPageActions, offerSpaceSummaries, installSaveWatch, installDialogFocusReturn, installProfileColumns],
+  ...[
+    offerPageActions,
+    offerSpaceSummaries,
+    offerFilterCount,
+    installSaveWatch,
+    installDialogFocusReturn,
+    installProfileColumns,
+  ],
   ...[installSkipLink, installLiveRegion, installKeyboardDrawing, installRovingTabIndex, installPageGroupLabels],
   installFocusKeeper,
   ...[offerSymbolGlyphs, offerCertificateOpening, offerSessionServer, registerServiceWorker],

@@ -27,7 +27,7 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import { USUAL_FIELD_SIZE } from "@quorvel/forms/fields/fieldFonts";
 import { startOcrEngine } from "@quorvel/text/ocr/engine/ocrEngine";
 import { ocrMinConfidence } from "@quorvel/text/ocr/engine/pageKind";
-import { drawPageForOcr, ocrReadPage } from "@quorvel/text/ocr/engine/readPage";
+import { drawPageForOcr, ocrReadPageAs } from "@quorvel/text/ocr/engine/readPage";
 import { prepareScanForOcr, releaseCanvases } from "@quorvel/text/ocr/engine/scanPreparation";
 import { openPlainDocument } from "@quorvel/viewer/document/opening/plainDocument";
 import type { RendererPage } from "@quorvel/viewer/document/renderer/rendererLibrary";
@@ -187,17 +187,14 @@ function inOneLine(word: TableWord): TableWord {
  * alone, so the box is read as text, too.
  */
 async function readScan(page: RendererPage, area: Rect, signal: AbortSignal): Promise<TableWord[]> {
-  const engine = await startOcrEngine("eng");
-  const end = () => void engine.end();
-  signal.addEventListener("abort", end);
+  const engine = await startOcrEngine("eng", { signal });
   try {
     signal.throwIfAborted();
-    const words = wordsOfScan(await ocrReadPage(page, engine, { area }));
-    const asText = await ocrReadPage(page, engine, { area, layout: "document" });
+    const [found, asText = []] = await ocrReadPageAs(["auto", "document"], page, engine, area);
+    const words = wordsOfScan(found!);
     const sure = wordsOfScan(asText.filter(({ conf }) => conf >= ocrMinConfidence("drawing")));
     return [...words, ...sure.filter((word) => !words.some((known) => rectsOverlap(known, word)))];
   } finally {
-    signal.removeEventListener("abort", end);
     await engine.end();
   }
 }

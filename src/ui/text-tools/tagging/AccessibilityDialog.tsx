@@ -1,4 +1,4 @@
-import { openTagDialog } from "@app/commands/document-tools/commands/toolDialogs";
+import { openTagDialog, tagDialog } from "@app/commands/document-tools/commands/toolDialogs";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { Button } from "@app/widgets/button/Button";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
@@ -22,7 +22,8 @@ export function AccessibilityDialog() {
   const failures = rows?.filter(({ status }) => status === "fail").length ?? 0;
   const isTagged = rows?.some(({ id, status }) => id === "tagged" && status === "pass");
   const tag = async () => {
-    if (await autoTagDocument()) close();
+    const closeThis = tagDialog.closerOfThis();
+    if (await autoTagDocument()) closeThis();
   };
   return (
     <DialogShell

@@ -1,4 +1,4 @@
-import { openTagDialog } from "@app/commands/document-tools/commands/toolDialogs";
+import { openTagDialog, tagDialog } from "@app/commands/document-tools/commands/toolDialogs";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { useRowWindow } from "@app/ui/panels/markup-list/table/useRowWindow";
 import { windowRows } from "@app/ui/panels/markup-list/table/windowRows";
@@ -45,7 +45,8 @@ export function ReadingOrderDialog() {
     changed ?? order?.blocks.map((block, index) => ({ index, type: block.type, alt: block.alt, block })) ?? [];
   const isUntagged = !isLoading && !problem && order === null;
   const finish = async (work: Promise<boolean>) => {
-    if (await work) close();
+    const closeThis = tagDialog.closerOfThis();
+    if (await work) closeThis();
   };
   const save = () => {
     const changes = rows.map(({ index, type, alt }) => ({ index, type, ...(type === "Figure" && { alt }) }));

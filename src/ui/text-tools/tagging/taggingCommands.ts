@@ -2,10 +2,10 @@ import {
   changeDrawing,
   openDocumentIsSigned,
   settledBytes,
-  type ToolOutcome,
+  type ToolWork,
 } from "@app/commands/pages/command-frame/changeDrawing";
 import { showToast } from "@app/state/app-store/toasts";
-import { frontDrawing } from "@app/state/drawing/front";
+import { aboutDrawing, frontDrawing } from "@app/state/drawing/front";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import type { ReadingOrder } from "@quorvel/text/tagging/background/taggingJobs";
 import { tagInBackground } from "@quorvel/text/tagging/background/tagInBackground";
@@ -15,8 +15,8 @@ const SIGNED = "This drawing is signed. Tagging would break the signature, so us
 
 /** Gives the drawing in front tags. Tells whether the tool ran: a drawing that has tags is left as it is. */
 export function autoTagDocument(): Promise<boolean> {
-  return changeTags("Auto tag", async (before) => {
-    const title = (frontDrawing()?.name ?? "").replace(/\.pdf$/i, "");
+  return changeTags("Auto tag", async (before, { name }) => {
+    const title = name.replace(/\.pdf$/i, "");
     const { alreadyTagged, blocks, bytes = before } = await tagInBackground(before, "autoTag", { title });
     const told = alreadyTagged ? "Already tagged. Use Reading order to change the tags." : `Tagged: ${blocks} blocks`;
     return { bytes, result: told };
@@ -32,7 +32,7 @@ export function saveReadingOrder(changes: readonly TagChange[]): Promise<boolean
 }
 
 /** Runs a tool that gives what the person is told once the drawing shows its result. */
-async function changeTags(label: string, work: (bytes: Uint8Array) => Promise<ToolOutcome<string>>): Promise<boolean> {
+async function changeTags(label: string, work: ToolWork<string>): Promise<boolean> {
   const drawing = frontDrawing();
   if (sessionRefuses("saveCopy", drawing)) return false;
   if (await openDocumentIsSigned()) {
@@ -40,7 +40,7 @@ async function changeTags(label: string, work: (bytes: Uint8Array) => Promise<To
     return false;
   }
   const told = await changeDrawing(label, work, { of: drawing });
-  if (told !== null) showToast(told);
+  if (told !== null) showToast(aboutDrawing(drawing, told));
   return told !== null;
 }
 

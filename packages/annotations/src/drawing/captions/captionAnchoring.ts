@@ -67,7 +67,7 @@ export function anchoredLabelCentre(
 /** True when the line's label fits between the ends of its dimension line. */
 export function labelFitsInside(line: LineMarkup): boolean {
   const { from, to } = lineLeaderGeometry(line);
-  return labelFitsLine(measureLabelText(line), from, to);
+  return labelFitsLine(measureLabelText(line), from, to, line.measure?.settings.userUnit);
 }
 
 /** Brings a caption back over the middle once it fits there, when that of the neighbour stands past an end too. */

@@ -11,7 +11,7 @@ import { arrowHalfWidth } from "./endingClearance";
 const REFERENCE_SIZE = 100;
 const REFERENCE_FONT: FontSpec = Object.freeze({ family: "Helvetica", size: REFERENCE_SIZE, bold: true });
 
-/** The size at which a caption is measured to see whether it fits its line. */
+/** The size at which a caption is measured to see whether it fits its line, in points of paper as the margin. */
 const FIT_FONT_SIZE = 9;
 /** What a line must be longer than its caption. */
 const FIT_MARGIN = 16;
@@ -80,14 +80,15 @@ export function captionOverflows(width: number, length: number): boolean {
   return !(width + FIT_MARGIN <= length);
 }
 
-export function labelFitsLine(text: string, from: Point, to: Point): boolean {
-  const length = pointDistance(from, to);
+/** `userUnit` tells how many points of paper a page unit has. */
+export function labelFitsLine(text: string, from: Point, to: Point, userUnit = 1): boolean {
+  const length = pointDistance(from, to) * userUnit;
   return length > 0 && !captionOverflows(captionWidth(text), length);
 }
 
 /** The font size of a line label that doesn't fit in its line, in page units. */
-export function overlayCaptionSize(unitsPerPixel: number): number {
-  return Math.max(FIT_FONT_SIZE, unitsPerPixel > 0 ? 6 * unitsPerPixel : 0);
+export function overlayCaptionSize(unitsPerPixel: number, userUnit = 1): number {
+  return Math.max(FIT_FONT_SIZE / userUnit, unitsPerPixel > 0 ? 6 * unitsPerPixel : 0);
 }
 
 /** What the view says about the sizes of labels. */

@@ -99,6 +99,20 @@ describe("line labels", () => {
     expect([drawn.x - rectCentre(box).x, drawn.y - rectCentre(box).y].map(Math.round)).toEqual([0, 0]);
   });
 
+  test.each([
+    ["in a line", 60, undefined],
+    ["past the end of a shorter one", 40, true],
+  ])("stand %s on paper, whatever the unit of its sheet", (_, points, caption) => {
+    const shown = (userUnit: number) => {
+      const measure = { kind: "distance", settings: { ...settings, userUnit }, label: "12.5 m" } as const;
+      const measured = line(points / userUnit, null, { measure, strokeWidth: 1 / userUnit });
+      const [label] = measureOverlayItems([measured], { unitsPerPixel: 1 / userUnit, labelCache: null }).labels;
+      return { caption: label.caption, size: label.fontSize * userUnit };
+    };
+    expect(shown(1).caption).toBe(caption);
+    expect(shown(2)).toEqual(shown(1));
+  });
+
   test("line up with those of the line before its change", () => {
     const before = line(10, captionAt(captionEndOffset(line(10), "end") + 3));
     const after = updateAnnotation(before, { measure: { ...before.measure!, label: "10.0 pt, checked" } });

@@ -80,10 +80,14 @@ export function lineLabelCorners(line: Annotation, view: MovedLabelView): readon
   const anchoring = captionAnchoring(line);
   if (!anchoring || !text.trim()) return null;
   const isOutside = anchoring.pastEnd || !labelFitsInside(line);
-  const size = isOutside ? overlayCaptionSize(view.unitsPerPixel) : lineInlineFontSize(line, view);
+  const size = isOutside ? sizeOutside(line, view) : lineInlineFontSize(line, view);
   const { centre, halfWidth, halfHeight, angle } = movedLabelBox(line, anchoring, text, size, view);
   const corners = rectCorners(rectAbout(centre, 2 * halfWidth, 2 * halfHeight));
   return corners.map((corner) => rotatePoint(corner, degToRad(angle), centre));
+}
+
+function sizeOutside({ measure }: LineMarkup, { unitsPerPixel }: LabelView): number {
+  return overlayCaptionSize(unitsPerPixel, measure?.settings.userUnit);
 }
 
 function movedLabelBox(line: LineMarkup, at: CaptionAnchoring, text: string, size: number, view: MovedLabelView) {
@@ -137,8 +141,7 @@ function drawnAt(line: LineMarkup, point: Point, view: MovedLabelView): Point {
   const caption: LineCaption = { show: true, position: line.caption?.position ?? "inline", offset };
   const anchoring = captionAnchoring({ ...line, caption });
   if (!anchoring) return point;
-  return movedLabelBox(line, anchoring, measureLabelText(line) || " ", overlayCaptionSize(view.unitsPerPixel), view)
-    .centre;
+  return movedLabelBox(line, anchoring, measureLabelText(line) || " ", sizeOutside(line, view), view).centre;
 }
 
 /** Lines the caption of a line up with that of its neighbour past the same end; null when there is nothing to do. */

@@ -1,4 +1,5 @@
 import { toMillionths } from "../../model/data-records/countStyle";
+import { normaliseLineBreaks } from "../../rich-text/lineBreaks";
 
 /** Spreadsheets skip leading NULs. */
 const FORMULA_START = String.raw`\0*[=+\-@\t\r]`;
@@ -26,6 +27,18 @@ export function guardFormulas(text: string): string {
 /** Takes the guards away again. */
 export function unguardCell(text: string): string {
   return text.replace(GUARDS, "");
+}
+
+/** What stands for a character that was saved in another encoding. */
+export const UNREADABLE = "\ufffd";
+
+/** The text as every program keeps it: NULs, line ends and halves of characters don't outlive a file. */
+export function plainCellText(text: string): string {
+  return normaliseLineBreaks(text.replaceAll("\0", "")).replace(/\p{Cs}/gu, UNREADABLE);
+}
+
+export function trimmedText(text: string): string {
+  return plainCellText(text).trim();
 }
 
 export function csvCell(value: number | string): string {

@@ -149,7 +149,10 @@ function labelRequest(markup: Annotation, options: MeasureOverlayOptions): Label
     geometry,
     ...(offset ? { offset } : labelRequestExtras(markup)),
     ...(options.keepLabels?.has(id) && { keep: true }),
-    ...(markup.type === "line" && { fontSize: lineInlineFontSize(markup, options) }),
+    ...(markup.type === "line" && {
+      fontSize: lineInlineFontSize(markup, options),
+      userUnit: markup.measure?.settings.userUnit,
+    }),
     ...(geometry.kind === "region" && { turn: regionTurnOf(markup) }),
   };
 }

@@ -7,7 +7,7 @@ import { LEGEND_TABLE_KEY } from "../dataKeys";
 import type { MarkupData, PlainValue } from "../markupRecord";
 import { replaceControlCharacters } from "../reviewData";
 
-const LEGEND_TABLE_LIMITS = {
+export const LEGEND_TABLE_LIMITS = {
   rows: 200,
   columns: 6,
   /** Characters of a title, a cell or the note. */

@@ -4,6 +4,9 @@ import type { MeasureSettings } from "@quorvel/measure/scales/scale";
 import type { PdfViewport } from "../quantities/pdfViewports";
 import type { Viewport } from "../quantities/viewports";
 
+/** What the viewport of a whole page is called; other programs give it names of their own. */
+export const WHOLE_PAGE = "Page";
+
 export interface ViewportEntry extends PdfViewport {
   readonly measure: RectilinearMeasure;
 }

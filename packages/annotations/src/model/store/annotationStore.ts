@@ -33,6 +33,8 @@ export class AnnotationStore {
   readonly events = new Emitter<{ change: StoreChange }>();
   /** For its users; the store itself takes no notice of it. */
   currentUser: string | null;
+  /** The user may change everybody's markups, as the owner of a live session may. */
+  changesAll = false;
 
   readonly #newId: () => string;
   readonly #clock: () => number;
@@ -51,6 +53,11 @@ export class AnnotationStore {
     this.#newId = idGenerator;
     this.#clock = clock;
     this.currentUser = currentUser;
+  }
+
+  /** Of the user, over the markups. */
+  get rights(): { readonly user: string | null; readonly admin: boolean } {
+    return { user: this.currentUser, admin: this.changesAll };
   }
 
   get size(): number {

@@ -52,11 +52,25 @@ function measuredViewports(page: PDFDict): MeasuredViewport[] {
   const viewports: MeasuredViewport[] = [];
   for (const viewport of dictsEntry(page, "VP")) {
     const bbox = numbersEntry(viewport, "BBox", 4);
-    const dictionary = dictEntry(viewport, "Measure");
-    const measure = dictionary && readRectilinearMeasure(dictionary);
+    const measure = viewportMeasure(viewport);
     if (bbox?.length === 4 && measure) viewports.push({ bbox, name: shortTextEntry(viewport, "Name") ?? "", measure });
   }
   return viewports;
+}
+
+/** By how much the scales across and up and down may differ. */
+const SAME_BOTH_WAYS = 0.01;
+
+/** Null for a part without one scale, such as a profile, whose heights are drawn larger than its lengths. */
+export function viewportMeasure(viewport: PDFDict): RectilinearMeasure | null {
+  const dictionary = dictEntry(viewport, "Measure");
+  const measure = dictionary && readRectilinearMeasure(dictionary);
+  if (!measure) return null;
+  const [across] = measure.axis;
+  const [up] = readNumberFormats(dictionary, "Y");
+  if (!across || !up) return measure;
+  const isStretched = up.unit !== across.unit || Math.abs(up.factor / across.factor - 1) > SAME_BOTH_WAYS;
+  return isStretched ? null : measure;
 }
 
 /** How many points a unit of the page has. */
@@ -91,7 +105,7 @@ export function readRectilinearMeasure(measure: PDFDict): RectilinearMeasure | n
   };
 }
 
-export function readNumberFormats(measure: PDFDict, key: "X" | "D" | "A"): NumberFormat[] {
+export function readNumberFormats(measure: PDFDict, key: "X" | "Y" | "D" | "A"): NumberFormat[] {
   return Array.from(dictsEntry(measure, key), (format) => ({
     unit: shortTextEntry(format, "U") ?? "",
     factor: numberEntry(format, "C") ?? 1,

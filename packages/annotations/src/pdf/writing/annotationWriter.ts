@@ -85,8 +85,14 @@ export class AnnotationWriter {
   #noteDecisions(markup: Annotation, ref: PDFRef, isChanged: boolean): void {
     for (const decision of this.#decisionsToNote(markup, isChanged)) {
       const id = this.#freeNoteId(markup);
-      this.add(markup.page, id, this.#dictionary(reviewNote(id, markup, ref, decision)));
+      const look = this.options.hidesNothing ? this.#emptyLook() : null;
+      this.add(markup.page, id, this.#dictionary(reviewNote(id, markup, ref, decision, look)));
     }
+  }
+
+  #emptyLook(): PDFRef {
+    const { context } = this.document;
+    return context.register(context.stream("", { Type: "XObject", Subtype: "Form", BBox: [0, 0, 0, 0] }));
   }
 
   /** What the file doesn't tell yet, the newest at the end: several people may have decided since it was saved. */

@@ -1,9 +1,11 @@
-import { serializeXml, type XmlElement } from "@quorvel/core/guardedXml";
+import { childElements, elementsInText, serializeXml, type XmlElement } from "@quorvel/core/guardedXml";
+import { fromPdfMeasure } from "@quorvel/measure/scales/pdfMeasure";
+import { scaleKey } from "@quorvel/measure/scales/scale";
 import { OTHER_XFDF_KEY } from "@quorvel/pdf/files/pageExtract";
 import { PDFArray, PDFDict, type PDFDocument, PDFName, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
-import type { ViewportEntry } from "../../model/moves-and-reactions/viewportEntries";
-import { dictEntry } from "../page-measures/readEntries";
-import { readRectilinearMeasure, viewportDictionaries } from "../page-measures/rectilinear";
+import { type ViewportEntry, WHOLE_PAGE } from "../../model/moves-and-reactions/viewportEntries";
+import { numbersEntry, shortTextEntry } from "../page-measures/readEntries";
+import { viewportDictionaries, viewportMeasure } from "../page-measures/rectilinear";
 import { textIn } from "../reading/entryValues";
 import { xmlValue } from "../writtenEntries";
 
@@ -21,7 +23,19 @@ export function addOtherElements({ catalog }: PDFDocument, elements: readonly Xm
   catalog.set(PDFName.of(OTHER_XFDF_KEY), xmlValue(`${textIn(catalog, OTHER_XFDF_KEY) ?? ""}${text}`));
 }
 
-/** Gives a page its viewports, or none, in place of the measured ones that it had; its places on earth stay. */
+/** Takes out the markups that PDF has no annotation for, such as marks for redaction, and gives their number. */
+export function removeUnannotated(document: PDFDocument): number {
+  const elements = elementsInText(textIn(document.catalog, OTHER_XFDF_KEY) ?? "");
+  const markups = elements.filter(({ name }) => name === "annots").flatMap(childElements);
+  const kept = elements.filter(({ name }) => name !== "annots");
+  if (markups.length > 0) writeOtherElements(document, kept);
+  return markups.length;
+}
+
+/**
+ * Gives a page its viewports, or none, in place of the measured ones that it had; its places on earth stay. One that says
+ * the same stays as its program wrote it: that may measure in other units.
+ */
 export function writeViewports(page: PDFDict, viewports: readonly ViewportEntry[]): void {
   const { context } = page;
   const key = PDFName.of("VP");
@@ -29,10 +43,25 @@ export function writeViewports(page: PDFDict, viewports: readonly ViewportEntry[
   const former = list instanceof PDFArray ? list.asArray() : [];
   const kept = former.filter((entry) => !isMeasured(context.lookup(entry)));
   if (viewports.length === 0 && kept.length === former.length) return;
-  page.set(key, context.obj([...kept, ...viewportDictionaries(context, viewports).asArray()]));
+  const written = viewportDictionaries(context, viewports).asArray();
+  const entries = written.map(
+    (entry, index) => former.find((old) => isSame(context.lookup(old), viewports[index])) ?? entry,
+  );
+  page.set(key, context.obj([...kept, ...entries]));
+}
+
+const SAME_PLACE = 0.01;
+
+function isSame(former: PDFObject | undefined, { bbox, name, measure }: ViewportEntry): boolean {
+  const old = former instanceof PDFDict ? viewportMeasure(former) : null;
+  if (!old || !(former instanceof PDFDict)) return false;
+  if (name !== WHOLE_PAGE && (shortTextEntry(former, "Name") ?? "") !== name) return false;
+  const corners = numbersEntry(former, "BBox", 4) ?? [];
+  const [before, now] = [old, measure].map((one) => fromPdfMeasure(one)?.scale);
+  if (!before || !now || scaleKey(before) !== scaleKey(now)) return false;
+  return corners.length === bbox.length && bbox.every((side, at) => Math.abs(side - corners[at]) < SAME_PLACE);
 }
 
 function isMeasured(viewport: PDFObject | undefined): boolean {
-  const measure = viewport instanceof PDFDict ? dictEntry(viewport, "Measure") : null;
-  return measure !== null && readRectilinearMeasure(measure) !== null;
+  return viewport instanceof PDFDict && viewportMeasure(viewport) !== null;
 }

@@ -1,6 +1,7 @@
 import { readByteRange } from "@quorvel/pdf/files/byte-ranges/blobs";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { endUpdate, type FileEnd } from "@quorvel/pdf/files/continuedFile";
+import { objectBytes } from "@quorvel/pdf/library/objectBytes";
 import type { PDFObject } from "@quorvel/pdf/library/pdfLibrary";
 import { isRefValue, MAX_OBJECT_NUMBER, type PdfDict } from "@quorvel/pdf/objects/syntax/pdfValue";
 import { tailStartxref } from "@quorvel/pdf/objects/syntax/startxref";
@@ -8,7 +9,6 @@ import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { ByteSink } from "@quorvel/pdf/security/document-security/byteSink";
 import type { WrittenObject } from "@quorvel/pdf/security/document-security/crossReferenceSection";
 import { pause } from "../pauses";
-import { objectBytes } from "./objectGraph";
 
 /** Where "startxref" must stand, from the end. */
 const TAIL_BYTES = 2048;

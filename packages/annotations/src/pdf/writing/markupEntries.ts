@@ -17,7 +17,7 @@ import { labelAndComment } from "../../model/operations/labelAndComment";
 import { cleanCustomData, customDataHex } from "../../rich-text/runs/cleanCustomData";
 import { defaultStyleText } from "../../xfdf/elements/freeText";
 import { writeXfdfElement } from "../../xfdf/elements/writeElement";
-import { OWN_XFDF_KEY, UNSIGNED_SEAL_KEY } from "../ownKeys";
+import { OWN_XFDF_KEY, SEAL_KEY } from "../ownKeys";
 import type { MarkupSubtype } from "../reading/markupSubtypes";
 import {
   colourNumbers,
@@ -117,7 +117,7 @@ function kindEntries(markup: Annotation): Entries {
     case "stamp":
       return {
         Name: markup.name.replace(/[^a-z\d]/gi, "") || "Approved",
-        [UNSIGNED_SEAL_KEY]: markup.data[unsignedSealKey] === true || undefined,
+        [SEAL_KEY]: markup.data[unsignedSealKey] === true || undefined,
       };
     case "text":
       return { Name: utf8Name(markup.icon || "Comment") };

@@ -52,6 +52,8 @@ export interface MarkupWriteOptions {
    * them already.
    */
   readonly textLines?: ReadonlyMap<number, readonly Rect[]>;
+  /** The file claims to follow a standard by which nothing in it may be hidden. */
+  readonly hidesNothing?: boolean;
   /** Some of the drawing's markups are not to be in the file, nor to be found in what it no longer uses. */
   readonly leftOut?: boolean;
 }

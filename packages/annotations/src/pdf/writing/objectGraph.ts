@@ -1,4 +1,5 @@
 import { atOnce, inPieces } from "@quorvel/core/atOnce";
+import { objectBytes } from "@quorvel/pdf/library/objectBytes";
 import {
   PDFArray,
   type PDFContext,
@@ -77,13 +78,6 @@ function partsOf(object: PDFObject): PDFObject[] {
 function refsInBytes(object: PDFObject): PDFRef[] {
   const matches = latin1Text(objectBytes(object)).matchAll(/(\d{1,10})\s+(\d{1,5})\s+R\b/g);
   return Array.from(matches, ([, number, generation]) => PDFRef.of(Number(number), Number(generation)));
-}
-
-/** An object as it is written into a file. */
-export function objectBytes(object: PDFObject): Uint8Array {
-  const bytes = new Uint8Array(object.sizeInBytes());
-  object.copyBytesInto(bytes, 0);
-  return bytes;
 }
 
 /** For values that hold no others. Strings are the same however they are written. */

@@ -3,19 +3,24 @@ import { type Annotation, REVIEW_STATUS_NAMES, systemClock } from "../../model/m
 import type { ReviewDecision } from "../../model/reviewData";
 import { dateValue, type Entries, rectNumbers } from "../writtenEntries";
 
-/** Hidden, printing, and of the same size and direction whatever the view. */
-const NOTE_FLAGS = 30;
+/** Printing, and of the same size and direction whatever the view. */
+const NOTE_FLAGS = 28;
+const HIDDEN = 2;
 
 export function reviewNoteId({ id }: Pick<Annotation, "id">): string {
   return `${id}-review-state`;
 }
 
-/** The note by which PDF tells what somebody decided about a markup. */
+/**
+ * The note by which PDF tells what somebody decided about a markup. Nobody is to see it: it is hidden, or has an empty `look`
+ * where nothing may be.
+ */
 export function reviewNote(
   id: string,
   { rect: { x1, y1 } }: Annotation,
   ref: PDFRef,
   { status, author, date }: ReviewDecision,
+  look: PDFRef | null,
 ): Entries {
   const state = REVIEW_STATUS_NAMES[status];
   return {
@@ -26,7 +31,8 @@ export function reviewNote(
     T: textString(author),
     Contents: textString(`${state} set`),
     M: dateValue(date ?? systemClock()),
-    F: NOTE_FLAGS,
+    F: look ? NOTE_FLAGS : NOTE_FLAGS | HIDDEN,
+    AP: look ? { N: look } : undefined,
     IRT: ref,
     State: textString(state),
     StateModel: textString("Review"),

@@ -2,6 +2,7 @@ import { makeElement } from "@quorvel/core/guardedXml";
 import { plainFile } from "@quorvel/pdf/security/testFiles";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
+import { MARKUP_DATA_KEYS } from "../../model/dataKeys";
 import { createAnnotation } from "../../model/operations/createAndUpdate";
 import { readXfdf } from "../../xfdf/documents";
 import { readPdfAnnotations } from "../reading/readPdfAnnotations";
@@ -36,6 +37,26 @@ test("markups that join a drawing get ids that it never had, and go on naming ea
   expect(ids).toContain(kept?.inReplyTo);
 
   expect((await joiningFile(bytes, new Set())).bytes).toBe(bytes);
+});
+
+test("copies of sheets have runs and matchlines of their own, unless they take the place of the sheets", async () => {
+  const { run, matchline } = MARKUP_DATA_KEYS;
+  const data = (order: number) => ({ [run]: `run-0123abcd:${order}`, [matchline]: "j-0123abcd" });
+  const parts = [square("a", { data: data(1) }), square("b", { data: data(2) })];
+  const written = await pdfWithMarkups(PLAN, parts, { fonts: null, heldIds: new Set<string>() });
+  const joined = async (taken: string[], replaces?: boolean) => {
+    const { bytes } = await joiningFile(written, new Set(taken), replaces);
+    const markups = readXfdf((await readPdfAnnotations(bytes)).xfdf!).annotations;
+    return markups.flatMap(({ data: { [run]: ref, [matchline]: id } }) => (ref ? [String(ref), String(id)] : []));
+  };
+  const before = ["run-0123abcd:1", "j-0123abcd", "run-0123abcd:2", "j-0123abcd"];
+  expect(await joined([])).toEqual(before);
+  expect(await joined(["a"], true)).toEqual(before);
+  const [first, firstJoin, second, secondJoin] = await joined(["a"]);
+  expect([first, firstJoin]).toEqual([expect.stringMatching(/^run-.{8}:1$/), expect.stringMatching(/^j-.{8}$/)]);
+  expect([second, secondJoin]).toEqual([first.replace(/1$/, "2"), firstJoin]);
+  expect(before).not.toContain(first);
+  expect(before).not.toContain(firstJoin);
 });
 
 test("a part of a drawing can tell its scales for its own pages", async () => {

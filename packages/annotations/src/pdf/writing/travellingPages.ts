@@ -26,12 +26,13 @@ export interface JoiningFile {
 
 /**
  * A file whose markups have ids of their own, so that its pages can join a drawing that has, or had, the same ones: another
- * state of it, say. The ids that they have then are taken, too.
+ * state of it, say. The ids that they have then are taken, too. `replaces` tells that its pages take the place of others:
+ * then runs and matchlines go on over them.
  */
-export async function joiningFile(bytes: Uint8Array, taken: Set<string>): Promise<JoiningFile> {
+export async function joiningFile(bytes: Uint8Array, taken: Set<string>, replaces = false): Promise<JoiningFile> {
   const document = await loadPdfAsIs(bytes);
   refuseLosses(document);
-  const { beside, hasChanged } = prepareToJoin(document, taken);
+  const { beside, hasChanged } = prepareToJoin(document, taken, replaces);
   return { bytes: hasChanged ? await savePdfAsIs(document) : bytes, beside };
 }
 
@@ -39,24 +40,31 @@ export async function joiningFile(bytes: Uint8Array, taken: Set<string>): Promis
 export function prepareToJoin(
   document: PDFDocument,
   taken: Set<string>,
+  replaces = false,
 ): Pick<JoiningFile, "beside"> & { readonly hasChanged: boolean } {
   const beside = otherElements(document);
-  return { beside, hasChanged: !document.isEncrypted && takeFreeIds(document, taken) };
+  return { beside, hasChanged: !document.isEncrypted && takeFreeIds(document, taken, replaces) };
 }
 
 const USUAL_ID = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g;
+/** What tells the parts of a run, and the markers of a matchline: they share an id. */
+const SHARED_ID = /(?<=quorvel[.-](?:run|matchline)"?[:=]")(?:run|j)-[0-9a-f]{8}/g;
 
-function takeFreeIds(document: PDFDocument, taken: Set<string>): boolean {
+function takeFreeIds(document: PDFDocument, taken: Set<string>, keepsShared: boolean): boolean {
   const entries = markupEntries(document);
   const renamed = entries.filter((entry) => !saysItsId(entry) || taken.has(entry.id));
   const newIds = new Map(renamed.map(({ id }) => [id, newId()]));
   for (const { annotation, id } of renamed) annotation.set(PDFName.of("NM"), textString(newIds.get(id)!));
+  const copied = keepsShared ? [] : renamed.flatMap(({ own }) => (own && serializeXml(own).match(SHARED_ID)) ?? []);
+  const newShared = new Map(copied.map((id) => [id, id.replace(/[^-]+$/, newId().slice(0, 8))]));
   for (const { annotation, own, id } of newIds.size > 0 ? entries : []) {
     if (!own) continue;
     const name = newIds.get(id);
     const text = serializeXml(name ? withAttribute(own, "name", name) : own);
     // Markups name each other.
-    const linked = text.replace(USUAL_ID, (known) => newIds.get(known) ?? known);
+    const linked = text
+      .replace(USUAL_ID, (known) => newIds.get(known) ?? known)
+      .replace(SHARED_ID, (known) => newShared.get(known) ?? known);
     if (name || linked !== text) annotation.set(PDFName.of(OWN_XFDF_KEY), xmlValue(linked));
   }
   for (const { id } of entries) taken.add(newIds.get(id) ?? id);

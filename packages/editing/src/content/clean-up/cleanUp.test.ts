@@ -53,7 +53,8 @@ test("a page made of a part moves the labels of the pages behind it", async () =
   const named = (start: number, prefix: string) => ({ start, prefix, style: "none" as const, first: 1 });
   writeLabelRanges(document, [named(0, "A-101"), named(1, "A-201")]);
   await snipToNewPage(document, 0, rectFromCoords(20, 30, 120, 80));
-  expect(readLabelRanges(document)).toEqual([named(0, "A-101"), named(2, "A-201")]);
+  const unnamed = { start: 1, prefix: "", style: "decimal", first: 2 };
+  expect(readLabelRanges(document)).toEqual([named(0, "A-101"), unnamed, named(2, "A-201")]);
 });
 
 test("names stay as long as a form without resources of its own draws them", async () => {

@@ -3,6 +3,7 @@ import { rectFromPoints, rectsOverlap } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { ResourceScope } from "../../pages/content/font-metrics/resourceScope";
+import type { RemovedContent } from "../../pages/hidden-information/sanitise/sanitise";
 import { pageInfoOf } from "../../pages/sequence/pageGeometry";
 import { appearancePathIdsInArea, isOnlyPainted, objectIdsInArea, paintedBounds } from "../geometry/areaQueries";
 import { openPageObjects } from "../objects/page-objects/listPageObjects";
@@ -30,14 +31,7 @@ export interface HiddenContentOptions {
   readonly work?: { coverChecks?: number };
 }
 
-export interface HiddenContentCounts {
-  readonly outsideBox: number;
-  readonly covered: number;
-  /** Parts that can't be read, and stay. */
-  readonly unread?: number;
-  /** Only where not everything was judged. */
-  readonly judged?: number;
-  readonly left?: number;
+export interface HiddenContentCounts extends RemovedContent {
   /** Whether the page is too large to be judged as a whole. */
   readonly bounded?: true;
 }

@@ -94,6 +94,8 @@ export interface RemovedAnnotations {
   readonly count: number;
   /** How many of them were places of form fields. */
   readonly fields: number;
+  /** How many of them were attached files. */
+  readonly files: number;
   /** They and the fields that went with them, as their lists held them. */
   readonly entries: readonly PDFObject[];
 }
@@ -107,7 +109,7 @@ export function removeAnnotationsUnderAreas(
 ): RemovedAnnotations {
   const entries = resolveArray(document, page.get(ANNOTS))?.asArray() ?? [];
   const removed = new Set<PDFObject>();
-  let fields = 0;
+  let [fields, files] = [0, 0];
   const drawing = new AnnotationDrawing(document, page);
   const popups: { readonly entry: PDFObject; readonly parent: PDFObject | undefined }[] = [];
   for (const entry of entries) {
@@ -119,15 +121,16 @@ export function removeAnnotationsUnderAreas(
     else if (annotationUnderRedaction(judged, areas, removedGlyphs) || drawing.isUnder(annotation, areas)) {
       removed.add(entry);
       if (judged.kind === "widget") fields++;
+      if (nameEntry(annotation, "Subtype") === "FileAttachment") files++;
     }
   }
   for (const { entry, parent } of popups) if (parent && removed.has(parent)) removed.add(entry);
   const count = removed.size;
-  if (count === 0) return { count, fields, entries: [] };
+  if (count === 0) return { count, fields, files, entries: [] };
   page.set(ANNOTS, document.context.obj(entries.filter((entry) => !removed.has(entry))));
   const form = lookupEntry(document.catalog, "AcroForm");
   if (form instanceof PDFDict) removeFields(document, form, FIELDS, removed, 0);
-  return { count, fields, entries: [...removed] };
+  return { count, fields, files, entries: [...removed] };
 }
 
 function judgedAnnotation(document: PDFDocument, annotation: PDFDict): JudgedAnnotation | null {

@@ -1,6 +1,6 @@
 /** Writes a file a little at a time, so that a very large one never has to be in memory whole. */
 
-import { objectBytes } from "@quorvel/annotations/pdf/writing/objectGraph";
+import { objectBytes } from "@quorvel/pdf/library/objectBytes";
 import { type PDFContext, type PDFObject, PDFRawStream, PDFRef, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 
 /** Takes the parts of a file in their order. */

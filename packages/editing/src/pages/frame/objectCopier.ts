@@ -1,4 +1,4 @@
-import { objectBytes } from "@quorvel/annotations/pdf/writing/objectGraph";
+import { objectBytes } from "@quorvel/pdf/library/objectBytes";
 import {
   PDFArray,
   PDFCatalog,

@@ -1,3 +1,4 @@
+import { SEAL_KEY } from "@quorvel/annotations/pdf/ownKeys";
 import { dictEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { indexOf } from "@quorvel/pdf/objects/syntax/byteSearch";
@@ -55,7 +56,7 @@ export function emptySignatureFields(document: PDFDocument): number {
 }
 
 /** What a seal remembers of its page. */
-const SEAL_ENTRIES = ["QVSeal", "QVSealPage", "QVSealSheet"];
+const SEAL_ENTRIES = [SEAL_KEY, "QVSealPage", "QVSealSheet"];
 
 /** Whether a file can't hold signature objects at all, so that nobody needs to read it for them. */
 export function lacksSignatureObjects(bytes: Uint8Array): boolean {

@@ -1,5 +1,7 @@
+import type { MarkupFont } from "@quorvel/annotations/model/markupRecord";
 import { type FormLine, type TextFormOptions, TextForms } from "@quorvel/annotations/pdf/textForms";
 import { colourFromPdf } from "@quorvel/core/geometry/colour";
+import type { Colour } from "@quorvel/core/geometry/geometry";
 import type { PDFDocument, PDFRef, StandardFonts } from "@quorvel/pdf/library/pdfLibrary";
 import { contentNumbers, type ShownText, StandardFont, textOperators, turn } from "./pageDrawing";
 
@@ -70,6 +72,11 @@ export class LineFont {
 }
 
 function lineOf(name: string, { text, size, colour }: Pick<ShownLine, "text" | "size" | "colour">): FormLine {
-  const bold = name.includes("-Bold");
-  return { text, font: { family: name.replace(/-.*/, ""), size, bold, colour: colourFromPdf(colour) } };
+  return { text, font: fontLike(name, size, colourFromPdf(colour)) };
+}
+
+/** What `TextForms` set a line in that is to look like a standard font. */
+export function fontLike(name: string, size: number, colour: Colour): MarkupFont {
+  const [bold, italic] = [/Bold/, /Oblique|Italic/].map((style) => style.test(name));
+  return { family: name.replace(/-.*/, ""), size, colour, bold, italic };
 }

@@ -39,9 +39,11 @@ function letterNumber(number: number): string {
 
 /** The label of every page. */
 export function pageLabels(pageCount: number, ranges: readonly LabelRange[]): string[] {
-  return labelsByPage(pageCount, ranges).map((label, page) =>
-    label ? label.prefix + formatLabelNumber(label.style, label.number) : `${page + 1}`,
-  );
+  return labelsByPage(pageCount, ranges).map((label, page) => (label ? labelText(label) : `${page + 1}`));
+}
+
+export function labelText({ style, prefix, number }: NonNullable<PageLabel>): string {
+  return prefix + formatLabelNumber(style, number);
 }
 
 /** Whether any label says more than the page's number. */

@@ -51,6 +51,13 @@ test.each([
   ["deleted", planDelete(4, [0]), FRONT, ["ii", "1", "2"]],
   ["moved", planMove(4, [3], 0), FRONT, ["2", "i", "ii", "1"]],
   ["put in", planInsertBlank(4, [2], 2, { width: 9, height: 9 }), FRONT, ["i", "ii", "iii", "iv", "1", "2"]],
+  ["put in between", planInsertBlank(4, [1], 1, { width: 9, height: 9 }), FRONT, ["i", "2", "ii", "1", "2"]],
+  [
+    "put in after a sheet's name",
+    planInsertBlank(2, [1], 1, { width: 9, height: 9 }),
+    [range(0, "none", "S-102"), range(1, "none", "S-201")],
+    ["S-102", "2", "S-201"],
+  ],
   ["put in first", planInsertBlank(4, [0], 1, { width: 9, height: 9 }), FRONT, ["1", "i", "ii", "1", "2"]],
   ["deleted before the first range", planDelete(4, [0]), [range(2, "none", "A")], ["2", "A", "A"]],
   ["deleted, unless these were just their numbers", planDelete(4, [0]), [range(0, "decimal")], ["1", "2", "3"]],

@@ -4,6 +4,7 @@
  */
 
 import { dictEntry, dictsEntry, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { withLabelsOfNewPages } from "@quorvel/pdf/files/page-copy/pageLabels";
 import { PDFDict, type PDFDocument, PDFName, PDFNumber, textString } from "@quorvel/pdf/library/pdfLibrary";
 import { arrayEntry, textEntry } from "../frame/dictionaryEntries";
 import { loadPdf, savePdf } from "../frame/loadAndSavePdf";
@@ -12,6 +13,7 @@ import {
   type LabelRange,
   type LabelStyle,
   labelsByPage,
+  labelText,
   normalised,
   type PageLabel,
 } from "./labelTexts";
@@ -106,15 +108,17 @@ export function setLabelRange(
 }
 
 /**
- * The ranges after a change of the page sequence: pages keep their labels, and new ones go on from the page before them.
- * Labels that only say the pages' numbers, as many files have them, are no names to keep.
+ * The ranges after a change of the page sequence: pages keep their labels, and new ones have those that they `brought`, by
+ * their place here. Labels that only say the pages' numbers, as many files have them, are no names to keep.
  */
 export function remapLabelRanges(
   ranges: readonly LabelRange[],
   { oldCount, newToOld }: Pick<PageMap, "oldCount" | "newToOld">,
+  brought: readonly PageLabel[] = [],
 ): LabelRange[] {
   const labels = labelsByPage(oldCount, ranges);
-  return labels.every(isJustNumber) ? [] : rangesOfPages(labels, newToOld);
+  if (!labels.every(isJustNumber)) return rangesOfPages(labels, newToOld, brought);
+  return rangesOf(newToOld.map((page, place) => (page === null ? (brought[place] ?? null) : null)));
 }
 
 /** Whether a page's label says no more than its number. */
@@ -122,18 +126,20 @@ export function isJustNumber(label: PageLabel, page: number): boolean {
   return label === null || isPageNumber(label, page);
 }
 
-/** The ranges that give pages the labels that they had. A new page has no old one. */
-export function rangesOfPages(oldLabels: readonly PageLabel[], newToOld: readonly (number | null)[]): LabelRange[] {
-  let previous: PageLabel = null;
-  const labels = newToOld.map((page): PageLabel => {
-    if (page !== null) previous = oldLabels[page] ?? pageNumber(page);
-    else previous &&= { ...previous, number: previous.number + 1 };
-    return previous;
+/** The ranges that give pages the labels that they had, or brought. */
+export function rangesOfPages(
+  oldLabels: readonly PageLabel[],
+  newToOld: readonly (number | null)[],
+  brought: readonly PageLabel[] = [],
+): LabelRange[] {
+  const own = newToOld.map((page, place): PageLabel => {
+    return page === null ? (brought[place] ?? null) : (oldLabels[page] ?? pageNumber(page));
   });
-  return rangesOf(labels);
+  const next = (label: NonNullable<PageLabel>) => ({ ...label, number: label.number + 1 });
+  return rangesOf(withLabelsOfNewPages(own, { next, textOf: labelText, numberOf: pageNumber }));
 }
 
-function pageNumber(page: number): PageLabel {
+function pageNumber(page: number): NonNullable<PageLabel> {
   return { style: "decimal", prefix: "", number: page + 1 };
 }
 

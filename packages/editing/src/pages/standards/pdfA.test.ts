@@ -70,6 +70,14 @@ test("what can go without being seen is taken out, and all that looks like it st
   expect(layers).toMatch(/\/Order \[ \d+ 0 R \].*Mine/);
 });
 
+test("a layer that a file hides by what it is for stays hidden", async () => {
+  const settings = "/Order [4 0 R] /AS [<< /Event /View /Category [/View] /OCGs [4 0 R] >>]";
+  const notes = "<< /Type /OCG /Name (Notes) /Usage << /View << /ViewState /OFF >> >> >>";
+  const file = testPdf({ 3: testPage(), 4: notes }, `/OCProperties << /OCGs [4 0 R] /D << ${settings} >> >>`);
+  const { document } = await converted(file);
+  expect(textOf(document.catalog.lookup(PDFName.of("OCProperties")))).toMatch(/\/OFF \[ \d+ 0 R \]/);
+});
+
 test("only what was mended is told", async () => {
   const field = "<< /Type /Annot /Subtype /Widget /FT /Tx /T (a) /F 4 /Rect [0 0 9 9] /AP << /N 5 0 R >> >>";
   const look = testStream("", "/Subtype /Form /BBox [0 0 9 9]");

@@ -10,7 +10,7 @@ import { AppendWriter } from "./appendWriter";
 import { copyPages, type PageCopyResult } from "./copyPages";
 import { readNamedDests } from "./destinations";
 import { openMemorySource, openRangedSource, type PageCopySource } from "./pageCopySource";
-import { copiedPageLabels, readPageLabels } from "./pageLabels";
+import { copiedPageLabels, type PageLabelRange, readPageLabels } from "./pageLabels";
 import { pageTreeLeaves } from "./pageTree";
 import { pdfStringText, pdfTextString } from "./textStrings";
 
@@ -214,20 +214,30 @@ const ROMAN = { start: 0, dict: new Map<string, PdfValue>([["S", nameValue("r")]
 const SHEETS = {
   start: 3,
   dict: new Map<string, PdfValue>([
+    ["S", nameValue("D")],
     ["P", pdfTextString("A-")],
     ["St", 10],
   ]),
 };
 
-test.each([
+const COVER = [["P", pdfTextString("C")] as const];
+
+test.each<[string, PageLabelRange[], Parameters<typeof copiedPageLabels>[1], string]>([
   ["a stretch of a range", [ROMAN], [2, 3, 4], "0 << /S /r /St 3 >>"],
   ["a new page first", [ROMAN], [null, 0], "0 << /S /D /St 1 >> 1 << /S /r /St 1 >>"],
-  ["a new page later", [ROMAN], [0, null, 1], "0 << /S /r /St 1 >> 2 << /S /r /St 2 >>"],
+  ["a new page last", [ROMAN], [0, 1, null], "0 << /S /r /St 1 >>"],
+  ["a new page between", [ROMAN], [0, null, 1], "0 << /S /r /St 1 >> 1 << /S /D /St 2 >> 2 << /S /r /St 2 >>"],
+  [
+    "a new page that brings its own",
+    [ROMAN],
+    [0, COVER, null],
+    "0 << /S /r /St 1 >> 1 << /P <43> >> 2 << /S /D /St 3 >>",
+  ],
   [
     "a new range and a jump",
     [ROMAN, SHEETS],
     [2, 3, 5],
-    "0 << /S /r /St 3 >> 1 << /P <412D> /St 10 >> 2 << /P <412D> /St 12 >>",
+    "0 << /S /r /St 3 >> 1 << /S /D /P <412D> /St 10 >> 2 << /S /D /P <412D> /St 12 >>",
   ],
   ["pages without labels", [], [4, 5], "0 << /S /D /St 5 >>"],
 ])("keeps the labels of %s", (_, ranges, order, labels) => {

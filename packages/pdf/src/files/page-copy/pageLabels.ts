@@ -1,5 +1,5 @@
+import { isCount } from "@quorvel/core/isCount";
 import { firstIndexInSorted } from "@quorvel/core/sortedList";
-import { isCount } from "../../objects/reader/crossReferenceRows";
 import {
   dictValue,
   isDictValue,
@@ -59,42 +59,82 @@ function saysJustNumbers({ start, dict }: PageLabelRange): boolean {
   return isNameValue(style) && style.name === "D" && !dict.has("P") && (dict.get("St") ?? 1) === start + 1;
 }
 
-/**
- * The text of a label dictionary for pages in a new order, each with the label it had. `order` holds the old index of
- * each page, or null for a page that is new: it is numbered from 1 when no label comes before it, else counted on.
- */
-export function copiedPageLabels(ranges: readonly PageLabelRange[], order: readonly (number | null)[]): string {
-  const labels: string[] = [];
-  const add = (index: number, entries: [string, PdfValue][]) =>
-    labels.push(`${index} ${pdfValueText(dictValue(new Map(entries)))}`);
-  let last: { readonly page: number; readonly range: PageLabelRange | undefined } | null = null;
-  for (const [index, page] of order.entries()) {
-    if (page === null) {
-      if (labels.length === 0)
-        add(index, [
-          ["S", nameValue("D")],
-          ["St", 1],
-        ]);
-      last = null;
-      continue;
-    }
-    const range = rangeOf(ranges, page);
-    if (last?.page !== page - 1 || last.range !== range) add(index, labelEntries(range, page));
-    last = { page, range };
-  }
-  return `<< /Nums [${labels.join(" ")}] >>`;
+/** What a page's own label dictionary says. */
+export type LabelEntries = readonly (readonly [string, PdfValue])[];
+
+/** The label of a page that shows just its number. */
+export function numberLabel(page: number): LabelEntries {
+  return [
+    ["S", nameValue("D")],
+    ["St", page + 1],
+  ];
 }
 
-/** The label that continues a range at one of its pages. */
-function labelEntries(range: PageLabelRange | undefined, page: number): [string, PdfValue][] {
-  if (!range)
-    return [
-      ["S", nameValue("D")],
-      ["St", page + 1],
-    ];
+/** Null for a page before all ranges. */
+export function labelOfPage(ranges: readonly PageLabelRange[], page: number): LabelEntries | null {
+  const range = rangeOf(ranges, page);
+  if (!range) return null;
   const first = range.dict.get("St");
-  const entries = [...range.dict].filter(([key]) => key === "S" || key === "P");
-  return [...entries, ["St", (typeof first === "number" && first >= 1 ? Math.floor(first) : 1) + page - range.start]];
+  const number = (typeof first === "number" && first >= 1 ? Math.floor(first) : 1) + page - range.start;
+  const own = ["S", "P"].flatMap((key): LabelEntries => {
+    const value = range.dict.get(key);
+    return value === undefined ? [] : [[key, value]];
+  });
+  return [...own, ["St", number]];
+}
+
+/** How labels of one kind are counted and read. */
+interface LabelCounting<Label> {
+  readonly next: (label: Label) => Label;
+  readonly textOf: (label: Label) => string;
+  /** The label of a page that shows just its number. */
+  readonly numberOf: (page: number) => Label;
+}
+
+/**
+ * The labels of all pages, of which new ones may have none. Such a one goes on from the page before it, unless it would be
+ * called what another page is called: then it shows its number.
+ */
+export function withLabelsOfNewPages<Label>(
+  own: readonly (Label | null)[],
+  { next, textOf, numberOf }: LabelCounting<Label>,
+): Label[] {
+  const taken = new Set(own.map((label) => label && textOf(label)));
+  let previous: Label | null = null;
+  return own.map((given, page) => {
+    const following: Label | null = previous && next(previous);
+    previous = given ?? (following && !taken.has(textOf(following)) ? following : numberOf(page));
+    return previous;
+  });
+}
+
+/**
+ * The text of a label dictionary for pages in a new order, each with the label it had. `order` holds the old index of
+ * each page, or for a new page the label that it brings; null stands for one without.
+ */
+export function copiedPageLabels(
+  oldRanges: readonly PageLabelRange[],
+  order: readonly (number | LabelEntries | null)[],
+): string {
+  const own = order.map((page) =>
+    typeof page === "number" ? (labelOfPage(oldRanges, page) ?? numberLabel(page)) : page,
+  );
+  const labels = withLabelsOfNewPages(own, { next: nextLabel, textOf: labelKey, numberOf: numberLabel });
+  const ranges = labels.flatMap((label, page) => {
+    const goesOn = page > 0 && labelKey(nextLabel(labels[page - 1])) === labelKey(label);
+    return goesOn ? [] : `${page} ${pdfValueText(dictValue(new Map(label)))}`;
+  });
+  return `<< /Nums [${ranges.join(" ")}] >>`;
+}
+
+function nextLabel(label: LabelEntries): LabelEntries {
+  return label.map(([key, value]) => [key, key === "St" ? Number(value) + 1 : value]);
+}
+
+/** The same for labels that read the same: those without a style show no number. */
+function labelKey(label: LabelEntries): string {
+  const isNumbered = label.some(([key]) => key === "S");
+  return pdfValueText(dictValue(new Map(label.filter(([key]) => isNumbered || key !== "St"))));
 }
 
 /** The last range that starts at or before a page. */

@@ -1,4 +1,4 @@
-import { isCount } from "../../objects/reader/crossReferenceRows";
+import { isCount } from "@quorvel/core/isCount";
 import { isDictValue, isRefValue, type PdfDict, type PdfRef, type PdfValue } from "../../objects/syntax/pdfValue";
 import type { ObjectLookup } from "../ranged-reader/lookup";
 import type { RangedReaderState } from "../ranged-reader/rangedReaderState";

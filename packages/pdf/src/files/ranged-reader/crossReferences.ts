@@ -1,5 +1,6 @@
 import { joinBytes } from "@quorvel/core/bytes";
-import { isCount, visitRows } from "../../objects/reader/crossReferenceRows";
+import { isCount } from "@quorvel/core/isCount";
+import { visitRows } from "../../objects/reader/crossReferenceRows";
 import { PdfObjects } from "../../objects/reader/pdfObjects";
 import { indexOf } from "../../objects/syntax/byteSearch";
 import { Lexer } from "../../objects/syntax/lexer";

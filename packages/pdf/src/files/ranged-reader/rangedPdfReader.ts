@@ -1,5 +1,6 @@
+import { isCount } from "@quorvel/core/isCount";
 import type { PdfObjects } from "../../objects/reader/pdfObjects";
-import { isDictValue, type PdfDict, type PdfRef } from "../../objects/syntax/pdfValue";
+import { isDictValue, type PdfDict, type PdfRef, type PdfValue } from "../../objects/syntax/pdfValue";
 import type { ByteRangeReader } from "../byte-ranges/ranges";
 import type { ObjectSpan } from "../page-extract/minimalPdf";
 import { type MarkupFile, type MarkupFileOptions, markupFile, type PageRange } from "../pageExtract";
@@ -10,6 +11,13 @@ import { openRangedState, type RangedOpenOptions } from "./open";
 import type { RangedReaderLimits } from "./rangedReaderLimits";
 import type { RangedReaderState } from "./rangedReaderState";
 import { locate, type ObjectLocation, prefetch, readSpan } from "./spans";
+
+/** Where all pages of a file hang, and how many it says that they are. */
+interface PageTrunk {
+  readonly catalog: PdfDict;
+  readonly kids: readonly PdfValue[];
+  readonly count: PdfValue | undefined;
+}
 
 /**
  * Reads a PDF that is too large to hold, by byte ranges and within fixed budgets. Once a budget is spent, what is asked
@@ -72,13 +80,20 @@ export class RangedPdfReader {
     return prefetch(this.state, numbers, budget);
   }
 
-  /** How many pages the file says that it has; null when that can't be read. */
-  async pageCount(): Promise<number | null> {
+  /** Null when it can't be read. */
+  async pageTrunk(): Promise<PageTrunk | null> {
     const lookup = new ObjectLookup(this.state);
     const catalog = await lookup.resolve(this.trailer?.entries.get("Root"));
-    const pages = isDictValue(catalog) ? await lookup.resolve(catalog.entries.get("Pages")) : null;
-    const count = isDictValue(pages) ? await lookup.resolve(pages.entries.get("Count")) : null;
-    return Number.isSafeInteger(count) && (count as number) > 0 ? (count as number) : null;
+    const trunk = isDictValue(catalog) ? await lookup.resolve(catalog.entries.get("Pages")) : null;
+    if (!isDictValue(catalog) || !isDictValue(trunk)) return null;
+    const kids = await lookup.resolve(trunk.entries.get("Kids"));
+    return { catalog, kids: Array.isArray(kids) ? kids : [], count: await lookup.resolve(trunk.entries.get("Count")) };
+  }
+
+  /** How many pages the file says that it has; null when that can't be read. */
+  async pageCount(): Promise<number | null> {
+    const count = (await this.pageTrunk())?.count;
+    return isCount(count) && count > 0 ? count : null;
   }
 
   /** The full names of the fields that the form calculates, in its order. */

@@ -1,3 +1,5 @@
+import { isCount } from "@quorvel/core/isCount";
+
 const MAX_FIELD_WIDTH = 8;
 
 export type RowVisitor = (num: number, type: number, second: number, third: number) => void;
@@ -31,10 +33,6 @@ export function visitRows(
     }
   }
   return true;
-}
-
-export function isCount(value: unknown): value is number {
-  return Number.isSafeInteger(value) && (value as number) >= 0;
 }
 
 function fieldAt(data: Uint8Array, at: number, width: number): number {

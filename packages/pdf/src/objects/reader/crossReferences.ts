@@ -1,8 +1,9 @@
+import { isCount } from "@quorvel/core/isCount";
 import { lastIndexOf } from "../syntax/byteSearch";
 import { Lexer } from "../syntax/lexer";
 import { Parser } from "../syntax/parser";
 import { isDictValue, MAX_OBJECT_NUMBER, type PdfDict } from "../syntax/pdfValue";
-import { isCount, visitRows } from "./crossReferenceRows";
+import { visitRows } from "./crossReferenceRows";
 import { arrayOf, decodeOwnStream, numberOf, parseAt } from "./lookup";
 import type { ReaderState, XrefEntry } from "./readerState";
 

@@ -41,6 +41,54 @@ test("a paragraph wraps at its width, or at a new one", async () => {
   expect(blocksOn(document)[0].lines).toEqual(["one two", "three and", "four"]);
 });
 
+/** A room's label in the middle of its room. */
+const LABEL = [testText(10, 90, "LIVING ROOM"), testText(34, 78, "Oak"), testText(16, 66, "A: 9.04 m")].join("");
+
+test("the lines of a label stay its lines, whatever changes", async () => {
+  const document = await testDrawing(LABEL);
+  const change = (edit: BlockEdit) => {
+    editTextBlock(document, blocksOn(document)[0], edit);
+    const [{ lines, bounds }] = blocksOn(document);
+    return [lines, (bounds.x1 + bounds.x2) / 2];
+  };
+  const middle = expect.closeTo(43, 0);
+  expect(blocksOn(document)[0].text).toBe("LIVING ROOM\nOak\nA: 9.04 m");
+  expect(change({ style: { size: 12 } })).toEqual([["LIVING ROOM", "Oak", "A: 9.04 m"], middle]);
+  expect(change({ text: "LIVING ROOM\nOak, oiled twice\nA: 9.04 m" })).toEqual([
+    ["LIVING ROOM", "Oak, oiled twice", "A: 9.04 m"],
+    middle,
+  ]);
+  expect(change({ style: { size: 11 } })).toEqual([["LIVING ROOM", "Oak, oiled twice", "A: 9.04 m"], middle]);
+  expect(change({ text: "LIVING ROOM\nA: 9.04 m" })).toEqual([["LIVING ROOM", "A: 9.04 m"], middle]);
+});
+
+test("a small figure over the line goes with its text", async () => {
+  const figure = "BT /F 6 Tf 1 0 0 1 70 69 Tm (2) Tj ET\n";
+  const document = await testDrawing(LABEL + figure);
+  const lastLine = () =>
+    blocksOn(document)[0]
+      .runs.slice(2)
+      .map(({ text, bounds }) => `${text} ${bounds.x1.toFixed()} ${bounds.y1.toFixed()}`);
+  const change = (from: string, to: string) => {
+    const [block] = blocksOn(document);
+    editTextBlock(document, block, { text: block.text.replace(from, to) });
+    return lastLine();
+  };
+  expect(blocksOn(document).map(({ lines }) => lines[2])).toEqual(["A: 9.04 m²"]);
+  moveTextBlock(document, blocksOn(document)[0], { x: 5, y: -10 });
+  expect(lastLine()).toEqual(["A: 9.04 m 21 54", "2 75 58"]);
+  expect(change("9.04", "19.04")).toEqual(["A: 19.04 m 18 54", "2 78 58"]);
+  expect(change("²", "³")).toEqual(["A: 19.04 m³ 17 54"]);
+  deleteTextBlock(document, blocksOn(document)[0]);
+  expect(shownOn(document)).toEqual([]);
+});
+
+test("the upper figure of a fraction is no exponent", async () => {
+  const figure = (text: string, y: number) => `BT /F 6 Tf 1 0 0 1 34 ${y} Tm (${text}) Tj ET\n`;
+  const document = await testDrawing(testText(10, 50, "5'-6") + figure("1", 54) + figure("2", 47));
+  expect(blocksOn(document).map(({ text }) => text)).toEqual(["5'-6", "1", "2"]);
+});
+
 test("an edited text keeps its exact colour and its layer", async () => {
   const text = `/OC /Notes BDC 0 0 0 0.5 k ${testText(10, 50, "one")}EMC`;
   const layer = "/Properties << /Notes << /Type /OCG /Name (Notes) >> >>";

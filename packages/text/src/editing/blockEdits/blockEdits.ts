@@ -29,7 +29,7 @@ import {
   type TextBlock,
 } from "../text-blocks/textBlock";
 import { measureText } from "../textFaces/faceUse";
-import { laidOutBounds, layoutText, textMatrix, textSize } from "../textWriter/layoutText";
+import { laidOutBounds, layoutText, textAnew, textMatrix, textSize } from "../textWriter/layoutText";
 import { type WrittenText, writeText } from "../textWriter/textWriter";
 import { moveWordLinks, replaceLinks } from "../textWriter/uriLinks";
 import { writeTexts } from "../textWriter/writeTexts";
@@ -75,10 +75,8 @@ export function editTextBlock(document: PDFDocument, block: TextBlock, edit: Blo
       return editRightToLeftLines(document, block, edit, text ?? logicalBlockText(block), style);
     if (text !== null) return editRightToLeftLine(document, block, edit, text, style);
   }
-  const { origin, angle, indent, look } = block;
-  const width = edit.width ?? blockWrapWidth(block) ?? Number.POSITIVE_INFINITY;
-  const request = { origin, angle, indent, width, text: text ?? block.text, style, look };
   // What can fail comes before the old text is gone.
+  const request = textAnew(block, { ...edit, text: text ?? block.text }, style);
   const layout = layoutText(document, pageByIndex(document, block.page), request);
   const kept = takeLook(document, block, style);
   deleteTextBlock(document, block);

@@ -12,6 +12,8 @@ export interface ParagraphShape {
   readonly align: TextStyle["align"];
   /** Its lines are spread to one right edge. */
   readonly isSpread: boolean;
+  /** Each stands for itself, and is as long as it needs to be. */
+  readonly hasOwnLines: boolean;
   /** From one baseline to the next, for lines that are new. */
   readonly leading: number;
 }
@@ -67,7 +69,7 @@ class LineFlow {
   readonly #left: number;
 
   constructor(private readonly shape: ParagraphShape) {
-    const { lines, size, align, isSpread } = shape;
+    const { lines, size, align, isSpread, hasOwnLines } = shape;
     this.#left = Math.min(...lines.map(({ left }) => left));
     const reach = ({ left, right }: LetterLine) => right - (align === "left" ? this.#left : left);
     const widest = Math.max(...lines.map(reach));
@@ -77,12 +79,11 @@ class LineFlow {
       const indent = align === "left" ? left - this.#left : 0;
       return indent + this.#widthOf(this.#joined(letters, next.letters.slice(0, wordEnd(next.letters, 0))));
     });
-    this.#ends = needs.map((need, index) => this.#endOf(index, need - widest));
+    this.#ends = needs.map((need, index) => (hasOwnLines ? "hard" : this.#endOf(index, need - widest)));
     const [least] = needs.filter((_, index) => this.#ends[index] === "full").sort((a, b) => a - b);
     const roomiest = widest + EDGE_ROOM * size;
-    this.#width = lines.length === 1 ? Number.POSITIVE_INFINITY : widest;
-    this.#room =
-      lines.length === 1 ? Number.POSITIVE_INFINITY : isSpread ? widest : Math.min(roomiest, least ?? roomiest);
+    this.#width = hasOwnLines ? Number.POSITIVE_INFINITY : widest;
+    this.#room = hasOwnLines ? this.#width : isSpread ? widest : Math.min(roomiest, least ?? roomiest);
   }
 
   #endOf(index: number, excess: number): LineEnd {

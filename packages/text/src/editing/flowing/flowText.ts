@@ -19,7 +19,7 @@ import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { PageFonts } from "../paragraphs/pageFonts";
 import { hasRightToLeftChars } from "../right-to-left/editDirection";
 import { paintedPaths } from "../text-blocks/rules";
-import type { BlockEdit, TextBlock } from "../text-blocks/textBlock";
+import { type BlockEdit, blockWrapWidth, type TextBlock } from "../text-blocks/textBlock";
 import { rectInFrame } from "../text-blocks/textFrames";
 import { standardCanShow } from "../textFaces/chooseFace";
 import { parseFontName } from "../textFaces/documentFonts";
@@ -62,7 +62,9 @@ export function flowText(state: PageState, block: TextBlock, text: string): Flow
   const indent = /^ */.exec(block.text)![0];
   if (!read || text.trim() === "" || /^ */.exec(text)![0] !== indent) return null;
   const faces = new OtherFaces(state.scope.document, block);
-  const passages = typedPassages(read.lines, text.trim(), faces.find);
+  const hasOwnLines = blockWrapWidth(block) === null;
+  const lineEnd = hasOwnLines ? "\n" : " ";
+  const passages = typedPassages(read.lines, text.trim(), { lineEnd, otherFace: faces.find });
   if (!passages) return null;
   const { size, align, justify, lineSpacing } = block.style;
   const steps = read.lines.length - 1;
@@ -72,6 +74,7 @@ export function flowText(state: PageState, block: TextBlock, text: string): Flow
     size,
     align,
     isSpread: justify === true,
+    hasOwnLines,
     leading: steps > 0 ? height / steps : size * Math.max(1, lineSpacing),
   });
   const rules = movedRules(state, block, read, lines);

@@ -29,6 +29,8 @@ export interface LetterSource {
   readonly bottom: number;
   readonly top: number;
   readonly line: number;
+  /** Draws a small figure over the line: other letters can't look like it. */
+  readonly isRaised: boolean;
 }
 
 export interface Letter {
@@ -113,6 +115,7 @@ export function paragraphLetters(state: PageState, block: TextBlock): ParagraphL
       bottom: Math.min(...heights),
       top: Math.max(...heights),
       line,
+      isRaised: run.isRaised === true,
     };
   };
   const read = lines.map((line, index) => letterLine(line, index, frame, sourceOf));

@@ -40,9 +40,13 @@ interface OldCharacter {
 }
 
 /** Null when no face has the new letters. */
-export function typedPassages(lines: readonly LetterLine[], text: string, otherFace: OtherFace): Passage[] | null {
+export function typedPassages(
+  lines: readonly LetterLine[],
+  text: string,
+  { lineEnd, otherFace }: { readonly lineEnd: " " | "\n"; readonly otherFace: OtherFace },
+): Passage[] | null {
   const old = oldCharacters(lines);
-  const before = old.map(({ letter, offset }) => letter?.text[offset] ?? " ").join("");
+  const before = old.map(({ letter, offset }) => letter?.text[offset] ?? lineEnd).join("");
   const typing = new Typing(lines, otherFace);
   const gaps = new Set(old.flatMap(({ letter }, place) => (letter && isBlank(letter) ? [place] : [])));
   const textEnd = { before: before.length, after: text.length, length: 0 };
@@ -158,7 +162,8 @@ class Typing {
   type(text: string, removed: readonly OldCharacter[], next: OldCharacter | undefined): boolean {
     this.#isChanged = true;
     const near = removed.find(({ letter }) => letter)?.letter ?? this.#letters.at(-1) ?? next?.letter;
-    const source = near?.source ?? this.#passages.at(-1)?.letters.at(-1)?.source ?? this.lines[0].letters[0].source;
+    const beside = near?.source ?? this.#passages.at(-1)?.letters.at(-1)?.source ?? this.lines[0].letters[0].source;
+    const source = beside.isRaised ? this.lines[beside.line].letters[0].source : beside;
     for (const [index, piece] of text
       .normalize("NFC")
       .split(/\r\n|\r|\n/)

@@ -4,6 +4,8 @@ import { type ListItem, parseListItem } from "../lists";
 export interface ParagraphLayout {
   /** Infinite for lines of any length. */
   readonly width: number;
+  /** The box in which lines of any length are placed; as wide as the longest without it. */
+  readonly boxWidth?: number;
   readonly size: number;
   /** As a multiple of the size. */
   readonly lineSpacing: number;
@@ -55,7 +57,7 @@ export function wrapParagraphs(text: string, layout: ParagraphLayout): WrappedLi
     .split(/\r?\n/)
     .flatMap((paragraph, index) => breakParagraph(paragraph, layout, index === 0 ? (layout.indent ?? 0) : 0));
   const reach = ({ width, indent }: BrokenLine) => width + indent;
-  const boxWidth = Number.isFinite(width) ? width : Math.max(0, ...lines.map(reach));
+  const boxWidth = Number.isFinite(width) ? width : (layout.boxWidth ?? Math.max(0, ...lines.map(reach)));
   const isJustified = layout.justify === true && align === "left" && Number.isFinite(width);
   const fullWidth = Math.max(width, ...lines.filter(({ isLast }) => !isLast).map(reach));
   return lines.map((line, index): WrappedLine => {

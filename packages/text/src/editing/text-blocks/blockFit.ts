@@ -12,9 +12,9 @@ import { flowedEdit } from "../flowing/flowText";
 import { changedRtlLine } from "../right-to-left/changedLine";
 import { hasRightToLeftChars } from "../right-to-left/editDirection";
 import { layoutRightToLeft } from "../right-to-left/rtlLayout";
-import { layoutText, textMatrix } from "../textWriter/layoutText";
+import { layoutText, textAnew, textMatrix } from "../textWriter/layoutText";
 import { decorationIds } from "./decorations";
-import { type BlockEdit, blockWrapWidth, type TextBlock } from "./textBlock";
+import type { BlockEdit, TextBlock } from "./textBlock";
 
 /** Whether a paragraph has room for an edit. */
 export interface BlockFit {
@@ -77,9 +77,6 @@ function editedBox(
     const down = transformVector(textMatrix(ORIGIN, block.angle), { x: 0, y: -added });
     return { lines, bounds: rectUnion(block.bounds, moveRect(block.bounds, down.x, down.y)) };
   }
-  const { origin, angle, indent, look } = block;
-  const width = edit.width ?? blockWrapWidth(block) ?? Number.POSITIVE_INFINITY;
-  const request = { origin, indent, text, width, style, angle, look };
-  const layout = layoutText(document, pageByIndex(document, block.page), request);
+  const layout = layoutText(document, pageByIndex(document, block.page), textAnew(block, edit, style));
   return { lines: layout.lines.length, bounds: layout.bounds };
 }

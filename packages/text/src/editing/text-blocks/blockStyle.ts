@@ -1,7 +1,9 @@
 /** What the lines of a paragraph tell about its style. */
+import { transformPoint } from "@quorvel/core/geometry/matrix";
 import type { TextObject } from "@quorvel/editing/content/objects/page-objects/pageObject";
 import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import { parseFontName } from "../textFaces/documentFonts";
+import type { Frame } from "./textFrames";
 import { lineText, type TextBlockLine } from "./textLines";
 import { splitAt } from "./textParagraphs";
 
@@ -38,6 +40,35 @@ export function alignmentOf(lines: readonly TextBlockLine[]): TextStyle["align"]
   if (left <= room && left <= centre && left <= right) return "left";
   if (centre <= room && centre <= right) return "centre";
   return right <= room ? "right" : "left";
+}
+
+/** As shares of the size. */
+const BLANK = 0.25;
+const WORD_GAP = 0.15;
+
+const inkWidth = ({ left, inkRight }: TextBlockLine) => inkRight - left;
+
+/**
+ * Whether centred lines end where their author wanted it, as those of a room's label do: the next word would have had room.
+ * At a left edge such lines are parted already.
+ */
+export function areOwnLines(lines: readonly TextBlockLine[], align: TextStyle["align"], frame: Frame): boolean {
+  const isParted = lines.slice(0, -1).some((line) => /-\s*$/.test(lineText(line)));
+  if (align !== "centre" || lines[0].invisible || isParted) return false;
+  const widest = Math.max(...lines.map(inkWidth));
+  return lines.slice(1).some((next, index) => {
+    return inkWidth(lines[index]) + BLANK * next.size + firstWordWidth(next, frame) <= widest;
+  });
+}
+
+function firstWordWidth({ runs, left, size }: TextBlockLine, { toFrame }: Frame): number {
+  let end = left;
+  for (const { unicode, quad } of runs.flatMap(({ glyphs }) => glyphs)) {
+    const [start, next] = [quad[0], quad[1]].map((corner) => transformPoint(toFrame, corner).x);
+    if (end > left && (unicode?.trim() === "" || start - end > WORD_GAP * size)) break;
+    if (unicode?.trim() !== "") end = next;
+  }
+  return end - left;
 }
 
 const FIGURE = /^(?=.*\d)[\d\s.,%+\-\u2212\p{Sc}]+$/u;

@@ -13,12 +13,12 @@ import { pageByIndex, pageResources } from "@quorvel/editing/content/stream/page
 import { ResourceScope } from "@quorvel/editing/pages/content/font-metrics/resourceScope";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { isPartOfScan } from "../../scan/word-edits/scanPictures";
-import { blockDirection } from "../right-to-left/editDirection";
+import { blockDirection, hasRightToLeftChars } from "../right-to-left/editDirection";
 import { fontsOfPages, parseFontName } from "../textFaces/documentFonts";
 import { linkOver, listUriLinks } from "../textWriter/uriLinks";
 import type { VerticalRecord } from "../vertical-text/verticalRecord";
 import { withMarks } from "./arabicMarks";
-import { alignmentOf, blockFamilyOf, figuresAtRightEdge, isJustified } from "./blockStyle";
+import { alignmentOf, areOwnLines, blockFamilyOf, figuresAtRightEdge, isJustified } from "./blockStyle";
 import { joinedLines } from "./compounds";
 import { InkReader } from "./inks";
 import { letterOutlineOf, seenColour, spacingOf, stretchOf } from "./letterLook";
@@ -146,6 +146,7 @@ function textBlock(
   const placed = (text: TextObject) => itemAt(items, "text", operationOf(text))!;
   // Lines that run from right to left end at the left edge.
   const isReversed = blockDirection({ text: texts.join(" ") }) === "rtl";
+  const hasOwnLines = !hasRightToLeftChars(texts.join()) && areOwnLines(lines, align, frame);
   const isSpread = isReversed ? isJustified(lines.map(mirrored)) : align === "left" && isJustified(lines);
   const stretch = stretchOf(placed(main), main.pageSize);
   const spacing = spacingOf(placed(main), isSpread ? [] : runs.map(placed));
@@ -157,7 +158,7 @@ function textBlock(
     runs,
     lines: texts,
     // On a scan each word of the text stands for one of the picture.
-    text: first.invisible ? texts.join(" ") : joinedLines(texts),
+    text: first.invisible ? texts.join(" ") : hasOwnLines ? texts.join("\n") : joinedLines(texts),
     bounds: rectUnionAll(runs.map(({ bounds }) => bounds)),
     origin: transformPoint(frame.toPage, { x: left, y: first.baseline }),
     angle: frameDegrees(frame),

@@ -68,6 +68,7 @@ export interface TextBlock {
   /** Line by line. */
   readonly runs: readonly TextObject[];
   readonly lines: readonly string[];
+  /** With line breaks only where each line stands for itself. */
   readonly text: string;
   readonly bounds: Rect;
   /** The left end of the first baseline. */
@@ -113,7 +114,7 @@ export function isTilted(angle: number): boolean {
   return Math.abs(angle - QUARTER_TURN * Math.round(angle / QUARTER_TURN)) > LEVEL;
 }
 
-/** Null for a single line, which may grow. */
-export function blockWrapWidth({ lines, width, style }: TextBlock): number | null {
-  return lines.length > 1 ? Math.max(width, style.size) : null;
+/** Null where each line stands for itself, and may grow. */
+export function blockWrapWidth({ lines, text, width, style }: TextBlock): number | null {
+  return lines.length > 1 && !text.includes("\n") ? Math.max(width, style.size) : null;
 }

@@ -31,6 +31,8 @@ export interface FramedRun {
   readonly baseline: number;
   readonly size: number;
   readonly isMark: boolean;
+  /** A small figure over the line, as in m². Its size and baseline are told as those of the text before it. */
+  readonly isRaised?: true;
   readonly glyphs: readonly PlacedGlyph[];
   readonly ink: Ink;
 }

@@ -1,5 +1,6 @@
 import { parseFontName } from "../textFaces/documentFonts";
 import { type Ink, isSameInk } from "./inks";
+import { withRaisedFigures } from "./raisedFigures";
 import type { FramedRun } from "./textFrames";
 
 /** Runs that follow one another on a baseline. */
@@ -87,7 +88,8 @@ class OpenLine {
 }
 
 /** The lines of a page, from the top down. */
-export function textLines(runs: readonly FramedRun[]): TextBlockLine[] {
+export function textLines(drawn: readonly FramedRun[]): TextBlockLine[] {
+  const runs = withRaisedFigures(drawn);
   const lines = rowsOf(runs.filter(({ isMark }) => !isMark)).flatMap(linesOfRow);
   for (const mark of runs.filter(({ isMark }) => isMark)) addMark(lines, mark);
   const closed = lines.map(({ runs }) => closedLine(runs));

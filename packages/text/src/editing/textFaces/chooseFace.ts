@@ -8,10 +8,10 @@ import {
   hasArabicLetters,
   hasArabicMarks,
   hasEastAsian,
-  hasGreekOrCyrillic,
   hasHebrew,
   hasHebrewOrArabic,
   hasLatinLetters,
+  isForGreekFace,
   isLatinBesideRightToLeft,
   onOneLine,
   withoutBlanks,
@@ -93,11 +93,11 @@ export function chooseFace(document: PDFDocument, style: FaceStyle, text: string
   return found ?? { use: { kind: "standard", face: standard }, substituted: false };
 }
 
-/** A face for Greek and Cyrillic, with another for the accented letters that may stand among them. */
+/** A face for Greek, Cyrillic and arrows, with another for the accented letters that may stand among them. */
 function greekFaceFor(document: PDFDocument, standard: string, text: string): EmbeddedUse | null {
   const program = scriptFaceOf(document, "greek");
   const letters = withoutBlanks(text);
-  if (!program || !hasGreekOrCyrillic(letters) || hasEastAsian(letters) || hasHebrewOrArabic(letters)) return null;
+  if (!program || !isForGreekFace(letters) || hasEastAsian(letters) || hasHebrewOrArabic(letters)) return null;
   const face = new EmbeddedFace(program, "QwGreek");
   if (!face.hasAll(letters)) return null;
   const use: EmbeddedUse = { kind: "face", face, written: { ref: null } };

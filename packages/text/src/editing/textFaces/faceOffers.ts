@@ -1,7 +1,7 @@
-import { hasLatinFace, hasScriptFace } from "@quorvel/editing/content/objects/text-runs/textFaces";
+import { hasLatinFace, hasScriptFace, isLatinText } from "@quorvel/editing/content/objects/text-runs/textFaces";
 import { defaultTextStyle, type TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
-import { hasGreekOrCyrillic, hasHebrewOrArabic, isLatinText, onOneLine, withoutBlanks } from "./characterSets";
+import { hasHebrewOrArabic, isForGreekFace, onOneLine, withoutBlanks } from "./characterSets";
 import {
   documentFaceFor,
   documentFamilyOf,
@@ -74,13 +74,13 @@ export function latinFaceNeeded(document: PDFDocument, style: Partial<TextStyle>
   if (letters === "" || hasLatinFace(document, face)) return null;
   if (isLatinText(letters)) return face;
   const characters = Array.from(letters);
-  const isKnownScript = characters.every((character) => isLatinText(character) || hasGreekOrCyrillic(character));
+  const isKnownScript = characters.every((character) => isLatinText(character) || isForGreekFace(character));
   return isKnownScript && characters.some((letter) => isUnknownLatin(face, letter)) ? face : null;
 }
 
-/** Whether the face for Greek and Cyrillic is to be set before the text is written. */
+/** Whether the face for Greek, Cyrillic and arrows is to be set before the text is written. */
 export function greekFaceNeeded(document: PDFDocument, style: Partial<TextStyle>, text: string): boolean {
   const shown = onOneLine(text);
-  if (hasScriptFace(document, "greek") || hasHebrewOrArabic(shown) || !hasGreekOrCyrillic(shown)) return false;
+  if (hasScriptFace(document, "greek") || hasHebrewOrArabic(shown) || !isForGreekFace(shown)) return false;
   return documentFaceFor(document, { ...defaultTextStyle, ...style }, shown) === null;
 }

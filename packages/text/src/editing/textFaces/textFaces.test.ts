@@ -5,6 +5,7 @@ import { chooseFace } from "./chooseFace";
 import { parseFontName } from "./documentFonts";
 import { greekFaceNeeded, latinFaceNeeded, listTextFaces } from "./faceOffers";
 import { measureText } from "./faceUse";
+import { missingFaceNote } from "./writableText";
 
 test.each([
   ["ABCDEF+TimesNewRomanPS-BoldItalicMT", "Times New Roman", true, true],
@@ -60,6 +61,8 @@ test.each([
   ["std:Times", "Łódź", "Times-Roman", false],
   ["std:Symbol", "Łódź", null, false],
   ["std:Courier", "Ω", null, true],
+  ["std:Helvetica", "≥ 2⁵", "Helvetica", false],
+  ["std:Helvetica", "→ 5", null, true],
   ["std:Courier", "ΩŁ", "Courier", true],
   ["std:Courier", "אŁΩ", null, false],
 ])("in %s the text %s needs the Latin face %s, and the Greek one: %s", async (family, text, latin, greek) => {
@@ -74,4 +77,7 @@ test("a Hebrew face leaves to the style's own font what it lacks", async () => {
   const { use } = chooseFace(document, { family: "std:Helvetica", bold: false, italic: false }, "א é");
   expect(use).toMatchObject({ kind: "face", latin: { use: { kind: "standard", face: "Helvetica" } } });
   expect(measureText(use, "אé", 10)).toBeCloseTo(5 + 5.56);
+  // The refusal names only what no face has.
+  const style = { family: "std:Helvetica", bold: false, italic: false };
+  expect(missingFaceNote(document, style, "א ⌀")).toBe("No font here can draw ⌀.");
 });

@@ -36,6 +36,8 @@ export function missingFaceNote(document: PDFDocument, style: FaceStyle, text: s
   if (hasEastAsian(missing.join(""))) {
     return "Chinese, Japanese and Korean text cannot be set across the page here yet (no face to draw it).";
   }
-  const named = missing.slice(0, MOST_NAMED).join(", ");
-  return `No font here can draw ${named}${missing.length > MOST_NAMED ? " and others" : ""}.`;
+  // Another face may have some of them, though not the whole text.
+  const nowhere = missing.filter((letter) => letter !== text && missingFaceNote(document, style, letter) !== null);
+  const named = nowhere.length > 0 ? nowhere : missing;
+  return `No font here can draw ${named.slice(0, MOST_NAMED).join(", ")}${named.length > MOST_NAMED ? " and others" : ""}.`;
 }

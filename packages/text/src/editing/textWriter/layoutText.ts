@@ -9,7 +9,14 @@ import { pageByIndex } from "@quorvel/editing/content/stream/pageContents";
 import { rotationOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 import type { PDFDocument, PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
 import { type WrappedLine, wrapParagraphs } from "../paragraphs/wrapParagraphs";
-import type { KeptLook, LetterSpacing, LetterStretch } from "../text-blocks/textBlock";
+import {
+  type BlockEdit,
+  blockWrapWidth,
+  type KeptLook,
+  type LetterSpacing,
+  type LetterStretch,
+  type TextBlock,
+} from "../text-blocks/textBlock";
 import { type FaceUse, measureText } from "../textFaces/faceUse";
 import { writableText } from "../textFaces/writableText";
 
@@ -19,6 +26,8 @@ export interface NewText {
   readonly origin: Point;
   /** Where lines break; infinite for lines of any length. */
   readonly width: number;
+  /** The box in which lines of any length are placed; as wide as the longest without it. */
+  readonly boxWidth?: number;
   /** How much further in the first line begins. */
   readonly indent?: number;
   readonly text: string;
@@ -70,6 +79,20 @@ export function newTextPlace(
   return { origin, width: rectWidth(shown) };
 }
 
+/** A block as it is written anew: in its place, with its lines. */
+export function textAnew(
+  block: TextBlock,
+  { width, text = block.text }: BlockEdit,
+  style: Partial<TextStyle>,
+): NewText {
+  const { origin, angle, indent, look } = block;
+  const place = { origin, angle, indent, look, style, boxWidth: block.width };
+  // On a drawing, people break the lines of what stands in the middle. Another style leaves them alone.
+  const keepsLines = width === undefined && text === block.text && block.style.align !== "left";
+  if (keepsLines) return { ...place, text: block.lines.join("\n"), width: Number.POSITIVE_INFINITY };
+  return { ...place, text, width: width ?? blockWrapWidth(block) ?? Number.POSITIVE_INFINITY };
+}
+
 /** Breaks a text into lines and chooses its face. Nothing is written yet. */
 export function layoutText(document: PDFDocument, page: PDFPageLeaf, request: NewText): LaidOutText {
   const { origin, angle = rotationOf(page) } = request;
@@ -82,6 +105,7 @@ export function layoutText(document: PDFDocument, page: PDFPageLeaf, request: Ne
   const { use, substituted, text } = writableText(document, { ...style, baseFont }, request.text);
   const wrapped = wrapParagraphs(text, {
     width: Number.isFinite(width) ? Math.max(width, size) : width,
+    boxWidth: request.boxWidth && request.boxWidth / across,
     size,
     lineSpacing: style.lineSpacing / stretch.tall,
     align: style.align,

@@ -1,6 +1,6 @@
 import { dictEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
-import { rectArea, rectIntersection } from "@quorvel/core/geometry/rect";
+import { rectArea, rectOverlapArea } from "@quorvel/core/geometry/rect";
 import { cleanLinkAddress } from "@quorvel/editing/content/objects/text-runs/typedLinks";
 import { boxEntry } from "@quorvel/editing/pages/content/pictures/appearancePlacement";
 import { addressEntry, arrayEntry, literalString } from "@quorvel/editing/pages/frame/dictionaryEntries";
@@ -15,17 +15,12 @@ function addressOf(annotation: PDFDict): string | null {
   return action && nameEntry(action, "S") === "URI" ? cleanLinkAddress(addressEntry(action, "URI")) : null;
 }
 
-function commonArea(rect: Rect, box: Rect): number {
-  const common = rectIntersection(rect, box);
-  return common ? rectArea(common) : 0;
-}
-
 /** How many times larger than a text a link may be that is the text's own, not that of a title block or of another part. */
 const LARGEST_LINK = 4;
 
 function liesOver(rect: Rect, box: Rect): boolean {
   const isOwn = rectArea(rect) <= LARGEST_LINK * rectArea(box);
-  return isOwn && commonArea(rect, box) > Math.min(rectArea(rect), rectArea(box)) / 2;
+  return isOwn && rectOverlapArea(rect, box) > Math.min(rectArea(rect), rectArea(box)) / 2;
 }
 
 export interface UriLink {
@@ -45,7 +40,7 @@ export function listUriLinks(document: PDFDocument, page: PDFPageLeaf): UriLink[
 /** The address that the text in a box leads to as a whole. Null where only some of its words do, or to several addresses. */
 export function linkOver(links: readonly UriLink[], box: Rect): string | null {
   const own = links.filter(({ rect }) => liesOver(rect, box));
-  const covered = own.reduce((sum, { rect }) => sum + commonArea(rect, box), 0);
+  const covered = own.reduce((sum, { rect }) => sum + rectOverlapArea(rect, box), 0);
   const isWhole = covered > rectArea(box) / 2 && own.every(({ address }) => address === own[0].address);
   return isWhole ? own[0].address : null;
 }
@@ -93,7 +88,7 @@ export function removeWordLinks(document: PDFDocument, page: PDFPageLeaf, box: R
 function linksWithin(document: PDFDocument, page: PDFPageLeaf, box: Rect): PDFDict[] {
   return resolvedItems(document, page.get(ANNOTS)).flatMap((annotation) => {
     const rect = annotation instanceof PDFDict && addressOf(annotation) !== null ? boxEntry(annotation, "Rect") : null;
-    return rect && commonArea(rect, box) > rectArea(rect) / 2 ? [annotation as PDFDict] : [];
+    return rect && rectOverlapArea(rect, box) > rectArea(rect) / 2 ? [annotation as PDFDict] : [];
   });
 }
 

@@ -34,11 +34,15 @@ export class OcrEngine {
   #end: (reason: Error) => void = () => {};
   #isEnded = false;
 
-  constructor(private readonly worker: EngineWorker) {
+  constructor(
+    private readonly worker: EngineWorker,
+    signal?: AbortSignal,
+  ) {
     this.#ended = new Promise((_, reject) => {
       this.#end = reject;
     });
     this.#ended.catch(() => {}); // it may end with nobody waiting
+    signal?.addEventListener("abort", () => void this.end());
   }
 
   /** Fails when the engine ends meanwhile. */
@@ -65,8 +69,11 @@ export class OcrEngine {
   }
 }
 
-/** `onProgress` hears how much of a picture is read, from 0 to 1. */
-export async function startOcrEngine(language: string, onProgress?: (share: number) => void): Promise<OcrEngine> {
+/** `signal` ends it; `onProgress` hears how much of a picture is read, from 0 to 1. */
+export async function startOcrEngine(
+  language: string,
+  { signal, onProgress }: { signal?: AbortSignal; onProgress?: (share: number) => void } = {},
+): Promise<OcrEngine> {
   const { createWorker, OEM } = await import("tesseract.js");
   const folder = ocrFolderUrl();
   return new Promise((resolve, reject) => {
@@ -83,7 +90,7 @@ export async function startOcrEngine(language: string, onProgress?: (share: numb
         if (status === "recognizing text") onProgress?.(progress);
       },
       errorHandler: fail, // some failures of a start are told nowhere else
-    }).then((worker) => resolve(new OcrEngine(worker)), fail);
+    }).then((worker) => resolve(new OcrEngine(worker, signal)), fail);
   });
 }
 

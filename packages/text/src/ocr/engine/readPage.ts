@@ -50,12 +50,23 @@ export async function ocrReadPage(
   engine: OcrEngine,
   { area = null, layout = "auto" }: ReadPageOptions = {},
 ): Promise<OcrWord[]> {
+  const [words] = await ocrReadPageAs([layout], page, engine, area);
+  return words!;
+}
+
+/** The same for each layout, but for those that come to the same on this page. */
+export async function ocrReadPageAs(
+  layouts: readonly (OcrMode | "auto")[],
+  page: RendererPage,
+  engine: OcrEngine,
+  area: Rect | null,
+): Promise<OcrWord[][]> {
   const { width, height } = page.getViewport({ scale: 1 });
   const scale = ocrRenderScale(width, height);
   const viewport = page.getViewport({ scale });
   const canvases = [await drawPageForOcr(page, viewport)];
   try {
-    const kind = layout === "auto" ? kindOf(canvases[0]!) : layout;
+    const kinds = new Set(layouts.map((layout) => (layout === "auto" ? kindOf(canvases[0]!) : layout)));
     const cut = area ? cutOut(canvases[0]!, area, viewport) : { canvas: canvases[0]!, x: 0, y: 0 };
     canvases.push(cut.canvas);
     const { canvas, angle } = prepareScanForOcr(cut.canvas, ocrPrepOptions());
@@ -68,31 +79,43 @@ export async function ocrReadPage(
     };
     const read = async (picture: OffscreenCanvas, mode: OcrMode) =>
       withFootMarks(await engine.recognise(picture, ocrEngineParams(scale, mode)), picture);
-
-    const { blocks, mode } = await readAs(kind, (mode) => read(canvas, mode));
-    const words = ocrWordsFromBlocks(blocks, place, ocrMinConfidence(mode));
-    const upright = await turnUpright(canvas, blocks, (picture) => read(picture, "drawing"));
-    if (!upright && mode === "document") return words;
-    const readTurned = async ({ canvas, back }: TurnedPicture, kind: OcrPageKind) => {
-      canvases.push(canvas);
-      const { blocks, mode } = await readAs(kind, (mode) => read(canvas, mode));
-      const words = ocrWordsFromBlocks(blocks, (pixel) => place(back(pixel)), ocrMinConfidence(mode));
-      releaseCanvases([canvas]);
-      return { words, mode };
-    };
-    const sure = words.filter(({ conf }) => conf >= ocrMinConfidence("drawing"));
-    const level = upright ? await readTurned(upright, kind) : { words: sure, mode };
-    // A page of text runs one way. In a drawing it also runs up and down the sheet.
-    if (level.mode === "document") return level.words;
-    const ways = [level.words];
-    for (const side of [1, 3]) {
-      const quarters = ((upright?.quarters ?? 0) + side) % 4;
-      ways.push(quarters === 0 ? sure : (await readTurned(wholeTurned(canvas, quarters), "drawing")).words);
-    }
-    return readAllWays(ways);
+    const readings: OcrWord[][] = [];
+    for (const kind of kinds) readings.push(await readPicture(canvas, kind, place, read));
+    return readings;
   } finally {
     releaseCanvases(canvases);
   }
+}
+
+/** Reads a picture as it lies, and in the other directions where it is a drawing. */
+async function readPicture(
+  canvas: OffscreenCanvas,
+  kind: OcrPageKind,
+  place: (pixel: Point) => Point,
+  read: (picture: OffscreenCanvas, mode: OcrMode) => Promise<readonly RecognisedBlock[]>,
+): Promise<OcrWord[]> {
+  const { blocks, mode } = await readAs(kind, (mode) => read(canvas, mode));
+  const words = ocrWordsFromBlocks(blocks, place, ocrMinConfidence(mode));
+  const upright = await turnUpright(canvas, blocks, (picture) => read(picture, "drawing"));
+  if (!upright && mode === "document") return words;
+  const readTurned = async ({ canvas, back }: TurnedPicture, kind: OcrPageKind) => {
+    try {
+      const { blocks, mode } = await readAs(kind, (mode) => read(canvas, mode));
+      return { words: ocrWordsFromBlocks(blocks, (pixel) => place(back(pixel)), ocrMinConfidence(mode)), mode };
+    } finally {
+      releaseCanvases([canvas]);
+    }
+  };
+  const sure = words.filter(({ conf }) => conf >= ocrMinConfidence("drawing"));
+  const level = upright ? await readTurned(upright, kind) : { words: sure, mode };
+  // A page of text runs one way. In a drawing it also runs up and down the sheet.
+  if (level.mode === "document") return level.words;
+  const ways = [level.words];
+  for (const side of [1, 3]) {
+    const quarters = ((upright?.quarters ?? 0) + side) % 4;
+    ways.push(quarters === 0 ? sure : (await readTurned(wholeTurned(canvas, quarters), "drawing")).words);
+  }
+  return readAllWays(ways);
 }
 
 /** Single signs count in the direction in which most text runs. */

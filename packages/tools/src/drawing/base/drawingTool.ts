@@ -253,7 +253,7 @@ export abstract class DrawingTool extends DraftingTool {
     const hit = this.topHit(pointer);
     if (!hit) return this.idleCursor;
     const { selection, store } = this.context;
-    const moves = selection.has(hit.id) && isMovableMarkup(hit) && canEditMarkup(hit, { user: store.currentUser });
+    const moves = selection.has(hit.id) && isMovableMarkup(hit) && canEditMarkup(hit, store.rights);
     return moves ? "move" : "pointer";
   }
 

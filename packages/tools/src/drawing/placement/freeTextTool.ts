@@ -5,6 +5,7 @@ import type { Colour, PageView, Point, Rect } from "@quorvel/core/geometry/geome
 import { pageToView } from "@quorvel/core/geometry/page";
 import { rectFromTwoPoints } from "@quorvel/core/geometry/rect";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
+import { canEditMarkup } from "../../selection/markupSelection";
 import { pageViewFor } from "../defaults/pagePoints";
 import { CLICK_SIZE, shorterSide } from "../pointerDrag";
 import { boxOnPage, turnedBox } from "../turnedBox";
@@ -61,6 +62,10 @@ export class FreeTextTool extends TwoPointTool {
 
   protected override complete(draft: Annotation, start: Point, _end: Point, pointer: ViewerPointer): void {
     if (draft.type !== "freetext") return;
+    if (draft.autoSize === "auto" && this.#isOverText(pointer)) {
+      this.setDraft(null);
+      return;
+    }
     const view = pageViewFor(this.requireContext(), draft.page, pointer);
     const followsText = draft.autoSize === "auto" && view;
     const markup = updateAnnotation(draft, {
@@ -69,6 +74,12 @@ export class FreeTextTool extends TwoPointTool {
       ...(followsText && { box: turnedBox(this.#boxOfText(draft.page, start, view), view.rotation) }),
     });
     this.commit(markup);
+  }
+
+  /** A click on a text is about that one: the tap that follows selects it, and a second one opens it. */
+  #isOverText(pointer: ViewerPointer): boolean {
+    const hit = this.topHit(pointer);
+    return hit?.type === "freetext" && canEditMarkup(hit, this.requireContext().store.rights);
   }
 
   /** On screen the text runs rightwards and downwards from the point. */

@@ -7,6 +7,7 @@ import { TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { NoteMarkup } from "@quorvel/annotations/model/markupRecord";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
+import { changesSelection } from "../../selection/markupSelection";
 import { DrawingTool, type DrawingToolDefaults, type DrawingToolOptions } from "../base/drawingTool";
 
 export interface IconToolOptions extends DrawingToolOptions {
@@ -65,6 +66,16 @@ abstract class IconTool extends DrawingTool {
 
   protected override resetDrawing(): void {
     this.#press = null;
+  }
+
+  /** A click on a selected markup has moved nothing: whoever has just placed a photo puts a note on it. */
+  override tap(pointer: ViewerPointer): void {
+    const isFree = !this.forgetConsumedTap() && !this.inProgress && this.context !== null;
+    const hit = isFree && this.createOverAnnotations && !changesSelection(pointer) ? this.topHit(pointer) : null;
+    if (hit && hit.type !== "text" && this.context?.selection.has(hit.id)) {
+      this.beginDrawing(pointer);
+      this.release(pointer);
+    } else if (isFree) super.tap(pointer);
   }
 
   #pointAt(pointer: ViewerPointer): Point | undefined {

@@ -51,6 +51,21 @@ describe("free text", () => {
     expect(clicked.type === "freetext" && rectWidth(clicked.box)).toBeGreaterThan(40);
   });
 
+  test("a click on a text selects that one, unless it is locked; a drag there makes another", () => {
+    const { tool, store, context } = activated(new FreeTextTool({ initialText: "Wall", createOverAnnotations: true }));
+    clickAt(tool, 100, 100);
+    const [{ id }] = store.all();
+    clickAt(tool, 110, 92);
+    expect([store.size, context.selection.has(id), tool.draft]).toEqual([1, true, null]);
+    context.selection.clear();
+    dragAlong(tool, [at(110, 92), at(150, 60)]);
+    expect(store.size).toBe(2);
+    store.remove([store.all()[1].id]);
+    store.update(id, { flags: { ...store.all()[0].flags, locked: true } });
+    clickAt(tool, 110, 92);
+    expect(store.size).toBe(2);
+  });
+
   test("on a turned page the text stands upright on screen", () => {
     const { tool, store } = activated(new FreeTextTool());
     clickAt(tool, 100, 100, inTurned(at(100, 100)));
@@ -107,6 +122,24 @@ test.each(notes.map(([tool, note]) => ({ tool, note })))(
     expect(store.all()).toMatchObject([placed, { page: 1 }]);
   },
 );
+
+test("a click in a selected photo puts a note on it, a drag moves it, and a selected note gets no other", () => {
+  const image: MarkupPicture = { mimeType: "image/png", dataBase64: "", pixelWidth: 400, pixelHeight: 100 };
+  const photo = new StampTool({ stampName: "Photo", image });
+  const { store, context, events } = activated(photo);
+  clickAt(photo, 200, 150);
+  const [{ id }] = store.all();
+  context.selection.set([id]);
+  const tool = new NoteTool({ createOverAnnotations: true });
+  tool.activate(context, events);
+  dragAlong(tool, [at(200, 150), at(210, 150)]);
+  expect(store.size).toBe(1);
+  clickAt(tool, 210, 140);
+  expect(store.all()).toMatchObject([{ id }, { type: "text", position: at(210, 140) }]);
+  context.selection.set([store.all()[1].id]);
+  clickAt(tool, 212, 138);
+  expect(store.size).toBe(2);
+});
 
 test("a marker with a size on paper has it on a sheet whose units are large, too", () => {
   const countStyle = { ...DEFAULT_COUNT_STYLE, pageSize: 20 };

@@ -14,7 +14,7 @@ import { PathTool } from "./pathTool";
 const GAP = 0.001;
 
 export interface CalloutToolOptions extends DrawingToolOptions {
-  /** Of the text box, in screen pixels. */
+  /** Of the text box, in screen pixels. Without it there is room for a few words, however near people are. */
   readonly boxSize?: Size;
   readonly leaderSegments?: number;
   readonly initialText?: string;
@@ -22,15 +22,21 @@ export interface CalloutToolOptions extends DrawingToolOptions {
   readonly verticalAlign?: VerticalAlign;
 }
 
+/** In screen pixels. */
+const LEAST_BOX: Size = { width: 150, height: 30 };
+/** As shares of the size of the letters. */
+const FEW_WORDS: Size = { width: 10, height: 2 };
+
 /** Screen pixels from which a drag draws a leader of one segment at once. */
 const LEADER_DRAG_DISTANCE = 8;
 
 /** Draws a leader from its arrow tip to a text box. */
 export class CalloutTool extends PathTool {
-  readonly #text: Required<Omit<CalloutToolOptions, keyof DrawingToolOptions | "leaderSegments">>;
+  readonly #boxSize: Size | undefined;
+  readonly #text: Required<Pick<CalloutToolOptions, "initialText" | "align" | "verticalAlign">>;
 
   constructor({
-    boxSize = { width: 150, height: 30 },
+    boxSize,
     leaderSegments = 2,
     initialText = "",
     align = "left",
@@ -39,7 +45,8 @@ export class CalloutTool extends PathTool {
   }: CalloutToolOptions = {}) {
     const points = leaderSegments + 1;
     super({ name: "callout", snap: false, minPoints: points, maxPoints: points }, options);
-    this.#text = { boxSize, initialText, align, verticalAlign };
+    this.#boxSize = boxSize;
+    this.#text = { initialText, align, verticalAlign };
   }
 
   override pointerDown(pointer: ViewerPointer): void {
@@ -81,8 +88,14 @@ export class CalloutTool extends PathTool {
     const geometry = context.page(page);
     const view = pageViewFor(context, page, pointer);
     if (!geometry || !view) return null;
-    const { boxSize, initialText, align, verticalAlign } = this.#text;
-    const shown = calloutBoxAt(points, boxSize, view, geometry);
+    const { initialText, align, verticalAlign } = this.#text;
+    const { font } = this.styleOn(page);
+    const letter = font.size * view.zoom;
+    const usualSize = {
+      width: Math.max(LEAST_BOX.width, FEW_WORDS.width * letter),
+      height: Math.max(LEAST_BOX.height, FEW_WORDS.height * letter),
+    };
+    const shown = calloutBoxAt(points, this.#boxSize ?? usualSize, view, geometry);
     return this.upsert("freetext", {
       ...this.styleFields(page),
       page,
@@ -90,7 +103,7 @@ export class CalloutTool extends PathTool {
       rotation: view.rotation,
       kind: "callout",
       callout: { points, ending: this.style.endEnding },
-      font: this.styleOn(page).font,
+      font,
       align,
       verticalAlign,
       autoSize: "none",

@@ -1,4 +1,4 @@
-import type { Annotation, PolygonMarkup } from "@quorvel/annotations/model/markupRecord";
+import type { Annotation, MarkupOf, PolygonMarkup } from "@quorvel/annotations/model/markupRecord";
 import { cutoutRings } from "@quorvel/annotations/model/operations/takeoff";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import type { Point } from "@quorvel/core/geometry/geometry";
@@ -288,6 +288,10 @@ describe("callouts", () => {
     expect(callout).toMatchObject({ rotation: 90 });
     // To the right on screen is upwards on the page.
     expect((box.y1 + box.y2) / 2).toBeCloseTo(165, 2);
+    const near = start(new CalloutTool({ leaderSegments: 1 }));
+    clicks(near.tool, [at(100, 100), at(150, 150)], { view: makePageView(TEST_PAGES[0], { zoom: 8 }) });
+    const [words] = near.store.all() as MarkupOf<"freetext">[];
+    expect(rectWidth(words.box) / words.font.size).toBeCloseTo(10); // a few words, however near the sheet is
   });
 
   test("a press beside the page counts at its edge; the context menu gives up", () => {

@@ -15,12 +15,12 @@ export function withTakeoffData(markup: Annotation, values: MarkupData): Annotat
 
 /** The page's measured markups of these kinds that the user sees and may change, from the bottom up. */
 export function takeoffMarkupsOn(store: AnnotationStore, page: number, ...kinds: readonly TakeoffKind[]): Annotation[] {
-  return shownTakeoff(store, page, kinds).filter((markup) => canEditMarkup(markup, { user: store.currentUser }));
+  return shownTakeoff(store, page, kinds).filter((markup) => canEditMarkup(markup, store.rights));
 }
 
 /** Those that the user sees but may not change, as they are locked or somebody else's. */
 export function fixedTakeoffOn(store: AnnotationStore, page: number, ...kinds: readonly TakeoffKind[]): Annotation[] {
-  return shownTakeoff(store, page, kinds).filter((markup) => !canEditMarkup(markup, { user: store.currentUser }));
+  return shownTakeoff(store, page, kinds).filter((markup) => !canEditMarkup(markup, store.rights));
 }
 
 function shownTakeoff(store: AnnotationStore, page: number, kinds: readonly TakeoffKind[]): Annotation[] {

@@ -7,7 +7,13 @@ import type { Point } from "@quorvel/core/geometry/geometry";
 import { pointDistance } from "@quorvel/core/geometry/point";
 import { rectsEqual } from "@quorvel/core/geometry/rect";
 import { isPlainObject } from "@quorvel/core/plainObject";
-import { canEditMarkup, isCommentReply, reachableMarkups, runStoreChange } from "../../selection/markupSelection";
+import {
+  canEditMarkup,
+  isCommentReply,
+  reachableMarkups,
+  rightsIn,
+  runStoreChange,
+} from "../../selection/markupSelection";
 import { isSameRecord } from "../pendingChanges";
 import type { GestureModifiers, GestureOptions, OverPage } from "./gestureOptions";
 
@@ -108,7 +114,7 @@ export function editableMarkups(
   ids: readonly string[],
   admin: boolean | undefined,
 ): Annotation[] {
-  const rights = { user: store.currentUser, admin };
+  const rights = rightsIn(store, admin);
   const isReachable = reachableMarkups(store);
   const editable: Annotation[] = [];
   for (const id of new Set(ids)) {

@@ -1,7 +1,8 @@
 import { ANNOTATION_MODE, type FontObject, type RendererPage } from "../renderer/rendererLibrary";
 import type { FontMetrics, TextRun } from "../textRun";
-import { areRecognised, DrawnAdvances, hasOwnGaps } from "./drawnAdvances";
+import { areRecognised, drawnAdvances, hasOwnGaps } from "./drawnAdvances";
 import { metricsOfFont } from "./fontMetrics";
+import type { GlyphPlaces } from "./glyphPlaces";
 import { collectGlyphWidths, spreadWidth, widthTableFor } from "./glyphWidths";
 import type { TextFontMemory } from "./textFontMemory";
 
@@ -36,15 +37,17 @@ export async function withAdvances(
   page: RendererPage,
   runs: readonly TextRun[],
   state: TextFontMemory,
+  readPlaces: () => Promise<GlyphPlaces>,
 ): Promise<readonly TextRun[]> {
   const characterCount = runs.reduce((sum, { text }) => sum + text.length, 0);
   if (characterCount > MAX_CHARACTERS) return runs;
   if (runs.some((run) => lacksFont(page, run, state))) await loadFontsOnce(page, runs, state);
   const isSpaced = (run: TextRun) => hasOwnGaps(run, widthTableFor(state.widths, run) ?? new Map());
-  const drawn = runs.some(isSpaced) && !areRecognised(runs) ? await DrawnAdvances.of(page) : null;
+  const isDrawnApart = runs.some(isSpaced) && !areRecognised(runs);
+  const places = isDrawnApart ? await readPlaces().catch(() => null) : null;
   return runs.map((run) => {
     const table = widthTableFor(state.widths, run);
-    const own = drawn && isSpaced(run) ? drawn.advances(run) : null;
+    const own = places && isSpaced(run) ? drawnAdvances(places, run) : null;
     const advances = own ?? (table && spreadWidth(run.text, run.width, table));
     const metrics = run.direction === "ttb" ? null : metricsOf(page, run.fontName, state);
     return { ...run, ...metrics, ...(advances && { advances }) };

@@ -1,8 +1,7 @@
 import { dotProduct, subtractPoints } from "@quorvel/core/geometry/point";
-import { type DrawnGlyph, drawnGlyphs, fontsOf } from "../drawnGlyphs";
-import { ANNOTATION_MODE, type RendererPage } from "../renderer/rendererLibrary";
+import type { DrawnGlyph } from "../drawnGlyphs";
 import type { TextRun } from "../textRun";
-import { GlyphPlaces, lettersOf } from "./glyphPlaces";
+import { type GlyphPlaces, lettersOf } from "./glyphPlaces";
 import type { GlyphWidthTable } from "./glyphWidths";
 
 /** In font sizes: nobody sees a word marked by so much beside its place. */
@@ -30,63 +29,49 @@ export function areRecognised(runs: readonly TextRun[]): boolean {
   return new Set(stretches).size > runs.length / 2 && stretches.some((stretch) => Number(stretch) !== 1);
 }
 
-/** Reads off a page's drawing list where the letters of its runs stand. */
-export class DrawnAdvances {
-  readonly #places: GlyphPlaces;
-
-  constructor(private readonly glyphs: readonly DrawnGlyph[]) {
-    this.#places = new GlyphPlaces(glyphs);
+/** Read off where the letters of a run are drawn. Null when they aren't found. */
+export function drawnAdvances(places: GlyphPlaces, run: TextRun): number[] | null {
+  const [, , , , x, y] = run.matrix;
+  const isReversed = run.direction === "rtl";
+  const characters = isReversed ? [...run.text].reverse() : [...run.text];
+  for (const index of places.at({ x, y })) {
+    const starts = startsFrom(places.glyphs, index, run, characters);
+    const advances = starts?.map((start, at) => (starts[at + 1] ?? run.width) - start);
+    if (advances?.every((advance) => advance >= 0)) return isReversed ? advances.reverse() : advances;
   }
+  return null;
+}
 
-  /** Null where the page can't be read. */
-  static async of(page: RendererPage): Promise<DrawnAdvances | null> {
-    try {
-      const list = await page.getOperatorList({ annotationMode: ANNOTATION_MODE.none });
-      return new DrawnAdvances(drawnGlyphs(list, await fontsOf(page, list)).glyphs);
-    } catch {
-      return null;
+/** Where each character begins, from the left end of its run on. A blank begins where the letter before it ends. */
+function startsFrom(
+  glyphs: readonly DrawnGlyph[],
+  first: number,
+  run: TextRun,
+  characters: readonly string[],
+): number[] | null {
+  const [a, b, , , x, y] = run.matrix;
+  const size = Math.hypot(a, b);
+  const along = { x: a / size, y: b / size };
+  const starts: number[] = [];
+  let [index, end] = [first, 0];
+  while (starts.length < characters.length) {
+    if (lettersOf(characters[starts.length]) === "") {
+      starts.push(end);
+      continue;
     }
-  }
-
-  /** Null for a run whose letters aren't found. */
-  advances(run: TextRun): number[] | null {
-    const [, , , , x, y] = run.matrix;
-    const isReversed = run.direction === "rtl";
-    const characters = isReversed ? [...run.text].reverse() : [...run.text];
-    for (const index of this.#places.at({ x, y })) {
-      const starts = this.#startsFrom(index, run, characters);
-      const advances = starts?.map((start, at) => (starts[at + 1] ?? run.width) - start);
-      if (advances?.every((advance) => advance >= 0)) return isReversed ? advances.reverse() : advances;
+    const glyph = glyphs[index++];
+    if (!glyph) return null;
+    const { text } = glyph;
+    if (text === "") continue;
+    let [read, count] = ["", 0];
+    while (read.length < text.length && starts.length + count < characters.length) {
+      read += lettersOf(characters[starts.length + count++]);
     }
-    return null;
+    if (read !== text) return null;
+    const start = dotProduct(subtractPoints(glyph.origin, { x, y }), along);
+    const width = dotProduct(glyph.along, along);
+    for (let part = 0; part < count; part++) starts.push(start + (part * width) / count);
+    end = start + width;
   }
-
-  /** Where each character begins, from the left end of its run on. A blank begins where the letter before it ends. */
-  #startsFrom(first: number, run: TextRun, characters: readonly string[]): number[] | null {
-    const [a, b, , , x, y] = run.matrix;
-    const size = Math.hypot(a, b);
-    const along = { x: a / size, y: b / size };
-    const starts: number[] = [];
-    let [index, end] = [first, 0];
-    while (starts.length < characters.length) {
-      if (lettersOf(characters[starts.length]) === "") {
-        starts.push(end);
-        continue;
-      }
-      const glyph = this.glyphs[index++];
-      if (!glyph) return null;
-      const letters = lettersOf(glyph.text);
-      if (letters === "") continue;
-      let [read, count] = ["", 0];
-      while (read.length < letters.length && starts.length + count < characters.length) {
-        read += lettersOf(characters[starts.length + count++]);
-      }
-      if (read !== letters) return null;
-      const start = dotProduct(subtractPoints(glyph.origin, { x, y }), along);
-      const width = dotProduct(glyph.along, along);
-      for (let part = 0; part < count; part++) starts.push(start + (part * width) / count);
-      end = start + width;
-    }
-    return starts;
-  }
+  return starts;
 }

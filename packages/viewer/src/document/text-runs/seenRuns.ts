@@ -1,23 +1,22 @@
 import { hiddenGroupsOf } from "../../rendering/coarse-pass/hiddenGroups";
-import { type DrawnGlyph, drawnGlyphs, fontsOf } from "../drawnGlyphs";
-import { ANNOTATION_MODE, type OptionalContentConfig, type RendererPage } from "../renderer/rendererLibrary";
+import type { DrawnGlyph } from "../drawnGlyphs";
+import type { OptionalContentConfig } from "../renderer/rendererLibrary";
 import type { TextRun } from "../textRun";
-import { GlyphPlaces, lettersOf } from "./glyphPlaces";
+import { type GlyphPlaces, lettersOf } from "./glyphPlaces";
 
 /**
  * The runs that don't lie on hidden layers. The renderer tells the layers only of what it draws, so each run is looked up
  * among the letters of the page's drawing list.
  */
 export async function seenRuns(
-  page: RendererPage,
   runs: readonly TextRun[],
   layers: OptionalContentConfig,
+  readPlaces: () => Promise<GlyphPlaces>,
 ): Promise<readonly TextRun[]> {
   if (!hiddenGroupsOf(layers)?.size || runs.length === 0) return runs;
-  const list = await page.getOperatorList({ annotationMode: ANNOTATION_MODE.none });
-  const { glyphs } = drawnGlyphs(list, await fontsOf(page, list), lettersOf, layers);
+  const places = await readPlaces();
+  const { glyphs } = places;
   if (!glyphs.some(({ isOnHiddenLayer }) => isOnHiddenLayer)) return runs;
-  const places = new GlyphPlaces(glyphs);
   return runs.filter(({ text, matrix: [, , , , x, y] }) => {
     const here = places.at({ x, y });
     // Layers in several languages have their texts at the same place.

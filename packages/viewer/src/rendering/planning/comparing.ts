@@ -1,5 +1,5 @@
 import type { Rect } from "@quorvel/core/geometry/geometry";
-import { rectArea, rectContainsRect, rectIntersection } from "@quorvel/core/geometry/rect";
+import { rectArea, rectContainsRect, rectOverlapArea } from "@quorvel/core/geometry/rect";
 import type { RenderRequest, RenderResult } from "./renderRequest";
 
 /** How much of a region may be missing before a picture of it counts as too small: rounding alone. */
@@ -28,8 +28,7 @@ export function covers(cached: RenderRequest, wanted: RenderRequest): boolean {
 export function coverageFraction(a: Rect, b: Rect): number {
   const area = rectArea(a);
   if (!(area > 0)) return rectContainsRect(b, a) ? 1 : 0;
-  const shared = rectIntersection(a, b);
-  return shared ? Math.min(rectArea(shared) / area, 1) : 0;
+  return Math.min(rectOverlapArea(a, b) / area, 1);
 }
 
 export function sameWholeRequest(a: RenderRequest, b: RenderRequest): boolean {

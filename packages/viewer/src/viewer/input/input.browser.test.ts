@@ -32,6 +32,20 @@ test("a drag belongs to the page on which it began, and tells the page that it i
   expect(pointers[3].over).toBeUndefined();
 });
 
+test("a click ends where it began, also when its press made the window lower", async () => {
+  const viewer = await viewerOn(3, { zoom: 0.5 });
+  await viewer.whenFirstPainted;
+  viewer.scrollBy(0, 100);
+  const pointers = recorded(viewer, "pointer");
+  point(viewer, "pointerdown", 500, 300);
+  const host = viewer.element.parentElement!;
+  host.style.boxSizing = "border-box";
+  host.style.paddingTop = "32px";
+  point(viewer, "pointerup", 500, 300);
+  expect(viewer.element.getBoundingClientRect().top).toBe(32);
+  expect(pointers.map(({ pdf }) => pdf?.y)).toEqual([expect.any(Number), expect.closeTo(pointers[0].pdf!.y)]);
+});
+
 test.each([
   [{ deltaY: 100 }, Math.exp(-0.2)],
   [{ deltaY: 3, deltaMode: 1 }, Math.exp(-0.15)],

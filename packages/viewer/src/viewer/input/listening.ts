@@ -1,5 +1,6 @@
 import { clamp } from "@quorvel/core/geometry/numbers";
 import type { PdfViewerState } from "../pdf-viewer/pdfViewerState";
+import { catchUpWithResize } from "../pdf-viewer/resizing";
 import { setZoom } from "../pdf-viewer/zooming";
 import { moveEdgeScroll, startEdgeScroll, stopEdgeScroll } from "./edgeScroll";
 import type { ViewerPointer } from "./pointerAndKey";
@@ -52,6 +53,7 @@ export function listenToInput(state: PdfViewerState): () => void {
 
 function takePointer(state: PdfViewerState, event: PointerEvent, phase: ViewerPointer["phase"]): void {
   if (!state.document) return;
+  catchUpWithResize(state); // what was pressed may have brought a bar above the window
   const { pointerId } = event;
   if (phase === "down") {
     if (isOnScrollBar(state, event)) return;

@@ -1,4 +1,4 @@
-import type { Rect } from "@quorvel/core/geometry/geometry";
+import type { PageRotation, Rect } from "@quorvel/core/geometry/geometry";
 import { pointsEqual } from "@quorvel/core/geometry/point";
 import { rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { goToPage } from "./navigation";
@@ -6,6 +6,7 @@ import type { HeldPoint, PdfViewerState } from "./pdfViewerState";
 import { emitPageChange, heldPoint, relayoutAt, showHeldPoint, zoomToFit } from "./relayout";
 import { update } from "./updatePass";
 import type { FitKind } from "./viewerOptions";
+import { setRotation } from "./zooming";
 
 /** How somebody looks at a drawing: enough to show the same again, in a window of another size too. */
 export interface KeptView {
@@ -16,6 +17,7 @@ export interface KeptView {
   readonly fit: FitKind | null;
   /** The page that was fitted: others may be larger. */
   readonly fittedPage: number;
+  readonly rotation: PageRotation;
 }
 
 export function isAtStart({ startShown }: PdfViewerState, { x1, y1 }: Rect): boolean {
@@ -24,15 +26,23 @@ export function isAtStart({ startShown }: PdfViewerState, { x1, y1 }: Rect): boo
 
 /** Null without a document. */
 export function keptView(state: PdfViewerState): KeptView | null {
-  const { layout, viewport, zoom, currentPage: page, fitKind: fit, fittedPage, startShown } = state;
+  const { layout, viewport, zoom, currentPage: page, fitKind: fit, fittedPage, rotation, startShown } = state;
   if (!layout) return null;
   const isStart = startShown?.page === page && isAtStart(state, viewport);
-  return { page, point: isStart ? null : heldPoint(state, layout, rectCentre(viewport)), zoom, fit, fittedPage };
+  return {
+    page,
+    point: isStart ? null : heldPoint(state, layout, rectCentre(viewport)),
+    zoom,
+    fit,
+    fittedPage,
+    rotation,
+  };
 }
 
 /** Another page than the kept one is shown from its start. */
 export function showView(state: PdfViewerState, view: KeptView, page = view.page): void {
   if (!state.layout || !(page in state.geometry)) return;
+  setRotation(state, view.rotation);
   const { zoom, fit, fittedPage } = view;
   const point = page === view.page ? view.point : null;
   const previous = state.currentPage;

@@ -7,7 +7,7 @@ import { isAtStart } from "./keptView";
 import { goToPage } from "./navigation";
 import { type PdfViewerState, type Standing, standingOf } from "./pdfViewerState";
 import { emitLayout, heldPoint, relayout, relayoutAt, showHeldPoint, zoomToFit } from "./relayout";
-import { update } from "./updatePass";
+import { hasSameSize, update } from "./updatePass";
 import { fitPages } from "./zooming";
 
 const NO_ROOM: Rect = { x1: 0, y1: 0, x2: 0, y2: 0 };
@@ -39,6 +39,11 @@ export function followResize(state: PdfViewerState): void {
   } else {
     goOnReading(state, layout, shown, moved);
   }
+}
+
+/** The browser tells of a new size with its next frame: until then the pages aren't where the person sees them. */
+export function catchUpWithResize(state: PdfViewerState): void {
+  if (!hasSameSize(state.viewport, state.shownBefore)) followResize(state);
 }
 
 /** What the window showed at its old size. It may have been scrolled since the last update. */

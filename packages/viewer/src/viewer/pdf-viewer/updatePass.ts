@@ -90,7 +90,7 @@ function isSameView(a: PageView, b: PageView): boolean {
   );
 }
 
-function hasSameSize(a: Rect, b: Rect): boolean {
+export function hasSameSize(a: Rect, b: Rect): boolean {
   return rectWidth(a) === rectWidth(b) && rectHeight(a) === rectHeight(b);
 }
 

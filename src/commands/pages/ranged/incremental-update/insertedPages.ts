@@ -2,6 +2,7 @@ import { OWN_XFDF_KEY } from "@quorvel/annotations/pdf/ownKeys";
 import { isMarkupSubtype } from "@quorvel/annotations/pdf/reading/markupSubtypes";
 import { copyPages } from "@quorvel/pdf/files/page-copy/copyPages";
 import { openMemorySource, type PageCopySource, resolveValue } from "@quorvel/pdf/files/page-copy/pageCopySource";
+import { type LabelEntries, labelOfPage, readPageLabels } from "@quorvel/pdf/files/page-copy/pageLabels";
 import { type PageLeaf, pageTreeLeaves } from "@quorvel/pdf/files/page-copy/pageTree";
 import { pdfStringText, pdfTextString } from "@quorvel/pdf/files/page-copy/textStrings";
 import { spanValue } from "@quorvel/pdf/files/page-extract/minimalPdf";
@@ -36,6 +37,8 @@ interface InsertedPage {
   readonly ref: PdfRef;
   /** The old page whose place it takes. */
   readonly carries: number | null;
+  /** What it is called in the file that it is from. */
+  readonly label: LabelEntries | null;
 }
 
 /** Pages that are put into a drawing, with what comes along with them. */
@@ -81,7 +84,9 @@ export class InsertedPages {
       ["MediaBox", [0, 0, width, height]],
       ["Resources", dictValue(new Map())],
     ];
-    return Array.from({ length: count }, () => ({ ref: this.objects.add(dictValue(new Map(entries))), carries: null }));
+    return Array.from({ length: count }, () => {
+      return { ref: this.objects.add(dictValue(new Map(entries))), carries: null, label: null };
+    });
   }
 
   /** `areNamed`: the source's fields have got names that are free here. */
@@ -132,7 +137,10 @@ export class InsertedPages {
       const num = copy.leafNums[index];
       if (carried !== null && !this.kept.has(carried)) await this.#takeOver(carried, num, texts.get(num) ?? "");
     }
-    return copy.leafNums.map((num, index) => ({ ref: refValue(num), carries: carries[index] ?? null }));
+    const labels = (await readPageLabels(source, catalog)) ?? [];
+    return copy.leafNums.map((num, index) => {
+      return { ref: refValue(num), carries: carries[index] ?? null, label: labelOfPage(labels, pages[index]) };
+    });
   }
 
   /** What people have put on a replaced page lies on the new one. */

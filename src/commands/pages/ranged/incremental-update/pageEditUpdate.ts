@@ -13,7 +13,7 @@ import {
   readNamedDests,
 } from "@quorvel/pdf/files/page-copy/destinations";
 import { resolveValue } from "@quorvel/pdf/files/page-copy/pageCopySource";
-import { copiedPageLabels, readPageLabels } from "@quorvel/pdf/files/page-copy/pageLabels";
+import { copiedPageLabels, numberLabel, readPageLabels } from "@quorvel/pdf/files/page-copy/pageLabels";
 import { type PageLeaf, pageTreeLeaves } from "@quorvel/pdf/files/page-copy/pageTree";
 import { parseLoneValue } from "@quorvel/pdf/files/page-extract/minimalPdf";
 import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader/rangedPdfReader";
@@ -231,15 +231,16 @@ class PageEditor {
     this.catalog.set("Pages", tree);
   }
 
-  /** Pages keep their labels, and new ones go on from the page before them. */
+  /** Pages keep their labels, and new ones bring theirs. */
   async #writeLabels(inserted: InsertedPages): Promise<void> {
     const ranges = await readPageLabels(this.objects, dictValue(this.catalog));
-    if (!ranges) return;
     const pages = [...this.#order, null].flatMap((page, place) => [
-      ...inserted.at(place).map(({ carries }) => carries),
+      ...inserted.at(place).map(({ carries, label }) => carries ?? label),
       ...(page === null ? [] : [page]),
     ]);
-    const labels = parseLoneValue(new TextEncoder().encode(copiedPageLabels(ranges, pages)));
+    if (!ranges && !pages.some(Array.isArray)) return;
+    const named = ranges ? pages : pages.map((page, place) => (typeof page === "number" ? numberLabel(place) : page));
+    const labels = parseLoneValue(new TextEncoder().encode(copiedPageLabels(ranges ?? [], named)));
     if (labels !== undefined) this.catalog.set("PageLabels", this.objects.add(labels));
   }
 

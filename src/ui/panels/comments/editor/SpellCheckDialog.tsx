@@ -8,9 +8,10 @@ import { Button } from "@app/widgets/button/Button";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { Choice, type FieldChoice } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
+import { Form } from "@app/widgets/field/Form";
 import { Empty, Notice, Progress } from "@app/widgets/notices";
 import { messageOf } from "@quorvel/core/messageOf";
-import { type FormEvent, useEffect, useEffectEvent, useId, useRef, useState } from "react";
+import { useEffect, useEffectEvent, useId, useRef, useState } from "react";
 import {
   FIRST_PLACE,
   findMisspelt,
@@ -100,10 +101,6 @@ export function SpellCheckDialog() {
     if (isSame && typed !== word && !storeItems(changed)) setIsRefused(true);
     else void search({ id: item.id, offset: isSame && !isEverywhere ? start + typed.length : 0 });
   };
-  const submit = (event: FormEvent) => {
-    event.preventDefault();
-    correct(false);
-  };
 
   const isBlank = replacement.trim() === "";
   return (
@@ -134,7 +131,7 @@ export function SpellCheckDialog() {
         <Choice label="Language" value={language} choices={LANGUAGES} onChange={beginWith} />
       </Field>
       {found ? (
-        <form id={formId} className="spell-check" onSubmit={submit}>
+        <Form id={formId} className="spell-check" onSubmit={() => correct(false)}>
           <div className="context">
             {isLooking ? <Progress label="Checking..." /> : <WordInContext found={found} />}
           </div>
@@ -151,7 +148,7 @@ export function SpellCheckDialog() {
             />
           </Field>
           <Suggestions words={found.suggestions} chosen={replacement} onChoose={setReplacement} />
-        </form>
+        </Form>
       ) : (
         <div className="spell-check">
           <Outcome isLooking={isLooking} failure={failure} onRetry={() => beginWith(language)} />

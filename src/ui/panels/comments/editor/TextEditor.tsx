@@ -22,7 +22,10 @@ interface Start {
   readonly broughtBack: readonly RichTextRun[] | null;
 }
 
-/** Stores the text when it is left; Escape drops what was typed, which can be brought back as long as the page is open. */
+/**
+ * Stores the text when it is left. Escape drops what was typed since the last save; it can be brought back as long as the page
+ * is open.
+ */
 export function TextEditor({ id, label, autoFocus = true, runs, onStore, onEnd }: TextEditorProps) {
   const [dropped, setDropped] = useState(() => droppedOf(id, runs));
   /** What the field begins with, if not with the stored text. Each round has a field of its own. */
@@ -44,6 +47,10 @@ export function TextEditor({ id, label, autoFocus = true, runs, onStore, onEnd }
     return typed;
   };
   const cancel = () => {
+    if (text.isSaved) {
+      commit();
+      return;
+    }
     const typed = drop();
     setDropped(typed ?? dropped);
     startWith(null);

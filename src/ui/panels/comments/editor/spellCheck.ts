@@ -49,7 +49,7 @@ export function spellItems(): readonly SpellItem[] {
   const user = store?.currentUser ?? (author.trim() || null);
   const mayEditReply = (id: string) => {
     const reply = store?.get(id);
-    return reply !== undefined && canEditMarkup(reply, { user });
+    return reply !== undefined && canEditMarkup(reply, { ...store?.rights, user });
   };
   const commented = markups.filter(({ locked, notMine }) => !locked && !notMine);
   const comments = commented.flatMap((row) => itemsOf(row, mayEditReply));

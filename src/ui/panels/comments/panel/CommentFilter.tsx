@@ -7,8 +7,7 @@ import {
 } from "@app/markuplist/comments/commentPanelStore";
 import { listRowOf, typeLabel } from "@app/markuplist/comments/comments";
 import type { MarkupRow } from "@app/model/markupRow";
-import { reviewStatusSet } from "@app/model/review-statuses/statusSets";
-import { statusTone } from "@app/model/review-statuses/statusTone";
+import { filterStatus } from "@app/model/review-statuses/filterStatuses";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
 import { Swatch } from "@app/widgets/colour-picker/Swatch";
@@ -16,7 +15,6 @@ import { CheckRow } from "@app/widgets/field/choices";
 import { Popup } from "@app/widgets/popup/Popup";
 import { Pill } from "@app/widgets/status";
 import { markupFilterFacets } from "@quorvel/annotations/markup-list/filtering";
-import { REVIEW_STATUS_NAMES } from "@quorvel/annotations/model/markupRecord";
 import { type ReactNode, useMemo, useRef, useState } from "react";
 
 /** Opens the filter of the comments, and tells how much of it is on. */
@@ -65,12 +63,12 @@ function FilterFields({ rows }: { readonly rows: readonly MarkupRow[] }) {
     <>
       <Part title="Status">
         {facets.statuses.map(({ value, count }) => {
-          const name = REVIEW_STATUS_NAMES[value as MarkupRow["status"]] ?? value;
+          const { name = value, tone = "none" } = filterStatus(value) ?? {};
           return (
             <Pill
               key={value}
               text={`${name} ${count}`}
-              tone={statusTone(reviewStatusSet.id, name)}
+              tone={tone}
               pressed={filter.statuses.includes(value)}
               onClick={() => toggle("statuses", value)}
             />

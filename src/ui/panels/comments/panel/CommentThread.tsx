@@ -10,7 +10,9 @@ import { setReplyDraft, useCommentPanelStore } from "@app/markuplist/comments/co
 import { fullTime, shortTime, timeOf } from "@app/markuplist/comments/comments";
 import { isFixed, type MarkupReply, type MarkupRow } from "@app/model/markupRow";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { sessionPermissions } from "@app/state/engine-access/sessionPermissions";
 import { focusNoteInPanel, useIsFocusedInPanel } from "@app/state/noteFocus";
+import { useStore } from "@app/state/useStore";
 import { runCommand } from "@app/ui/menus/commands/runCommand";
 import { useShortcutHints } from "@app/ui/menus/commands/shortcuts";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
@@ -156,7 +158,8 @@ interface ReplyProps {
 function Reply({ reply, now, isUnread, isLocked }: ReplyProps) {
   const [isEditing, setIsEditing] = useState(false);
   const user = useAppStore((state) => state.author);
-  const canEdit = !isLocked && mayEditByAuthor(reply, { user });
+  const admin = useStore(sessionPermissions, ({ inFront }) => inFront?.fullControl);
+  const canEdit = !isLocked && mayEditByAuthor(reply, { user, admin });
   const time = timeOf(reply.date);
   const store = (runs: readonly RichTextRun[]) => {
     if (runs.some(({ text }) => text.trim() !== "")) storeComment(reply.id, runs);

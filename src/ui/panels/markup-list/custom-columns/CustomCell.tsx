@@ -97,9 +97,8 @@ function moveOnEnter(event: KeyboardEvent<HTMLTableCellElement>): void {
   const editor = event.target as HTMLElement;
   if (event.key !== "Enter" || event.nativeEvent.isComposing || !editor.matches(TYPED_IN)) return;
   const next = nextCellEditor(editor, event.shiftKey ? -1 : 1);
-  if (!next) editor.blur();
-  next?.focus();
-  next?.select();
+  if (next) next.focus();
+  else editor.blur();
 }
 
 /** The editor of the same column in the nearest row that has one. */

@@ -11,6 +11,8 @@ const COLUMN_DRAG = "application/x-quorvel-column";
 interface CustomColumnHeadingProps {
   readonly column: CustomColumn;
   readonly columns: readonly CustomColumn[];
+  /** What the formula counts in, where the list tells some rows in another unit. */
+  readonly unitApart: string | null;
   readonly width: number;
   readonly direction: SortDirection | null;
   readonly onSort: () => void;
@@ -25,6 +27,7 @@ const SORTS = { asc: "ascending", desc: "descending" } as const;
 export function CustomColumnHeading({
   column,
   columns,
+  unitApart,
   width,
   direction,
   onSort,
@@ -57,7 +60,7 @@ export function CustomColumnHeading({
       className={isNumeric ? "number" : undefined}
       style={{ width }}
       data-column={column.id}
-      title={column.measuredIn ? `${column.formula}\n${measuredText(column.measuredIn)}` : column.formula}
+      title={column.type === "formula" ? `${column.formula}\n${measuredText(column.measuredIn)}` : undefined}
       aria-sort={direction ? SORTS[direction] : "none"}
       onDragOver={(event) => event.dataTransfer.types.includes(COLUMN_DRAG) && event.preventDefault()}
       onDrop={onDrop}
@@ -85,6 +88,7 @@ export function CustomColumnHeading({
           {direction && <Icon name={direction === "asc" ? "up" : "down"} />}
           {column.name}
         </button>
+        {unitApart && <span className="unit-apart">in {unitApart}</span>}
       </span>
       {showsFilter && <ColumnFilter column={column} condition={condition} onChange={onCondition} />}
     </th>
@@ -92,8 +96,8 @@ export function CustomColumnHeading({
 }
 
 /** The formula keeps its units when the sheet is told in others. */
-export function measuredText(units: readonly string[]): string {
-  return `{Measured} is in ${units.join(", ")}`;
+export function measuredText(units: readonly string[] | undefined): string {
+  return `{Measured} is in ${units?.join(", ") ?? "the units of each scale"}`;
 }
 
 interface ColumnFilterProps {

@@ -1,12 +1,22 @@
 import { formulaVariables, newListId } from "@app/markuplist/table-model/customColumns";
 import { validateColumn, validateConstant } from "@app/model/custom-columns/columnChecks";
-import { COLUMN_LIMITS, type ColumnKind, type ColumnStore, columnKinds } from "@app/model/custom-columns/columnTypes";
+import {
+  COLUMN_LIMITS,
+  type ColumnKind,
+  type ColumnStore,
+  type CustomColumn,
+  columnKinds,
+} from "@app/model/custom-columns/columnTypes";
 import { checkFormula } from "@app/model/custom-columns/formula/check";
+import { unitApart } from "@app/model/custom-columns/formula/formulaSources";
 import { chosenLabelUnits, listedUnits } from "@app/model/measuring/quantity-units/labelUnits";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { Store } from "@app/state/store";
+import { useStore } from "@app/state/useStore";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
 import { Choice } from "@app/widgets/field/choices";
+import { Form } from "@app/widgets/field/Form";
 import { useLayoutEffect, useRef, useState } from "react";
 import { BesideTablePopup, usePopupToggle } from "../toolbar/BesideTablePopup";
 import { measuredText } from "./CustomColumnHeading";
@@ -35,35 +45,54 @@ export function CustomColumnsMenu(props: ColumnDefsProps) {
 }
 
 function ColumnsSection({ defs, onChange }: ColumnDefsProps) {
+  const listed = useListedUnits();
+  const markups = useAppStore((state) => state.markups);
   if (defs.columns.length === 0) return null;
+  const countAsListed = (changed: CustomColumn) => {
+    const columns = defs.columns.map((column) => (column === changed ? { ...column, measuredIn: listed } : column));
+    onChange({ ...defs, columns });
+  };
   return (
     <section>
       <h3>Columns</h3>
       <ul>
-        {defs.columns.map(({ id, name, type, measuredIn }) => (
-          <li key={id}>
-            <span className="cut fill" title={measuredIn ? `${name}\n${measuredText(measuredIn)}` : name}>
-              {name}
-            </span>
-            <span className="quiet">{columnKinds[type]}</span>
-            <BarButton
-              small
-              icon="trash"
-              label={`Remove ${name}`}
-              help="Remove"
-              onClick={() => onChange({ ...defs, columns: defs.columns.filter((column) => column.id !== id) })}
-            />
-          </li>
-        ))}
+        {defs.columns.map((column) => {
+          const { id, name, type, measuredIn } = column;
+          const unit = listed?.join() === measuredIn?.join() ? null : unitApart(column, markups);
+          return (
+            <li key={id}>
+              <span className="cut fill" title={type === "formula" ? `${name}\n${measuredText(measuredIn)}` : name}>
+                {name}
+              </span>
+              <span className="quiet">{unit ? `${columnKinds[type]} in ${unit}` : columnKinds[type]}</span>
+              {unit && (
+                <Button
+                  help={`${measuredText(measuredIn)}: rates for these need that. Others are wrong.`}
+                  onClick={() => countAsListed(column)}
+                >
+                  Count in {listed?.[0] ?? "scale units"}
+                </Button>
+              )}
+              <BarButton
+                small
+                icon="trash"
+                label={`Remove ${name}`}
+                help="Remove"
+                onClick={() => onChange({ ...defs, columns: defs.columns.filter((other) => other !== column) })}
+              />
+            </li>
+          );
+        })}
       </ul>
     </section>
   );
 }
 
+/** Half a column: it stays when a press beside the popup closes it. */
+const newColumn = new Store<{ name: string; kind: ColumnKind; detail: string }>({ name: "", kind: "text", detail: "" });
+
 function NewColumnSection({ defs, onChange }: ColumnDefsProps) {
-  const [name, setName] = useState("");
-  const [kind, setKind] = useState<ColumnKind>("text");
-  const [detail, setDetail] = useState("");
+  const { name, kind, detail } = useStore(newColumn, (state) => state);
   const [error, setError] = useState("");
   const [addedId, setAddedId] = useState("");
   const measuredIn = useListedUnits();
@@ -80,18 +109,12 @@ function NewColumnSection({ defs, onChange }: ColumnDefsProps) {
     const column = kind === "formula" ? { ...made.column, measuredIn } : made.column;
     onChange({ ...defs, columns: [...defs.columns, column] });
     setAddedId(made.column.id);
-    setName("");
-    setDetail("");
+    newColumn.set({ name: "", detail: "" });
   };
   return (
     <section>
       <h3>Add a column</h3>
-      <form
-        onSubmit={(event) => {
-          event.preventDefault();
-          add();
-        }}
-      >
+      <Form onSubmit={add}>
         <input
           className="input"
           aria-label="Column name"
@@ -99,9 +122,14 @@ function NewColumnSection({ defs, onChange }: ColumnDefsProps) {
           maxLength={COLUMN_LIMITS.name}
           autoComplete="off"
           value={name}
-          onChange={({ target }) => setName(target.value)}
+          onChange={({ target }) => newColumn.set({ name: target.value })}
         />
-        <Choice label="Column kind" value={kind} choices={KINDS} onChange={setKind} />
+        <Choice
+          label="Column kind"
+          value={kind}
+          choices={KINDS}
+          onChange={(chosen) => newColumn.set({ kind: chosen })}
+        />
         {kind === "choice" && (
           <input
             className="input whole"
@@ -110,12 +138,17 @@ function NewColumnSection({ defs, onChange }: ColumnDefsProps) {
             maxLength={COLUMN_LIMITS.formula}
             autoComplete="off"
             value={detail}
-            onChange={({ target }) => setDetail(target.value)}
+            onChange={({ target }) => newColumn.set({ detail: target.value })}
           />
         )}
         {kind === "formula" && (
           <>
-            <FormulaField defs={defs} columnName={name} formula={detail} onChange={setDetail} />
+            <FormulaField
+              defs={defs}
+              columnName={name}
+              formula={detail}
+              onChange={(formula) => newColumn.set({ detail: formula })}
+            />
             <p className="quiet whole">{measuredText(measuredIn)}</p>
           </>
         )}
@@ -125,15 +158,16 @@ function NewColumnSection({ defs, onChange }: ColumnDefsProps) {
           </p>
         )}
         <Button submits>Add</Button>
-      </form>
+      </Form>
     </section>
   );
 }
 
-/** Those of the sheet in view: people type their rates for what they see there. */
-function useListedUnits(): readonly string[] {
+/** Those of the sheet in view: people type their rates for what they see there. None before it has a scale. */
+function useListedUnits(): readonly string[] | undefined {
   const measure = useAppStore((state) => state.measure);
   const worldUnit = useAppStore(({ scales, page }) => scales[page]?.worldUnit);
+  if (!worldUnit && !measure.unitsChosen) return undefined;
   return listedUnits(chosenLabelUnits({ unitsChosen: false, ...measure }, worldUnit), worldUnit);
 }
 
@@ -203,17 +237,17 @@ function FormulaField({ defs, columnName, formula, onChange }: FormulaFieldProps
   );
 }
 
+const newConstant = new Store({ name: "", value: "" });
+
 function ConstantsSection({ defs, onChange }: ColumnDefsProps) {
-  const [name, setName] = useState("");
-  const [value, setValue] = useState("");
+  const { name, value } = useStore(newConstant, (state) => state);
   const [error, setError] = useState("");
   const add = () => {
     const made = validateConstant(defs.constants, name.trim(), value);
     setError(made.ok ? "" : made.reason);
     if (!made.ok) return;
     onChange({ ...defs, constants: [...defs.constants, made.constant] });
-    setName("");
-    setValue("");
+    newConstant.set({ name: "", value: "" });
   };
   return (
     <section>
@@ -233,12 +267,7 @@ function ConstantsSection({ defs, onChange }: ColumnDefsProps) {
           </li>
         ))}
       </ul>
-      <form
-        onSubmit={(event) => {
-          event.preventDefault();
-          add();
-        }}
-      >
+      <Form onSubmit={add}>
         <input
           className="input"
           aria-label="Constant name"
@@ -247,7 +276,7 @@ function ConstantsSection({ defs, onChange }: ColumnDefsProps) {
           spellCheck={false}
           autoComplete="off"
           value={name}
-          onChange={({ target }) => setName(target.value)}
+          onChange={({ target }) => newConstant.set({ name: target.value })}
         />
         <input
           className="input"
@@ -256,7 +285,7 @@ function ConstantsSection({ defs, onChange }: ColumnDefsProps) {
           inputMode="decimal"
           autoComplete="off"
           value={value}
-          onChange={({ target }) => setValue(target.value)}
+          onChange={({ target }) => newConstant.set({ value: target.value })}
         />
         {error && (
           <p className="error whole" role="alert">
@@ -264,7 +293,7 @@ function ConstantsSection({ defs, onChange }: ColumnDefsProps) {
           </p>
         )}
         <Button submits>Add constant</Button>
-      </form>
+      </Form>
     </section>
   );
 }

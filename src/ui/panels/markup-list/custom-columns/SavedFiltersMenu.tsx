@@ -4,6 +4,7 @@ import type { MarkupListState } from "@app/markuplist/table-model/storedList";
 import { COLUMN_LIMITS, type ColumnStore, type SavedFilter } from "@app/model/custom-columns/columnTypes";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
+import { Form } from "@app/widgets/field/Form";
 import { useState } from "react";
 import { BesideTablePopup, usePopupToggle } from "../toolbar/BesideTablePopup";
 
@@ -66,12 +67,7 @@ export function SavedFiltersMenu({ defs, onChange, current, onApply }: SavedFilt
           )}
           <section>
             <h3>Save the current filter</h3>
-            <form
-              onSubmit={(event) => {
-                event.preventDefault();
-                save();
-              }}
-            >
+            <Form onSubmit={save}>
               <input
                 className="input whole"
                 aria-label="Filter name"
@@ -87,7 +83,7 @@ export function SavedFiltersMenu({ defs, onChange, current, onApply }: SavedFilt
                 </p>
               )}
               <Button submits>Save filter</Button>
-            </form>
+            </Form>
           </section>
         </BesideTablePopup>
       )}

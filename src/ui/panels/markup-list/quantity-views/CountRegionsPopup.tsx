@@ -1,11 +1,9 @@
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine, storeInFront } from "@app/state/engine-access/adapterAccess";
-import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
-import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { CheckRow } from "@app/widgets/field/choices";
-import { Popup } from "@app/widgets/popup/Popup";
+import { PopupButton } from "@app/widgets/popup/PopupButton";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
-import { useMemo, useRef, useState } from "react";
+import { useMemo, useState } from "react";
 import {
   chooseRegions,
   chosenRegionIds,
@@ -15,29 +13,18 @@ import {
   type RegionCount,
 } from "./countRegions";
 
-const POPUP = "count-regions";
-
 /** Counts what lies inside chosen outlines. */
 export function CountRegionsPopup() {
-  const button = useRef<HTMLButtonElement>(null);
-  const isOpen = useIsPopupOpen(POPUP);
-  const store = isOpen ? storeInFront() : null;
   return (
-    <>
-      <BarButton
-        ref={button}
-        icon="countRegions"
-        label="Count regions"
-        opens={isOpen}
-        onClick={() => togglePopup(POPUP)}
-      />
-      {isOpen && (
-        <Popup anchor={button} label="Count regions" onClose={closePopup} className="count-regions">
-          <div className="sets">{store && <Regions store={store} />}</div>
-        </Popup>
-      )}
-    </>
+    <PopupButton popup="count-regions" icon="countRegions" label="Count regions" className="count-regions">
+      <RegionsInFront />
+    </PopupButton>
   );
+}
+
+function RegionsInFront() {
+  const store = storeInFront();
+  return <div className="sets">{store && <Regions store={store} />}</div>;
 }
 
 function Regions({ store }: { readonly store: AnnotationStore }) {

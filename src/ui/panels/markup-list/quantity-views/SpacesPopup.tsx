@@ -7,35 +7,26 @@ import { applySpaceLabels, spaceLabelsState } from "@app/measure/spaces/spaceLab
 import { isFixed } from "@app/model/markupRow";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
-import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
 import { CheckRow, Choice } from "@app/widgets/field/choices";
 import { TypedField } from "@app/widgets/field/TypedField";
 import { Notice } from "@app/widgets/notices";
-import { Popup } from "@app/widgets/popup/Popup";
-import { useMemo, useRef, useState } from "react";
+import { PopupButton } from "@app/widgets/popup/PopupButton";
+import { useMemo, useState } from "react";
 
-const POPUP = "spaces";
 const MAX_NUMBER = 40;
 const MAX_NAME = 120;
 const INDENT = 14;
 
 /** The rooms and areas of the drawing, with what lies in each. */
 export function SpacesPopup() {
-  const button = useRef<HTMLButtonElement>(null);
-  const isOpen = useIsPopupOpen(POPUP);
   return (
-    <>
-      <BarButton ref={button} icon="spaces" label="Spaces" opens={isOpen} onClick={() => togglePopup(POPUP)} />
-      {isOpen && (
-        <Popup anchor={button} label="Spaces" onClose={closePopup} className="spaces">
-          <div className="sets">
-            <Spaces />
-          </div>
-        </Popup>
-      )}
-    </>
+    <PopupButton popup="spaces" icon="spaces" label="Spaces" className="spaces">
+      <div className="sets">
+        <Spaces />
+      </div>
+    </PopupButton>
   );
 }
 

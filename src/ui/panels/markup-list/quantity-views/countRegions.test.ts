@@ -20,8 +20,12 @@ test("counts what lies in each outline, on its edge and inside its turned shape"
     door("corner", 2, 2),
     door("edge", 100, 50, "Door 10"),
     door("far", 300, 0),
+    createAnnotation("stamp", {
+      ...{ id: "legend", page: 0, box: { x1: 10, y1: 10, x2: 90, y2: 90 }, rotation: 0, name: "", image: null },
+    }),
   ]);
-  const rows = [testRow("flat", { subject: "Hall" }), testRow("turned", { locked: true })];
+  const legend = testRow("legend", { kind: "stamp", subject: "Markup legend" });
+  const rows = [testRow("flat", { subject: "Hall" }), testRow("turned", { locked: true }), legend];
   const counts = countInRegions(countRegionsOf(rows, store), countMarksOf(rows, store));
   expect(counts.map(({ region, group, count }) => `${region}: ${group} ${count}`)).toEqual([
     "Hall, page 1: Door 10 1",

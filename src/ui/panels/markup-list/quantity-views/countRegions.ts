@@ -1,3 +1,4 @@
+import { isLegend } from "@app/markuplist/legend/legendRows";
 import { keptSetting } from "@app/model/keptSetting";
 import { isFixed, type MarkupRow, nameOfRow } from "@app/model/markupRow";
 import { standingPoint } from "@quorvel/annotations/geometry/bounds/boxKinds";
@@ -61,6 +62,7 @@ export function countMarksOf(rows: readonly MarkupRow[], store: AnnotationStore)
   const rowsById = new Map(rows.map((row) => [row.id, row]));
   return store.all().flatMap((markup): CountMark[] => {
     const row = rowsById.get(markup.id);
+    if (row && isLegend(row)) return []; // it lists what is counted
     const group = groupOf(markup, row && nameOfRow(row));
     return group === null ? [] : [{ id: markup.id, page: markup.page, group, centre: standingPoint(markup) }];
   });

@@ -35,7 +35,13 @@ interface MarkupLineProps {
 /** A markup in the list. The table listens for all its lines. */
 export const MarkupLine = memo(function MarkupLine({ row, at, columns, defs, isSelected, isTabStop }: MarkupLineProps) {
   return (
-    <tr data-at={at} aria-rowindex={at + 1} aria-selected={isSelected} tabIndex={isTabStop ? 0 : -1}>
+    <tr
+      data-at={at}
+      aria-label={heardText(row, columns)}
+      aria-rowindex={at + 1}
+      aria-selected={isSelected}
+      tabIndex={isTabStop ? 0 : -1}
+    >
       {columns.map(({ id, numeric }) => (
         <td key={id} className={classNames(numeric && "number", id === "value" && "measured")}>
           {cells[id](row)}
@@ -47,6 +53,15 @@ export const MarkupLine = memo(function MarkupLine({ row, at, columns, defs, isS
     </tr>
   );
 });
+
+/** For who comes to the line by keys: browsers give it no name of its own. */
+function heardText(row: MarkupRow, columns: readonly ListColumn[]): string {
+  const texts = columns.map(({ id, heading, numeric }) => {
+    const text = listCellText(row, id);
+    return text && numeric ? `${heading} ${text}` : text;
+  });
+  return texts.filter(Boolean).join(", ");
+}
 
 const cells: { readonly [column in ListColumnId]: (row: MarkupRow) => ReactNode } = {
   kind: typeCell,

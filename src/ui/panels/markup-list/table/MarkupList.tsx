@@ -178,6 +178,7 @@ function ListView({ markups, modes, collapsed, onCollapsed }: ListViewProps) {
         <SpacesPopup />
         <i className="divider" />
         <FilterMenu
+          markups={markups}
           filter={filter}
           onFilter={(next) => setState({ filter: next })}
           customCount={customFilterCount(customFilters, defs.columns)}

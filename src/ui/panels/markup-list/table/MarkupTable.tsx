@@ -5,6 +5,7 @@ import { nextCustomSort, toggleSort } from "@app/markuplist/table-model/sorting"
 import type { MarkupListState } from "@app/markuplist/table-model/storedList";
 import { withCustomFilter } from "@app/markuplist/table-model/tableFilters";
 import type { ColumnStore, CustomColumn } from "@app/model/custom-columns/columnTypes";
+import { unitApart } from "@app/model/custom-columns/formula/formulaSources";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { SortHeading } from "@app/widgets/table/SortHeading";
 import {
@@ -22,7 +23,7 @@ import { columnWidth, customColumnWidth, fittingColumns } from "./columnWidths";
 import { GroupLine } from "./GroupLine";
 import { MarkupLine } from "./MarkupLine";
 import { lineAfterKey, markupIds, nextRowIndex, rangeBetween, toggleId } from "./rowMoves";
-import { drawnRow, headerHeightOf, useRowWindow } from "./useRowWindow";
+import { drawnRow, showRow, useRowWindow } from "./useRowWindow";
 import { windowRows } from "./windowRows";
 
 interface MarkupTableProps {
@@ -107,6 +108,7 @@ export function MarkupTable(props: MarkupTableProps) {
 }
 
 function Headings({
+  lines,
   columns,
   room,
   showsFilters,
@@ -117,6 +119,10 @@ function Headings({
 }: MarkupTableProps & { readonly room: number }) {
   // A sort by a column that was removed since sorts nothing.
   const isCustom = defs.columns.some(({ id }) => id === customSort?.id);
+  const unitsApart = useMemo(() => {
+    const rows = lines.flatMap((line) => (line.kind === "markup" ? line.row : []));
+    return new Map(defs.columns.map((column) => [column.id, unitApart(column, rows)]));
+  }, [lines, defs.columns]);
   return (
     <tr>
       {columns.map(({ id, heading, numeric }) => (
@@ -146,6 +152,7 @@ function Headings({
           key={column.id}
           column={column}
           columns={defs.columns}
+          unitApart={unitsApart.get(column.id) ?? null}
           width={customColumnWidth(column)}
           direction={customSort?.id === column.id ? customSort.direction : null}
           onSort={() => onState({ customSort: nextCustomSort(customSort, column.id) })}
@@ -215,9 +222,7 @@ function useLineFocus(
     const row = box.current && drawnRow(box.current, index);
     if (!row) return false;
     row.focus({ preventScroll: true });
-    // The headings lie over the lines.
-    row.style.scrollMarginTop = `${headerHeightOf(box.current!)}px`;
-    row.scrollIntoView({ block: "nearest", inline: "nearest" });
+    showRow(box.current!, row);
     return true;
   };
   useLayoutEffect(() => {

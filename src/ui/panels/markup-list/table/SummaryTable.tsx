@@ -1,8 +1,5 @@
-import { summaryTotalText } from "@app/markuplist/table-model/totalTexts";
-import { areaUnitText, twoPlaces } from "@app/model/measuring/quantity-units/quantityTexts";
-import { cubicUnit } from "@app/model/measuring/quantity-units/volumes";
+import { extraTotalTexts, summaryTotalText } from "@app/markuplist/table-model/totalTexts";
 import { fromGroupsText, type MeasurementTotalRow, type TotalPart } from "@app/model/measuring/rules/totals";
-import { formatNumber } from "@quorvel/measure/units/format";
 import { useMemo, useRef, useState } from "react";
 import { useRowWindow } from "./useRowWindow";
 import { windowRows } from "./windowRows";
@@ -114,7 +111,7 @@ function SummaryLine({ at, row, isOpen, onToggle }: SummaryLineProps) {
       <td className="number">{row.count}</td>
       <td className="number measured">
         {summaryTotalText(row, row.measureLabel)}
-        {extraTotals(row).map((text) => (
+        {extraTotalTexts(row).map((text) => (
           <span key={text} className="detail">
             {text}
           </span>
@@ -122,15 +119,6 @@ function SummaryLine({ at, row, isOpen, onToggle }: SummaryLineProps) {
       </td>
     </tr>
   );
-}
-
-/** What the markups stand for besides. */
-function extraTotals({ area, areaUnit, length, lengthUnit, volume, volumeUnit, unit }: MeasurementTotalRow): string[] {
-  return [
-    area === undefined ? "" : `Area ${formatNumber(area, 2)} ${areaUnitText(areaUnit ?? "m")}`,
-    length === undefined ? "" : `Length ${formatNumber(length, 2)} ${lengthUnit ?? "m"}`,
-    volume === undefined ? "" : `${twoPlaces(volume)} ${volumeUnit ?? cubicUnit(unit === "ft" ? "ft" : "m")}`,
-  ].filter(Boolean);
 }
 
 interface PartLineProps {

@@ -30,6 +30,8 @@ export function useRowWindow(
   const isWindowed = range.end - range.start < count;
   // Lines differ in height, so each place is measured once: the outcome moves the window a little, and so on forever.
   const isMeasured = useRef(false);
+  /** A line that was scrolled to by what was known of the lines' height. */
+  const awaited = useRef<number | null>(null);
 
   useLayoutEffect(() => {
     const box = boxRef.current;
@@ -59,14 +61,23 @@ export function useRowWindow(
   }, [boxRef, isWindowed]);
 
   useLayoutEffect(() => {
-    if (!isWindowed || isMeasured.current || !boxRef.current) return;
-    const measured = meanRowHeight(boxRef.current, range.start, range.end);
-    isMeasured.current = !Number.isNaN(measured);
-    const rowHeight = nextRowHeight(view.rowHeight, measured);
-    if (rowHeight === view.rowHeight) return;
-    // The room above grows or shrinks, and the browser keeps the lines where they are.
-    const top = view.top + range.start * (rowHeight - view.rowHeight);
-    setView({ ...view, top, rowHeight });
+    const box = boxRef.current;
+    if (!isWindowed || !box) return;
+    if (!isMeasured.current) {
+      const measured = meanRowHeight(box, range.start, range.end);
+      isMeasured.current = !Number.isNaN(measured);
+      const rowHeight = nextRowHeight(view.rowHeight, measured);
+      if (rowHeight !== view.rowHeight) {
+        // The room above grows or shrinks. While people scroll, the browser keeps the lines where they are.
+        const top = view.top + range.start * (rowHeight - view.rowHeight);
+        setView({ ...view, top, rowHeight });
+        return;
+      }
+    }
+    const row = awaited.current === null ? null : drawnRow(box, awaited.current);
+    if (!row) return;
+    awaited.current = null;
+    showRow(box, row);
   });
 
   const bringIntoView = (index: number) => {
@@ -75,7 +86,9 @@ export function useRowWindow(
     const { scrollTop: top, clientHeight: height } = box;
     const headerHeight = headerHeightOf(box);
     const target = scrollTargetFor(index, { top, height, rowHeight: view.rowHeight, headerHeight });
-    if (target !== null) box.scrollTop = target;
+    if (target === null) return;
+    awaited.current = index;
+    box.scrollTop = target;
   };
   const segments = rowSegments(count, range, isWindowed ? focused : null);
   return { segments, rowHeight: view.rowHeight, isWindowed, bringIntoView };
@@ -85,8 +98,15 @@ export function drawnRow(box: HTMLElement, index: number): HTMLElement | null {
   return box.querySelector(`tr[data-at="${index}"]`);
 }
 
-export function headerHeightOf(box: HTMLElement): number {
+function headerHeightOf(box: HTMLElement): number {
   return box.querySelector("thead")?.offsetHeight ?? 0;
+}
+
+/** Scrolls no further than it must. */
+export function showRow(box: HTMLElement, row: HTMLElement): void {
+  // The headings lie over the lines.
+  row.style.scrollMarginTop = `${headerHeightOf(box)}px`;
+  row.scrollIntoView({ block: "nearest", inline: "nearest" });
 }
 
 function meanRowHeight(box: HTMLElement, start: number, end: number): number {

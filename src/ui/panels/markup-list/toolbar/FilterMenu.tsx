@@ -6,18 +6,15 @@ import {
   type TableFilter,
   tableFilterCount,
 } from "@app/markuplist/table-model/tableFilters";
-import { reviewStatusSet } from "@app/model/review-statuses/statusSets";
-import { statusTone } from "@app/model/review-statuses/statusTone";
-import { closePopup, togglePopup, useIsPopupOpen } from "@app/state/namedPopup";
-import { BarButton } from "@app/widgets/bar-controls/BarButton";
+import type { MarkupRow } from "@app/model/markupRow";
+import { filterStatus, statusesToFilter } from "@app/model/review-statuses/filterStatuses";
 import { Button } from "@app/widgets/button/Button";
 import { CheckRow, Choice } from "@app/widgets/field/choices";
-import { Popup } from "@app/widgets/popup/Popup";
+import { PopupButton } from "@app/widgets/popup/PopupButton";
 import { Pill } from "@app/widgets/status";
-import { REVIEW_STATUS_NAMES, REVIEW_STATUSES, type ReviewStatus } from "@quorvel/annotations/model/markupRecord";
-import { useRef } from "react";
 
 interface FilterMenuProps {
+  readonly markups: readonly MarkupRow[];
   readonly filter: TableFilter;
   readonly onFilter: (filter: TableFilter) => void;
   /** How many custom columns are filtered. */
@@ -28,92 +25,90 @@ interface FilterMenuProps {
   readonly onView: (view: MarkupListView) => void;
 }
 
-export function FilterMenu({ filter, onFilter, customCount, onClear, view, onView }: FilterMenuProps) {
-  const button = useRef<HTMLButtonElement>(null);
-  const isOpen = useIsPopupOpen("table-filter");
+export function FilterMenu({ markups, filter, onFilter, customCount, onClear, view, onView }: FilterMenuProps) {
   const count = tableFilterCount(filter) + customCount;
   return (
-    <>
-      <BarButton
-        ref={button}
-        icon="filter"
-        label={count > 0 ? `Filter, ${count} on` : "Filter"}
-        help="Filter and columns"
-        word="Filter"
-        face={count > 0 ? <span className="badge">{count}</span> : undefined}
-        pressed={count > 0}
-        opens={isOpen}
-        onClick={() => togglePopup("table-filter")}
-      />
-      {isOpen && (
-        <Popup anchor={button} label="Filter and columns" onClose={closePopup} className="list-filter">
-          <div className="sets">
-            <StatusSet statuses={filter.statuses} onChange={(statuses) => onFilter({ ...filter, statuses })} />
-            <fieldset>
-              <legend>Show</legend>
+    <PopupButton
+      popup="table-filter"
+      title="Filter and columns"
+      className="list-filter"
+      icon="filter"
+      label={count > 0 ? `Filter, ${count} on` : "Filter"}
+      help="Filter and columns"
+      word="Filter"
+      face={count > 0 ? <span className="badge">{count}</span> : undefined}
+      pressed={count > 0}
+    >
+      <div className="sets">
+        <StatusSet
+          markups={markups}
+          statuses={filter.statuses}
+          onChange={(statuses) => onFilter({ ...filter, statuses })}
+        />
+        <fieldset>
+          <legend>Show</legend>
+          <CheckRow
+            label="Measurements only"
+            value={filter.measuredOnly}
+            onChange={(measuredOnly) => onFilter({ ...filter, measuredOnly })}
+          />
+          <Choice
+            label="Changed within"
+            value={filter.withinDays ?? 0}
+            choices={CHANGED_WITHIN_CHOICES.map(({ days, label }) => ({
+              value: days ?? 0,
+              label: `Changed ${days === null ? "" : "in the "}${label.toLowerCase()}`,
+            }))}
+            onChange={(days) => onFilter({ ...filter, withinDays: days || null })}
+          />
+        </fieldset>
+        <fieldset>
+          <legend>Columns</legend>
+          <div className="column-ticks">
+            {MARKUP_LIST_COLUMNS.map(({ id, heading }) => (
               <CheckRow
-                label="Measurements only"
-                value={filter.measuredOnly}
-                onChange={(measuredOnly) => onFilter({ ...filter, measuredOnly })}
+                key={id}
+                label={heading}
+                value={!view.hidden.includes(id)}
+                disabled={ALWAYS_SHOWN_COLUMNS.has(id)}
+                onChange={() => onView(toggleHiddenColumn(view, id))}
               />
-              <Choice
-                label="Changed within"
-                value={filter.withinDays ?? 0}
-                choices={CHANGED_WITHIN_CHOICES.map(({ days, label }) => ({
-                  value: days ?? 0,
-                  label: `Changed ${days === null ? "" : "in the "}${label.toLowerCase()}`,
-                }))}
-                onChange={(days) => onFilter({ ...filter, withinDays: days || null })}
-              />
-            </fieldset>
-            <fieldset>
-              <legend>Columns</legend>
-              <div className="column-ticks">
-                {MARKUP_LIST_COLUMNS.map(({ id, heading }) => (
-                  <CheckRow
-                    key={id}
-                    label={heading}
-                    value={!view.hidden.includes(id)}
-                    disabled={ALWAYS_SHOWN_COLUMNS.has(id)}
-                    onChange={() => onView(toggleHiddenColumn(view, id))}
-                  />
-                ))}
-              </div>
-              <CheckRow
-                label="Filter under each heading"
-                value={view.columnFilters}
-                onChange={(columnFilters) => onView({ ...view, columnFilters })}
-              />
-            </fieldset>
-            <Button disabled={count === 0 && filter.query === NO_LIST_FILTER.query} onClick={onClear}>
-              Clear filters
-            </Button>
+            ))}
           </div>
-        </Popup>
-      )}
-    </>
+          <CheckRow
+            label="Filter under each heading"
+            value={view.columnFilters}
+            onChange={(columnFilters) => onView({ ...view, columnFilters })}
+          />
+        </fieldset>
+        <Button disabled={count === 0 && filter.query === NO_LIST_FILTER.query} onClick={onClear}>
+          Clear filters
+        </Button>
+      </div>
+    </PopupButton>
   );
 }
 
 interface StatusSetProps {
-  readonly statuses: readonly ReviewStatus[];
-  readonly onChange: (statuses: readonly ReviewStatus[]) => void;
+  readonly markups: readonly MarkupRow[];
+  readonly statuses: readonly string[];
+  readonly onChange: (statuses: readonly string[]) => void;
 }
 
-function StatusSet({ statuses, onChange }: StatusSetProps) {
+function StatusSet({ markups, statuses, onChange }: StatusSetProps) {
   return (
     <fieldset>
       <legend>Status</legend>
       <div className="chips">
-        {REVIEW_STATUSES.map((status) => {
-          const name = REVIEW_STATUS_NAMES[status];
+        {statusesToFilter(markups, statuses).map((status) => {
+          const { name = status, tone = "none" } = filterStatus(status) ?? {};
           const isChosen = statuses.includes(status);
           const others = statuses.filter((other) => other !== status);
           return (
             <Pill
               key={status}
               text={name}
-              tone={statusTone(reviewStatusSet.id, name)}
+              tone={tone}
               pressed={isChosen}
               onClick={() => onChange(isChosen ? others : [...others, status])}
             />

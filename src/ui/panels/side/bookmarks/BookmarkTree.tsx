@@ -201,7 +201,8 @@ export function BookmarkTree(props: BookmarkTreeProps) {
                   name={item.title}
                   onClose={(typed) => {
                     onRename(null);
-                    tree.current?.focus();
+                    // Who has gone on to something else has the keys there.
+                    if (tree.current?.contains(document.activeElement)) tree.current.focus();
                     const title = typed === null ? null : newTitle(typed, item.title);
                     if (title) void saveOutline(updateOutlineItem(outline, item.id, { title }), "Rename bookmark");
                   }}

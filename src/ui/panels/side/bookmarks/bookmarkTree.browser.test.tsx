@@ -18,13 +18,13 @@ const outline = Array.from({ length: 200 }, (_, place) => makeOutlineItem(`Mark 
 const shown = { active: "", renamed: "" };
 const titleOf = (id: string | null) => outline.find((item) => item.id === id)?.title ?? "";
 
-function Tree() {
+function Tree({ renamed = null }: { readonly renamed?: string | null }) {
   const [activeId, setActiveId] = useState<string | null>(null);
   const [marked, setMarked] = useState<readonly string[]>([]);
   shown.active = titleOf(activeId);
   return (
     <BookmarkTree
-      {...{ outline, labels: [], isOff: false, isLocked: false, activeId, marked, renamed: null }}
+      {...{ outline, labels: [], isOff: false, isLocked: false, activeId, marked, renamed }}
       onActivate={setActiveId}
       onMark={setMarked}
       onRename={(id) => {
@@ -65,6 +65,13 @@ test("a clicked bookmark stays under the pointer, and the keys go on from it", a
   await userEvent.click(row(3), { modifiers: ["Control"] });
   await userEvent.click(row(3), { modifiers: ["Control"] });
   expect(shown.active).toBe("Mark 0");
+});
+
+test("who leaves a name in typing for another field types there", async () => {
+  root.render([<input key="field" aria-label="Beside" />, <Tree key="tree" renamed={outline[0]!.id} />]);
+  await expect.element(page.getByLabelText("Bookmark name")).toHaveFocus();
+  await userEvent.click(page.getByLabelText("Beside"));
+  await expect.element(page.getByLabelText("Beside")).toHaveFocus();
 });
 
 test("the question before bookmarks go is about those it was asked for, and goes with their drawing", async () => {

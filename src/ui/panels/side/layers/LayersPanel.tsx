@@ -2,11 +2,14 @@ import "./layers.css";
 import { addLayer, switchMarkupLayer } from "@app/commands/markup-and-view/layers";
 import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { Store } from "@app/state/store";
+import { useStore } from "@app/state/useStore";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
 import { classNames } from "@app/widgets/classNames";
+import { Form } from "@app/widgets/field/Form";
 import { Section } from "@app/widgets/Panel";
-import { useMemo, useState } from "react";
+import { useMemo } from "react";
 import { DrawingLayersSection } from "./DrawingLayersSection";
 
 /** The layers that markups lie on, and those of the drawing itself. */
@@ -69,16 +72,18 @@ function MarkupLayersSection() {
   );
 }
 
+/** It stays while another panel is shown. */
+const newLayer = new Store({ name: "" });
+
 function NewLayer() {
-  const [name, setName] = useState("");
+  const { name } = useStore(newLayer, (state) => state);
   return (
-    <form
+    <Form
       className="new-layer"
-      onSubmit={(event) => {
-        event.preventDefault();
+      onSubmit={() => {
         if (!name.trim()) return;
         addLayer(name);
-        setName("");
+        newLayer.set({ name: "" });
       }}
     >
       <input
@@ -86,11 +91,11 @@ function NewLayer() {
         aria-label="New layer"
         placeholder="HVAC"
         value={name}
-        onChange={(event) => setName(event.target.value)}
+        onChange={(event) => newLayer.set({ name: event.target.value })}
       />
       <Button submits disabled={!name.trim()}>
         Add
       </Button>
-    </form>
+    </Form>
   );
 }

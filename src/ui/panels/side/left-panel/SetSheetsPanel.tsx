@@ -20,18 +20,9 @@ import { useKeepWhenTypingEnds } from "@app/state/textEditing";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { classNames } from "@app/widgets/classNames";
 import { FileName } from "@app/widgets/FileName";
+import { Form } from "@app/widgets/field/Form";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import {
-  type FormEvent,
-  memo,
-  useCallback,
-  useEffect,
-  useEffectEvent,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-  useState,
-} from "react";
+import { memo, useCallback, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { issuesInSet } from "./issuesInSet";
 import { FIRST_SET_VIEW, SET_ROW_HEIGHT, type SetWindow, setWindow, topToShowRow } from "./setWindow";
 
@@ -208,14 +199,10 @@ function SheetForm({ row, onClose }: { readonly row: SetPage; readonly onClose: 
   useKeepWhenTypingEnds(true, store);
   const leave = useEffectEvent(commit);
   useLayoutEffect(() => () => leave(), []); // its row may be scrolled away
-  const onSubmit = (event: FormEvent) => {
-    event.preventDefault();
-    commit();
-  };
   return (
-    <form
+    <Form
       ref={form}
-      onSubmit={onSubmit}
+      onSubmit={commit}
       onBlur={({ currentTarget, relatedTarget }) => {
         if (!currentTarget.contains(relatedTarget as Node | null)) commit();
       }}
@@ -242,7 +229,7 @@ function SheetForm({ row, onClose }: { readonly row: SetPage; readonly onClose: 
         defaultValue={row.name}
       />
       <button type="submit" hidden />
-    </form>
+    </Form>
   );
 }
 

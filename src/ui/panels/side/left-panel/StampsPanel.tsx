@@ -3,9 +3,12 @@ import { stampStatuses } from "@app/commands/tool-choice/styleOffers";
 import { DYNAMIC_STAMP_PREFIX } from "@app/model/stamps/builtInStamps";
 import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { Store } from "@app/state/store";
+import { useStore } from "@app/state/useStore";
 import { Button } from "@app/widgets/button/Button";
 import { SearchField } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
+import { Form } from "@app/widgets/field/Form";
 import { Empty } from "@app/widgets/notices";
 import { type Tab, Tabs } from "@app/widgets/Tabs";
 import { useEffect, useState } from "react";
@@ -78,13 +81,15 @@ function PresetStamps({ chosen }: { readonly chosen: string }) {
   );
 }
 
+/** The words stay while other stamps, or another panel, are shown. */
+const customStamp = new Store({ text: "" });
+
 function CustomStamp() {
-  const [text, setText] = useState("");
+  const { text } = useStore(customStamp, (state) => state);
   const words = text.trim();
   return (
-    <form
-      onSubmit={(event) => {
-        event.preventDefault();
+    <Form
+      onSubmit={() => {
         if (words) takeStamp([...words].slice(0, MAX_STAMP_TEXT).join(""));
       }}
     >
@@ -93,12 +98,12 @@ function CustomStamp() {
           className="input"
           placeholder="Checked on site"
           value={text}
-          onChange={(event) => setText(event.target.value)}
+          onChange={(event) => customStamp.set({ text: event.target.value })}
         />
       </Field>
       <Button kind="primary" submits disabled={!words}>
         Use this stamp
       </Button>
-    </form>
+    </Form>
   );
 }

@@ -5,6 +5,7 @@ import { issuesInSet } from "./issuesInSet";
 test.each([
   ["revisions", ["A-101 Plan rev P03.pdf", "A-101 Plan rev P04.pdf"], ["P03", "P04"]],
   ["a name that goes on", ["A-101.pdf", "A-101 old.pdf"], ["A-101", "A-101 old"]],
+  ["nothing to tell by", ["A-101.pdf", "A-101.pdf"], ["", ""]],
   ["folders", ["March/A-101.pdf", "May/A-101.pdf"], ["March/", "May/"]],
 ])("sheets of the same name are told apart: %s", (_, paths, expected) => {
   const sheet = (setPage: number, entry: number, name: string): SetPage => ({

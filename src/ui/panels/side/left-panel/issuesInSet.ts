@@ -16,7 +16,9 @@ export function issuesInSet(
   return issues;
 }
 
+/** Files of one name, from different folders, have none. */
 function differingWords(paths: readonly string[]): string[] {
+  if (new Set(paths).size === 1) return paths.map(() => "");
   const words = paths.map((path) => path.replace(/\.pdf$/i, "").split(/(?<=[\s_/\\])/));
   const isShared = (place: number) => words.every((name) => name.length > 1 && name.at(place) === words[0]!.at(place));
   while (isShared(0)) for (const name of words) name.shift();

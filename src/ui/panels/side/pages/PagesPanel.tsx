@@ -17,7 +17,8 @@ import { clampThumbWidth, gridThumbWidth, maxThumbWidth, thumbsInGrid } from "@a
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Icon } from "@app/widgets/Icon";
 import { Empty, Notice } from "@app/widgets/notices";
-import { type ClipboardEvent, type RefObject, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { announceLive } from "@app/widgets/view-aids/announceLive";
+import { type ClipboardEvent, type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { PageListField } from "./PageListField";
 import { PageMenu } from "./PageMenu";
@@ -112,6 +113,10 @@ function PagesBar({ count, width, isEditable }: PagesBarProps) {
   const isOff = !isEditable || busy !== null;
   const isGrid = thumbsInGrid(width, thumbWidth);
   const lastChange = undo.at(-1);
+  const chosen = selected.length;
+  useEffect(() => {
+    if (chosen > 1) announceLive(`${chosen} pages selected.`); // a single one tells it itself
+  }, [chosen]);
   const openMenu = () => {
     const { left, bottom } = more.current!.getBoundingClientRect();
     openThumbnailMenu(selected[0] ?? appStore.get().page, { x: left, y: bottom });

@@ -3,6 +3,7 @@ import { useAppStore } from "@app/state/app-store/useAppStore";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { usePagePanelStore } from "@app/state/panel-stores/hooks";
 import { pagePanelStore, selectionForPage } from "@app/state/panel-stores/pagePanelStore";
+import { classNames } from "@app/widgets/classNames";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import {
   type CSSProperties,
@@ -47,6 +48,7 @@ export function ThumbnailList({ pages, pageIds, list, width, labels, isEditable 
   const isReady = useAppStore(({ doc }) => doc.phase === "ready");
   const current = useAppStore(({ page }) => page);
   const { thumbWidth, selected, selecting, busy, version } = usePagePanelStore((state) => state);
+  const isSelection = selecting || selected.length > 0;
   const layout = useMemo(() => layOutThumbs(pages, width, thumbWidth), [pages, width, thumbWidth]);
   const near = useCellsInView(list, layout);
   const { focused, focusPage, onFocus, onBlur } = useFocusedPage(list, layout);
@@ -102,7 +104,7 @@ export function ThumbnailList({ pages, pageIds, list, width, labels, isEditable 
     // biome-ignore lint/a11y/noStaticElementInteractions: pages and files are dropped between the buttons in it
     <div ref={list} className="body sheets" {...drag.handlers} onFocus={onFocus} onBlur={onBlur}>
       <ul
-        className={layout.namesBeside ? "beside-names" : "under-names"}
+        className={classNames(layout.namesBeside ? "beside-names" : "under-names", isSelection && "selection")}
         data-grid={layout.columns > 1 || undefined}
         style={{ height: layout.height, "--thumb": `${layout.square}px` } as CSSProperties}
       >

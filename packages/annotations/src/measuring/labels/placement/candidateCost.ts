@@ -1,5 +1,12 @@
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
-import { rectArea, rectContainsRect, rectHeight, rectIntersection, rectWidth } from "@quorvel/core/geometry/rect";
+import {
+  rectArea,
+  rectContainsRect,
+  rectHeight,
+  rectIntersection,
+  rectOverlapArea,
+  rectWidth,
+} from "@quorvel/core/geometry/rect";
 import type { LabelGeometry } from "../../../drawing/captions/labelGeometry";
 import type { LabelCandidate } from "./candidates";
 import { clipToLabelBox, type LabelBox, labelBoxesOverlap, labelBoxMeetsRect } from "./labelBoxes";
@@ -50,8 +57,7 @@ const COST_PARTS: readonly CostPart[] = [
 
 /** The share of the label that a rectangle covers. */
 function coveredShare({ bounds }: LabelBox, rect: Rect): number {
-  const overlap = rectIntersection(bounds, rect);
-  return overlap ? rectArea(overlap) / (rectArea(bounds) || 1) : 0;
+  return rectOverlapArea(bounds, rect) / (rectArea(bounds) || 1);
 }
 
 function labelCost(_: LabelCandidate, box: LabelBox, { near }: CostContext): number {

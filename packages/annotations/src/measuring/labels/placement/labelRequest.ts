@@ -22,6 +22,8 @@ export interface LabelRequest extends MovedPlace {
   readonly keep?: boolean;
   /** In page units, for labels in a line. */
   readonly fontSize?: number;
+  /** Points of paper per page unit, for labels in a line. */
+  readonly userUnit?: number;
   /** Degrees, for labels of regions. */
   readonly turn?: number;
 }

@@ -133,7 +133,7 @@ function prepareRegionLabel(
 
 function prepareInlineLabel(request: LabelRequest, line: SegmentGeometry, view: PlacementView): PreparedLabel | null {
   const { from, to } = line;
-  const { text, at, offset } = request;
+  const { text, at, offset, userUnit } = request;
   const angle = lineTurn(from, to, view.rotation);
   const shapeAt = (fontSize: number) => ({ fontSize, text: inlineBoxSize(text, fontSize), angle });
   const placed = (fontSize: number, extras: Partial<PreparedLabel> = {}, flags: Partial<InlineRoom> = {}) => {
@@ -146,8 +146,8 @@ function prepareInlineLabel(request: LabelRequest, line: SegmentGeometry, view: 
     ? prepareInlineLabel({ ...request, at: undefined, offset: undefined }, line, view)
     : null;
   const home = unmoved && { home: unmoved.home };
-  const captionSize = overlayCaptionSize(view.unit);
-  if (!labelFitsLine(text, from, to) || at?.pastEnd) {
+  const captionSize = overlayCaptionSize(view.unit, userUnit);
+  if (!labelFitsLine(text, from, to, userUnit) || at?.pastEnd) {
     return placed(captionSize, { ...home, caption: true }, { tooLong: true });
   }
   const size = requestedSize(request, view);

@@ -7,6 +7,7 @@ import { pageForm } from "../../../pages/output/imposition";
 import { contentNumbers } from "../../../pages/output/pageDrawing";
 import { pageInfoOf } from "../../../pages/sequence/pageGeometry";
 import { readLabelRanges, remapLabelRanges, writeLabelRanges } from "../../../pages/sequence/pageLabels";
+import { mapOfPlan, planInsertFrom } from "../../../pages/sequence/pagePlan";
 import { checkContentIsWhole, pageByIndex } from "../../stream/pageContents";
 import { removeHiddenContent } from "../hiddenContent";
 
@@ -38,7 +39,7 @@ export async function snipToNewPage(
   const form = pageForm(document, { copy: (value) => value }, document.getPages()[index], { ...info, cropBox: rect });
   const labels = readLabelRanges(document);
   settleNumberedPages(document);
-  const before = document.getPageIndices();
+  const before = document.getPageCount();
   const { node } = document.insertPage(insertAt, [rectWidth(rect), rectHeight(rect)]);
   const drawing = `q 1 0 0 1 ${contentNumbers([-rect.x1, -rect.y1], 5)} cm /Snip Do Q`;
   node.set(PDFName.of("Contents"), context.register(context.flateStream(drawing)));
@@ -46,8 +47,8 @@ export async function snipToNewPage(
   node.set(PDFName.of("Rotate"), PDFNumber.of(info.rotation));
   if (info.userUnit !== 1) node.set(PDFName.of("UserUnit"), PDFNumber.of(info.userUnit));
   if (labels.length > 0) {
-    const newToOld = [...before.slice(0, insertAt), null, ...before.slice(insertAt)];
-    writeLabelRanges(document, remapLabelRanges(labels, { oldCount: before.length, newToOld }));
+    const map = mapOfPlan(planInsertFrom(before, insertAt, 0, [index]));
+    writeLabelRanges(document, remapLabelRanges(labels, map));
   }
   // What lies outside would go out with the part, unseen.
   removeHiddenContent(document, insertAt, { covered: false });

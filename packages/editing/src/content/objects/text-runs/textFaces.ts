@@ -3,7 +3,7 @@ import { EmbeddedFace } from "@quorvel/fonts/embedding/faces/embeddedFace";
 import { type FontProgram, readTrueType } from "@quorvel/fonts/programs/truetype/readTrueType";
 import type { PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 
-/** "greek" is for Cyrillic letters as well. */
+/** "greek" is for Cyrillic letters and arrows as well. */
 export type ScriptName = "greek" | "arabic" | "hebrew";
 
 /** A face that text is to be written in. */
@@ -22,7 +22,8 @@ interface TextFaces {
 
 const facesByDocument = new WeakMap<PDFDocument, TextFaces>();
 
-const LATIN_TEXT = /^[\u0020-\u024f\u1e00-\u1eff\u2000-\u206f\u20a0-\u20bf\u2100-\u214f]+$/;
+/** With small figures, and signs such as ≥. */
+const LATIN_TEXT = /^[\u0020-\u024f\u1e00-\u1eff\u2000-\u209f\u20a0-\u20bf\u2100-\u214f\u2200-\u22ff]+$/;
 
 function facesOf(document: PDFDocument): TextFaces {
   const faces = facesByDocument.get(document) ?? { scripts: new Map(), latin: new Map() };
@@ -52,11 +53,14 @@ export function scriptFaceOf(document: PDFDocument, script: ScriptName): FontPro
   return facesOf(document).scripts.get(script) ?? null;
 }
 
+/** Whether a face for Latin text may serve for all of it. */
+export const isLatinText = (text: string) => LATIN_TEXT.test(text);
+
 /** The face for Latin text that a standard font can't show. Null for other text, and as long as no face was set. */
 export function latinFaceFor(document: PDFDocument, standardFont: string, text: string): EmbeddedFaceUse | null {
   const program = facesOf(document).latin.get(standardFont);
   const letters = text.replace(/\s+/g, "");
-  if (!program || !LATIN_TEXT.test(letters)) return null;
+  if (!program || !isLatinText(letters)) return null;
   const face = new EmbeddedFace(program, "QwLatin");
   return face.hasAll(letters) ? { kind: "face", face, written: { ref: null } } : null;
 }

@@ -1,8 +1,8 @@
-import type { MarkupFont } from "@quorvel/annotations/model/markupRecord";
 import type { FontFileLoader } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
 import { TextForms } from "@quorvel/annotations/pdf/textForms";
 import { WHITE } from "@quorvel/core/geometry/colour";
 import { type PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { fontLike } from "../../../pages/output/lineFont";
 import type { LineWriter } from "../../fonts/standardFaces";
 import { formatPdfNumber } from "../../stream/operations/serializeContent";
 import { freeResourceName, ownSubDictionary } from "../../stream/pageContents";
@@ -51,7 +51,5 @@ export class AreaTexts {
 /** Some systems write each accent behind its letter. */
 export const textOf = ({ overlayText = "" }: RedactionArea) => overlayText.normalize("NFC");
 
-function fontOf({ face = USUAL_FACE, textColour = WHITE }: RedactionArea, size: number): MarkupFont {
-  const [bold, italic] = [/Bold/, /Oblique|Italic/].map((style) => style.test(face));
-  return { family: face.replace(/-.*/, ""), size, colour: textColour, bold, italic };
-}
+const fontOf = ({ face = USUAL_FACE, textColour = WHITE }: RedactionArea, size: number) =>
+  fontLike(face, size, textColour);

@@ -120,7 +120,7 @@ async function redactOnePage(
   const removed =
     removeAnnotations && areas.length > 0
       ? removeAnnotationsUnderAreas(document, page, areas, removedGlyphQuads)
-      : { count: 0, fields: 0, entries: [] };
+      : { count: 0, fields: 0, files: 0, entries: [] };
   for (const entry of removed.entries) traces.annotations.add(entry);
   return {
     page: index,
@@ -128,6 +128,7 @@ async function redactOnePage(
     removedText: removedTexts.join(""),
     annotationsRemoved: removed.count,
     fieldsRemoved: removed.fields,
+    filesRemoved: removed.files,
     removedGlyphQuads,
   };
 }

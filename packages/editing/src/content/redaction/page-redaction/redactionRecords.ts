@@ -54,5 +54,7 @@ export interface RedactionCounts {
   readonly annotationsRemoved: number;
   /** Of these the places of form fields. */
   readonly fieldsRemoved: number;
+  /** Of these the attached files. */
+  readonly filesRemoved: number;
   readonly removedGlyphQuads: readonly Quad[];
 }

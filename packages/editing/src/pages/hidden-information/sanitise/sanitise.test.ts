@@ -26,7 +26,8 @@ const FULL = testPdf(
     16: testStream("former look"),
   },
   "/URI << /Base (http://web) >> /AcroForm << /Fields [9 0 R] >> /Outlines 13 0 R /PageMode /UseOutlines /AF [11 0 R] " +
-    "/Names << /EmbeddedFiles << /Names [(a) 11 0 R] >> /JavaScript << /Names [] >> >> /OpenAction [3 0 R /Fit]",
+    "/Names << /EmbeddedFiles << /Names [(a) 11 0 R] >> /JavaScript << /Names [] >> >> /OpenAction [3 0 R /Fit] " +
+    "/QuorvelXFDFOther (<annots><redact>a marked word</redact></annots><scales/>)",
   "/Info 15 0 R",
 );
 
@@ -49,7 +50,7 @@ test("everything that is removed is counted and gone from the file", async () =>
   expect(removed).toEqual({
     metadata: 3,
     layers: 0,
-    markups: 1,
+    markups: 2,
     attachments: 2,
     scripts: 4,
     forms: 1,
@@ -64,7 +65,10 @@ test("everything that is removed is counted and gone from the file", async () =>
   const text = await textOf(bytes);
   expect(text).toMatch(/\(seen\)/);
   expect(text).toMatch(/\/OpenAction/);
-  expect(text).not.toMatch(/unseen|note|clip|joined|web|field|typed|xmp|bookmark|run|someone|secret|UseOutlines/);
+  expect(text).toMatch(/<scales\/>/);
+  expect(text).not.toMatch(
+    /unseen|marked|note|clip|joined|web|field|typed|xmp|bookmark|run|someone|secret|UseOutlines/,
+  );
 });
 
 test("a comment that only the tags of the document still know goes as well", async () => {
@@ -95,7 +99,7 @@ test("fonts that are called like what is removed stay", async () => {
 });
 
 test.each([
-  [{ markups: true }, { markups: 2 }, /clip|a note/],
+  [{ markups: true }, { markups: 3 }, /clip|a note/],
   [{ attachments: true }, { attachments: 2 }, /clip|joined/],
   [{ scripts: true }, { scripts: 3 }, /typed|\(run\)/],
   [{ links: true }, { links: 3 }, /web/],

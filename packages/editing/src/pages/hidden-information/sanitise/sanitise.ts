@@ -1,4 +1,5 @@
 import { dictEntry, entryOf, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { removeUnannotated } from "@quorvel/annotations/pdf/writing/drawingEntries";
 import { PDFArray, PDFDict, type PDFDocument, PDFName, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { forEachDictionary } from "../../content/streams/dictionaryWalk";
 import { hasTriggers } from "../../files/document-facts/archiveRules";
@@ -33,6 +34,7 @@ export type SanitiseCategory = (typeof SANITISE_CATEGORIES)[number];
 export interface RemovedContent {
   readonly outsideBox: number;
   readonly covered: number;
+  /** Parts that can't be read, and stay. */
   readonly unread?: number;
   /** On very large pages only the first items are judged and the rest is left. */
   readonly judged?: number;
@@ -183,6 +185,7 @@ class Sanitiser {
       if (isAnnotation && this.#isOn(this.#categoryOf(nameEntry(object, "Subtype")))) this.#dead.add(ref);
     }
     if (isAnyRemoved) removeThumbnails(this.document);
+    if (this.#isOn("markups")) this.#count("markups", removeUnannotated(this.document));
   }
 
   #categoryOf(subtype: string | null): SanitiseCategory {

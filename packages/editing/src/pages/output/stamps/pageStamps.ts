@@ -1,5 +1,6 @@
 /** Headers and footers, watermarks and Bates numbers. A new stamp takes the place of the former ones of its kind. */
 import type { FontFileLoader } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
+import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
@@ -14,6 +15,9 @@ import { checkedPicture } from "./stampPicture";
 import { normalLook, STAMP_KINDS, type StampKind, type StampSpec } from "./stampSpec";
 import { resourcePrefix, StampStreams } from "./stampStreams";
 import { stampPageList } from "./stampTexts";
+
+/** Milliseconds until others get a turn: a page of a plan has millions of characters, and a set has a thousand pages. */
+const PATIENCE = 50;
 
 export interface StampOptions {
   readonly allowSigned?: boolean;
@@ -42,8 +46,13 @@ export async function addStamps(
   const streams = new StampStreams(document);
   const nodes = document.getPages().map(({ node }) => node);
   const cleared = keepOthers ? chosen.map((number) => nodes[number - 1]) : nodes;
-  for (const node of cleared) streams.remove(node, [spec.kind]);
+  const pause = pauseEvery(PATIENCE);
+  for (const node of cleared) {
+    await pause();
+    streams.remove(node, [spec.kind]);
+  }
   for (const [index, number] of chosen.entries()) {
+    await pause();
     const node = nodes[number - 1];
     const sheet = readerSpace(pages[number - 1]);
     const resources = new PageResources(node);
@@ -100,8 +109,13 @@ export async function removeStamps(
   const document = await loadPdfToChange(bytes, allowSigned);
   const streams = new StampStreams(document);
   const pages = document.getPages().filter((_, index) => !only || only.includes(index + 1));
-  const removed = pages.filter(({ node }) => streams.remove(node, kinds));
-  if (removed.length === 0) return bytes;
+  const pause = pauseEvery(PATIENCE);
+  let isChanged = false;
+  for (const { node } of pages) {
+    await pause();
+    isChanged = streams.remove(node, kinds) || isChanged;
+  }
+  if (!isChanged) return bytes;
   collectGarbage(document);
   return savePdf(document);
 }

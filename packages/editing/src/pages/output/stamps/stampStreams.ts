@@ -89,6 +89,21 @@ export class StampStreams {
     return STAMP_KINDS.filter((kind) => marks.has(kind) || merged.includes(kind));
   }
 
+  /** The content that draws a page's stamp of a kind; null where there is none, or it can't be read. */
+  contentOn(page: PDFPageLeaf, kind: StampKind): string | null {
+    const isMerged = mergedKinds(page, [kind]).length > 0;
+    for (const entry of contentEntries(page)) {
+      const mark = this.#markOf(entry);
+      const stream = this.document.context.lookup(entry);
+      if (!(stream instanceof PDFStream) || (mark ?? (isMerged && kind)) !== kind) continue;
+      const text = contentText(decodedStreamBytes(stream, MAX_REWRITTEN_BYTES) ?? new Uint8Array());
+      const state = text.indexOf(stateOf(kind));
+      const stamp = state < 0 ? null : stampAround(text, state);
+      if (stamp) return text.slice(stamp.start, stamp.end);
+    }
+    return null;
+  }
+
   /** Null where nothing of these kinds is in the page's own content. */
   #withoutMerged(entry: PDFObject, kinds: readonly StampKind[]): PDFObject | null {
     const { context } = this.document;

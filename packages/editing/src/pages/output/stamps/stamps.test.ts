@@ -8,6 +8,7 @@ import { loadPdf } from "../../frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../../testPdfs";
 import { drawnContents } from "../testContent";
 import { addStamps, listStamps, removeStamps } from "./pageStamps";
+import { readPlacedBates } from "./placedBates";
 import { imageHeaderSize } from "./stampPicture";
 import type { StampSpec } from "./stampSpec";
 import { batesNumber, stampPageList } from "./stampTexts";
@@ -76,6 +77,19 @@ test("sheets keep their own stamps when others get theirs", async () => {
   const contents = await drawnContents(await addStamps(first, numbers("Y-", "2, 3"), { keepOthers: true }));
   expect(contents.map((content) => content.match(/[XY]-\d/g))).toEqual([["X-1"], ["Y-1"], ["Y-2"]]);
   expect((await listStamps(await removeStamps(first, ["Bates"], false, [2]))).Bates).toEqual([1]);
+});
+
+test.each([
+  [{ prefix: "ABC-", start: 7, digits: 6, suffix: "" }, "bottom-centre", "1-3"],
+  [{ prefix: "2027/", start: 99, digits: 3, suffix: "-2" }, "top-left", "2, 3"],
+  [{ prefix: "(é) ", start: 1, digits: 4, suffix: "" }, "bottom-right", "2"],
+] as const)("the numbering %j is read from the sheets again", async (numbering, position, range) => {
+  const look = { font: "Courier", size: 12, colour: [1, 0, 0], opacity: 0.5 } as const;
+  const spec = { kind: "Bates", ...numbering, position, look, margins: MARGINS, pages: { range } } as const;
+  const placed = await readPlacedBates(await addStamps(DRAWING, spec));
+  const pages = stampPageList({ range }, 3);
+  expect(placed).toEqual({ numbering, position, look, pages, isOnAllPages: pages.length === 3 });
+  expect(await readPlacedBates(DRAWING)).toBeNull();
 });
 
 test("names in any language are shown as they are typed, and go with their stamp", async () => {

@@ -5,7 +5,7 @@ import {
   nameEntry,
   numberEntry,
 } from "@quorvel/annotations/pdf/page-measures/readEntries";
-import { PDFArray, PDFDict, PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { PDFArray, PDFDict, PDFName, textString } from "@quorvel/pdf/library/pdfLibrary";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
 import { arrayEntry, nameOrText, textEntry } from "../../frame/dictionaryEntries";
@@ -348,6 +348,24 @@ test("the layers of a replaced page go, where nothing else uses them", async () 
   expect([...dictsEntry(dictEntry((await loadPdf(revised)).catalog, "OCProperties")!, "OCGs")]).toEqual([]);
   expect(await namesAfter(planReplace(2, [0], 0, [0], false), plain)).toEqual(stay);
   expect(await namesAfter(planReplace(2, [0], 0, [0], true), plain)).toEqual([...stay, "of the note"]);
+});
+
+test("sheets of another file bring their labels, and their layers stand under its name", async () => {
+  const layers = "/OCProperties << /OCGs [5 0 R] /D << >> >>";
+  const late = testPdf(
+    { 3: testPage(), 4: testPage(), 5: "<< /Type /OCG /Name (Steel) >>" },
+    `/PageLabels << /Nums [0 << /S /D /P (S-) /St 103 >>] >> ${layers}`,
+  );
+  const options = { sourceNames: ["late.PDF"] };
+  for (const [file, labels] of [
+    [DRAWING, ["i", "S-104", "ii", "iii"]],
+    [testPdf({ 3: testPage(), 4: testPage() }), ["1", "S-104", "3"]],
+  ] as const) {
+    const count = labels.length - 1;
+    const document = await loadPdf((await applyPlan(file, planInsertFrom(count, 1, 0, [1]), [late], options)).bytes);
+    expect(pageLabels(labels.length, readLabelRanges(document))).toEqual(labels);
+    expect(String(dictEntry(document.catalog, "OCProperties"))).toContain(`/Order [ [ ${textString("late")} `);
+  }
 });
 
 test("configurations of layers keep names of their own", async () => {

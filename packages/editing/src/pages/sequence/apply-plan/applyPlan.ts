@@ -32,7 +32,7 @@ import { appendOutline } from "../../navigation/outlines/writing";
 import { readLabelRanges, remapLabelRanges, writeLabelRanges } from "../pageLabels";
 import { mapOfPlan, type PageMap, type PagePlan, planSubset } from "../pagePlan";
 import { pruneEmptyFields } from "./copiedFields";
-import { type ImportedFile, importPages } from "./importedPages";
+import { type ImportedFile, importPages, titleOfSource } from "./importedPages";
 import { JoinedForm } from "./joinedForm";
 
 /** What became of the names and bookmarks of the files that pages came from. */
@@ -95,7 +95,7 @@ export async function applyPlanToDoc(
   const labels = readLabelRanges(document);
   const oldPages = document.getPages().map(({ ref }) => ref);
   const form = new JoinedForm(document);
-  const files = await importPages(document, plan, sources, form);
+  const files = await importPages(document, plan, sources, options.sourceNames ?? [], form);
   const kept = new Set(plan.slots.flatMap((slot) => (slot.kind === "keep" ? [slot.index] : [])));
   // Revised sheets bring their own layers, mostly of the same names, so those of the old ones go.
   const replaced = files.size > 0 ? oldPages.filter((_, index) => !kept.has(index)) : [];
@@ -111,7 +111,12 @@ export async function applyPlanToDoc(
   // The names of fields that went are free by now.
   await form.write();
   bringOutlines(document, plan, files, options);
-  if (labels.length > 0) writeLabelRanges(document, remapLabelRanges(labels, map));
+  const brought = plan.slots.map((slot) => {
+    return slot.kind === "import" ? (files.get(slot.source)?.labels[slot.index] ?? null) : null;
+  });
+  if (labels.length > 0 || brought.some(Boolean)) {
+    writeLabelRanges(document, remapLabelRanges(labels, map, brought));
+  }
   collectGarbage(document);
   return map;
 }
@@ -270,8 +275,8 @@ function bringOutlines(
       if (slot.kind === "import" && slot.source === source && !places.has(slot.index)) places.set(slot.index, place);
     }
     const [first = 0] = places.values();
-    const { [source]: name = "" } = sourceNames;
-    const title = name === null ? null : name.replace(/\.pdf$/i, "") || `Inserted file ${source + 1}`;
+    const { [source]: name } = sourceNames;
+    const title = name === null ? null : titleOfSource(name, source);
     const brought = bringOutline(outline, (page) => places.get(page), title, first);
     appendOutline(document, brought.items);
     if (!report) continue;

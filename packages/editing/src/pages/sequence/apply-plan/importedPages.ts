@@ -8,6 +8,8 @@ import { type NamedDestination, namedDestinationsOf } from "../../navigation/des
 import type { OutlineItem } from "../../navigation/outlines/outlineItem";
 import { OUTLINE_LIMITS, readOutlineFrom } from "../../navigation/outlines/readOutline";
 import { completeWebAddresses } from "../../navigation/webAddresses";
+import { labelsByPage, type PageLabel } from "../labelTexts";
+import { isJustNumber, readLabelRanges } from "../pageLabels";
 import type { PagePlan } from "../pagePlan";
 import { CarriedLayers } from "./carriedLayers";
 import { settleCopiedFields } from "./copiedFields";
@@ -20,6 +22,13 @@ export interface ImportedFile {
   readonly pages: ReadonlyMap<number, PDFRef>;
   readonly names: ReadonlyMap<string, NamedDestination>;
   readonly outline: readonly OutlineItem[];
+  /** By the pages' places in that file; none where they only say these. */
+  readonly labels: readonly PageLabel[];
+}
+
+/** What gathers the bookmarks and layers of a file. */
+export function titleOfSource(name: string | null | undefined, source: number): string {
+  return name?.replace(/\.pdf$/i, "") || `Inserted file ${source + 1}`;
 }
 
 /** Copies the pages that a plan takes from other files. They and their fields aren't among the document's yet. */
@@ -27,6 +36,7 @@ export async function importPages(
   document: PDFDocument,
   { slots }: PagePlan,
   sources: readonly Uint8Array[],
+  sourceNames: readonly (string | null)[],
   form: JoinedForm,
 ): Promise<ReadonlyMap<number, ImportedFile>> {
   const wanted = new Map<number, Set<number>>();
@@ -38,7 +48,8 @@ export async function importPages(
   const files = new Map<number, ImportedFile>();
   for (const [source, pages] of wanted) {
     if (!sources[source]) throw new PagesError("not-found", "A file to insert pages from is missing.");
-    files.set(source, importFrom(document, await loadPdf(sources[source]), source, pages, layers, form));
+    const title = titleOfSource(sourceNames[source], source);
+    files.set(source, importFrom(document, await loadPdf(sources[source]), source, title, pages, layers, form));
   }
   layers.write();
   return files;
@@ -48,6 +59,7 @@ function importFrom(
   document: PDFDocument,
   file: PDFDocument,
   source: number,
+  title: string,
   wanted: ReadonlySet<number>,
   layers: CarriedLayers,
   form: JoinedForm,
@@ -62,13 +74,14 @@ function importFrom(
   const outline = readOutlineFrom(file, OUTLINE_LIMITS).items;
   const names = namedDestinationsOf(file);
   const copier = new ObjectCopier(file, document, wanted);
-  layers.add(file, copier, `Inserted file ${source + 1}`);
+  layers.add(file, copier, title);
   const pages = new Map(Array.from(wanted, (index) => [index, copier.copyPage(index)]));
   const nodes = Array.from(pages.values(), (ref) => pageNode(document, ref));
   settleCopiedFields(nodes);
   for (const node of nodes) forgetStructure(node);
   form.add(file, copier, nodes);
-  return { source, pages, names, outline };
+  const labels = labelsByPage(pageCount, readLabelRanges(file));
+  return { source, pages, names, outline, labels: labels.every(isJustNumber) ? [] : labels };
 }
 
 /** These numbers lead into the tags of the file that a page is from; here they would name the tags of other pages. */

@@ -28,8 +28,10 @@ import {
 } from "../../files/document-facts/archiveRules";
 import type { PdfAPart } from "../../files/document-facts/checkReport";
 import { arrayEntry, inheritedEntry, textEntry } from "../../frame/dictionaryEntries";
+import { LayerStates } from "../../hidden-information/layerStates";
 import { removeActionsWhere } from "../../hidden-information/sanitise/removeActions";
-import { layerConfigurations } from "../../layers/groupLists";
+import { layerConfigurations, layerGroups } from "../../layers/groupLists";
+import { setHiddenLayers } from "../../layers/layerConfigs";
 import { settleFont } from "./archiveFonts";
 import { describeAttachments } from "./attachmentDescriptions";
 import type { Fixes } from "./fixes";
@@ -40,7 +42,7 @@ import { describeSpots } from "./spotDescriptions";
 export function cleanForArchive(document: PDFDocument, part: PdfAPart, fixes: Fixes): void {
   cleanCatalog(document.catalog, fixes);
   const properties = dictEntry(document.catalog, "OCProperties");
-  if (properties) settleLayers(properties);
+  if (properties) settleLayers(document, properties);
   cleanMarkups(document, fixes);
   forEachDictionary(document, (dict, _, stream) => {
     cleanActions(dict, fixes);
@@ -70,8 +72,13 @@ function cleanCatalog(catalog: PDFDict, fixes: Fixes): void {
   drop(form, "NeedAppearances");
 }
 
-/** Each configuration needs a name, and a list with every layer in it. */
-function settleLayers(properties: PDFDict): void {
+/** Each configuration needs a name, and a list with every layer in it. None may switch layers by itself. */
+function settleLayers(document: PDFDocument, properties: PDFDict): void {
+  const defaults = dictEntry(properties, "D");
+  if (defaults?.has(PDFName.of("AS"))) {
+    const { hidden } = new LayerStates(document);
+    setHiddenLayers(defaults, layerGroups(properties), (layer) => hidden.has(layer));
+  }
   layerConfigurations(properties).forEach((configuration, index) => {
     if (textEntry(configuration, "Name") === null) {
       configuration.set(PDFName.of("Name"), textString(index === 0 ? "Default" : `Configuration ${index}`));

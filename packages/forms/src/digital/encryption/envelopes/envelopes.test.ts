@@ -97,7 +97,7 @@ describe.runIf(hasOpenssl)("with OpenSSL", () => {
   test("the first envelope for a certificate decides", async () => {
     const good = encrypt("rsa.pem", "-aes256");
     const broken = good.slice();
-    broken[broken.length - 1]! ^= 1;
+    broken[broken.length - 17]! ^= 1; // a changed last block would be random, and once in a while end as it should
     const open = (...list: Uint8Array[]) => openRecipientEnvelopes(list, idOf("rsa"));
     expect(await open(Uint8Array.of(9), encrypt("office.pem", "-aes256"), good)).toEqual({ seed, p: -3900 });
     expect(await open(broken, good)).toBeNull();

@@ -75,7 +75,7 @@ function signOptions(request: SignRequest, deps: SignDeps): Omit<SignOptions, ke
     subFilter: "ETSI.CAdES.detached",
     audit: { page: auditPage, document: documentName },
     ...(field !== null && { field }),
-    ...(appearance && (field === null || appearance.seal) && { appearance }),
+    ...(appearance && (field === null || appearance.seal || appearance.graphic) && { appearance }),
     ...(reason && { reason }),
     ...(location && { location }),
     ...(certify && { certify }),

@@ -1,6 +1,15 @@
+import { dictEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { AuditRecord, AuditTime, SignatureFontFiles, ValidationPlace } from "@quorvel/core/bridge/signing";
 import { sameBytes } from "@quorvel/core/bytes";
-import { loadPdfAsIs, type PDFDocument, PDFInvalidObject } from "@quorvel/pdf/library/pdfLibrary";
+import {
+  loadPdfAsIs,
+  PDFArray,
+  type PDFDict,
+  type PDFDocument,
+  PDFInvalidObject,
+  PDFName,
+  type PDFRef,
+} from "@quorvel/pdf/library/pdfLibrary";
 import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import type { ParsedCertificate, RevocationFetch } from "../../certificates/certificate";
 import { holderName, holderNames } from "../../certificates/certificateNames";
@@ -111,6 +120,17 @@ function signingTime({ time, appearance }: SignOptions): number {
   return time ?? (Math.abs(shown - now) <= MAX_SHOWN_DIFFERENCE ? shown : now);
 }
 
+/** Which fields are locked by signing this one; null for none. */
+function lockOf(field: PDFDict): string | null {
+  const lock = dictEntry(field, "Lock");
+  const action = lock && nameEntry(lock, "Action");
+  if (!action || !LOCK_ACTIONS.has(action)) return null;
+  const fields = lock.lookup(PDFName.of("Fields"));
+  return `/Action /${action}${fields instanceof PDFArray ? ` /Fields ${fields}` : ""}`;
+}
+
+const LOCK_ACTIONS: ReadonlySet<string> = new Set(["All", "Include", "Exclude"]);
+
 /** One signing of one file. */
 class Signing {
   readonly #time: number;
@@ -218,12 +238,13 @@ class Signing {
     const { catalog, context } = this.document;
     const brought = [certificate, ...chain].reduce((sum, { der }) => sum + der.length, value?.length ?? 0);
     const reserved = RESERVED_BYTES + (this.#timestamp ? TIMESTAMP_BYTES : 0) + brought;
+    const root = context.trailerInfo.Root as PDFRef;
     const facts = { time: this.#time, name: this.#name, reason, location, contactInfo, certify, reserved };
-    const dictionary = signatureDictionary({ ...facts, subFilter: this.#subFilter });
+    const rules = { lock: lockOf(field.dict), catalog: `${root}` };
+    const dictionary = signatureDictionary({ ...facts, ...rules, subFilter: this.#subFilter });
     const signature = context.register(PDFInvalidObject.of(dictionary));
     this.#changes.set(field, "V", signature);
     if (certify) {
-      const root = context.trailerInfo.Root as typeof signature;
       this.#changes.set({ dict: catalog, object: root }, "Perms", context.obj({ DocMDP: signature }));
     }
     const plain = await appendObjects(this.bytes, this.document, this.#changes.objects);

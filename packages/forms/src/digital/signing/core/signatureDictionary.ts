@@ -2,6 +2,7 @@ import { joinBytes } from "@quorvel/core/bytes";
 import { hexText } from "@quorvel/core/hexText";
 import { textString } from "@quorvel/pdf/library/pdfLibrary";
 import { holdsAt, indexOf } from "@quorvel/pdf/objects/syntax/byteSearch";
+import { latin1Bytes } from "@quorvel/pdf/objects/syntax/text";
 import { pdfDate } from "../../update/pdfDate";
 import { SignError } from "./signError";
 
@@ -15,6 +16,10 @@ export interface SignatureFacts {
   readonly location?: string;
   readonly contactInfo?: string;
   readonly certify?: 1 | 2 | 3;
+  /** Which fields nobody may change any more, as a PDF writes it. Other programs look for it here, and not in the field. */
+  readonly lock?: string | null;
+  /** The reference to what the lock is about. */
+  readonly catalog: string;
   /** How many bytes are kept free for the signature. */
   readonly reserved: number;
 }
@@ -24,16 +29,21 @@ const CONTENTS = " /Contents <";
 
 /** The dictionary of a signature that is still to be made. */
 export function signatureDictionary(facts: SignatureFacts): Uint8Array {
-  const { subFilter, time, name, reason, location, contactInfo, certify, reserved } = facts;
+  const { subFilter, time, name, reason, location, contactInfo, certify, lock, catalog, reserved } = facts;
   const texts = Object.entries({ Name: name, Reason: reason, Location: location, ContactInfo: contactInfo })
     .filter(([, text]) => text)
     .map(([key, text]) => ` /${key} ${textString(text!)}`);
-  const parameters = `/TransformParams <</Type /TransformParams /P ${certify} /V /1.2>>`;
-  const rules = certify ? `/Reference [<</Type /SigRef /TransformMethod /DocMDP ${parameters}>>]` : "";
+  const rule = (method: string, parameters: string) =>
+    `<</Type /SigRef /TransformMethod /${method} /TransformParams <</Type /TransformParams ${parameters} /V /1.2>>>>`;
+  const all = [
+    ...(certify ? [rule("DocMDP", `/P ${certify}`)] : []),
+    ...(lock ? [rule(`FieldMDP /Data ${catalog}`, lock)] : []),
+  ];
+  const rules = all.length > 0 ? `/Reference [${all.join(" ")}]` : "";
   const dictionary =
     `<</Type /Sig /Filter /Adobe.PPKLite /SubFilter /${subFilter} ${PLACEHOLDER}${CONTENTS}${"0".repeat(2 * reserved)}>` +
     ` /M (${pdfDate(time)})${texts.join("")}${rules} /Prop_Build <</App <</Name /Quorvel>>>>>>`;
-  return new TextEncoder().encode(dictionary);
+  return latin1Bytes(dictionary);
 }
 
 /** The place in a file that was left for a signature. */

@@ -1,3 +1,4 @@
+import { SEAL_KEY } from "@quorvel/annotations/pdf/ownKeys";
 import { numbers } from "@quorvel/annotations/pdf/writtenEntries";
 import type { SignatureAppearance } from "@quorvel/core/bridge/signing";
 import type { PageRotation } from "@quorvel/core/geometry/geometry";
@@ -16,6 +17,7 @@ import {
   textString,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { sheetHash } from "../../update/sheetHash";
+import { LOCKED } from "../../verification/revisions/scanSignatures";
 import { sealLines, signerLines } from "../appearance/signatureLines";
 import { emptyLook, type LookSize, legibleRoom, pictureLook, textLook } from "../appearance/signatureLook";
 import type { SignaturePen } from "../appearance/signaturePen";
@@ -25,7 +27,7 @@ import { SignError } from "./signError";
 
 /** Annotation flags: printed and locked. */
 const PRINTED = 4;
-const PRINTED_AND_LOCKED = 132;
+const PRINTED_AND_LOCKED = PRINTED | LOCKED;
 const SIGNATURES_EXIST_AND_APPEND_ONLY = 3;
 /** They only frame what a picture shows. */
 const DRAW_NOTHING: ReadonlySet<string> = new Set(["BMC", "BDC", "EMC", "q", "Q"]);
@@ -87,7 +89,7 @@ function existingField(
   if (appearance?.seal && widgets.length > 1) {
     throw new SignError(`"${name}" has more than one widget, so it cannot take a seal`, "field");
   }
-  if (appearance?.seal && widget.dict.lookup(PDFName.of("QVSeal")) === PDFBool.True) {
+  if (appearance?.seal && widget.dict.lookup(PDFName.of(SEAL_KEY)) === PDFBool.True) {
     throw new SignError(`"${name}" already holds a seal`, "field");
   }
   return { name, field, widget };
@@ -134,7 +136,7 @@ function unusedName(form: DictionaryPlace, wished: string): string {
 async function markSeal(changes: UpdatedObjects, widget: DictionaryPlace): Promise<void> {
   const { document } = changes;
   const page = Math.max(0, document.getPages().indexOf(pageOf(changes, widget)!));
-  changes.set(widget, "QVSeal", PDFBool.True);
+  changes.set(widget, SEAL_KEY, PDFBool.True);
   changes.set(widget, "QVSealPage", PDFNumber.of(page));
   changes.set(widget, "QVSealSheet", textString(await sheetHash(document, page)));
 }
@@ -166,7 +168,11 @@ export async function dressWidget(
 ): Promise<void> {
   const { document } = changes;
   const room = lookSize(widget.dict, pageOf(changes, widget), appearance?.turn);
-  if (appearance || !showsSomething(widget.dict)) {
+  const flags = widget.dict.lookup(PDFName.of("F"));
+  const old = flags instanceof PDFNumber ? flags.asNumber() : PRINTED;
+  // Signing locks a widget. Files that were combined, or taken apart, show signers there whose signatures are gone.
+  const showsFormerSigner = (old & LOCKED) !== 0;
+  if (appearance || showsFormerSigner || !showsSomething(widget.dict)) {
     const lines = appearance?.lines ?? (appearance?.seal ? sealLines(name, time) : signerLines(name, time, reason));
     const size = room && appearance?.turn === undefined ? legibleRoom(pen, room, lines) : room;
     const look = !size
@@ -176,8 +182,6 @@ export async function dressWidget(
         : textLook(pen, size, lines);
     changes.set(widget, "AP", document.context.obj({ N: look }));
   }
-  const flags = widget.dict.lookup(PDFName.of("F"));
-  const old = flags instanceof PDFNumber ? flags.asNumber() : PRINTED;
   changes.set(widget, "F", PDFNumber.of(old | PRINTED_AND_LOCKED));
 }
 

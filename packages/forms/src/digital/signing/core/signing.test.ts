@@ -17,6 +17,7 @@ import { authorityFile, certificateOf } from "../../test-files/authority";
 import { checkAsDrawn } from "../../test-files/checkAsDrawn";
 import { hasOpenssl, Openssl } from "../../test-files/openssl";
 import { contract, type Objects, stream } from "../../test-files/signedFiles";
+import { scanPdfSignatures } from "../../verification/revisions/scanSignatures";
 import { checkSeals } from "../../verification/seals-and-findings/checkSeals";
 import { writeAsRevision } from "../../verification/seals-and-findings/writeAsRevision";
 import { runSign } from "./runSign";
@@ -94,16 +95,28 @@ test.each([
 });
 
 test.each([
-  ["shows who signed, where it had an empty picture", "/Tx BMC\n\nEMC", false],
-  ["keeps a picture of its own", "0 0 9 9 re f", true],
-])("a signed field %s", async (_, drawn, isKept) => {
+  ["shows who signed, where it had an empty picture", "/Tx BMC\n\nEMC", 4, false],
+  ["keeps a picture of its own", "0 0 9 9 re f", 4, true],
+  ["shows who signed, where a signature that was taken out has left its text", "0 0 9 9 re f", 132, false],
+])("a signed field %s", async (_, drawn, flags, isKept) => {
   const look = stream("/Type /XObject /Subtype /Form /BBox [0 0 80 30]", drawn);
-  const entries = "/FT /Sig /T (owner) /P 3 0 R /Rect [10 10 90 40] /AP << /N 9 0 R >>";
+  const entries = `/FT /Sig /T (owner) /F ${flags} /P 3 0 R /Rect [10 10 90 40] /AP << /N 9 0 R >>`;
   const field = `<< /Type /Annot /Subtype /Widget ${entries} >>`;
-  const { bytes } = await signPdf(form({ 7: field, 9: look }), { ...ada, field: "owner" });
+  const unsigned = form({ 7: field, 9: look });
+  expect((await scanPdfSignatures(unsigned)).unsigned[0].showsSigner).toBe(flags === 132 || undefined);
+  const { bytes } = await signPdf(unsigned, { ...ada, field: "owner" });
   const objects = PdfObjects.open(bytes);
   const looks = objects.dict(objects.dict(objects.get(7))?.entries.get("AP"));
   expect(looks?.entries.get("N")).toSatisfy((shown: { num: number }) => (shown.num === 9) === isKept);
+});
+
+test("other programs learn from the signature itself which fields it locks", async () => {
+  const lock = "/Lock << /Type /SigFieldLock /Action /Include /Fields [(price) (Gr\u00f6\u00dfe)] >>";
+  const field = `<< /Type /Annot /Subtype /Widget /FT /Sig /T (owner) /P 3 0 R /Rect [10 10 90 40] ${lock} >>`;
+  const { bytes } = await signPdf(form({ 7: field }), { ...ada, field: "owner" });
+  const unlocked = Buffer.from(Buffer.from(bytes).toString("latin1").replaceAll("/Lock", "/Lack"), "latin1");
+  const { signatures } = await scanPdfSignatures(new Uint8Array(unlocked));
+  expect(signatures[0].lock).toEqual({ action: "Include", fields: ["price", "Größe"] });
 });
 
 test("an archive that is signed in sight stays one, and names keep their letters", async () => {

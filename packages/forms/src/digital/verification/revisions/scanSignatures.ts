@@ -17,6 +17,8 @@ const MAX_FIELD_DEPTH = 30;
 const MAX_STORED = 2000;
 /** A narrower widget can't be seen. */
 const MIN_VISIBLE_SIZE = 0.5;
+/** The bit of an annotation's flags that keeps it where it is. */
+export const LOCKED = 128;
 
 const LESS = 0x3c;
 const GREATER = 0x3e;
@@ -187,8 +189,16 @@ class SignatureScanner {
   #addField(field: PdfDict, place: UnsignedField): void {
     const value = field.entries.get("V");
     const signature = this.objects.dict(value);
-    if (!signature || signature.stream) this.unsigned.push(place);
-    else this.signatures.push(this.#readSignature(signature, value!, field, place));
+    if (signature && !signature.stream) this.signatures.push(this.#readSignature(signature, value!, field, place));
+    else this.unsigned.push(this.#showsSigner(field) ? { ...place, showsSigner: true } : place);
+  }
+
+  /** Signing locks a field's place on the sheet. */
+  #showsSigner({ entries }: PdfDict): boolean {
+    const { objects } = this;
+    const look = objects.dict(objects.dict(entries.get("AP"))?.entries.get("N"));
+    const isLocked = ((objects.number(entries.get("F")) ?? 0) & LOCKED) !== 0;
+    return isLocked && (objects.number(look?.entries.get("Length")) ?? 0) > 0;
   }
 
   #readSignature({ entries }: PdfDict, value: PdfValue, field: PdfDict, place: UnsignedField): SignatureEntry {

@@ -10,6 +10,8 @@ export interface UnsignedField {
   /** Counted from 0; null for a field that is on no page. */
   readonly page: number | null;
   readonly rect: SignatureRect | null;
+  /** It still names whoever signed it, but the signature is gone: the file was joined of others, or taken out of one. */
+  readonly showsSigner?: true;
 }
 
 /** The changes that a certification still allows: 1 none, 2 filling in and signing, 3 markups as well. */

@@ -1,3 +1,4 @@
+import { SEAL_KEY } from "@quorvel/annotations/pdf/ownKeys";
 import { hexText } from "@quorvel/core/hexText";
 import {
   loadPdfAsIs,
@@ -49,7 +50,7 @@ export async function checkSeals(bytes: Uint8Array, checks: readonly SignatureCh
     if (!(annotations instanceof PDFArray)) continue;
     for (let index = 0; index < annotations.size(); index++) {
       const annotation = annotations.lookup(index);
-      if (!(annotation instanceof PDFDict) || annotation.lookup(name("QVSeal")) !== PDFBool.True) continue;
+      if (!(annotation instanceof PDFDict) || annotation.lookup(name(SEAL_KEY)) !== PDFBool.True) continue;
       const place = { page, rect: rectOf(annotation) };
       const found = { field: null, signer: null, sheetChanged: false, ...(await reader.read(annotation, page)) };
       seals.push({ ...place, ...found, trusted: found.state === "valid" });

@@ -1,0 +1,4 @@
+/** Whatever their case. */
+export function isSameName(a: string, b: string): boolean {
+  return a.toLowerCase() === b.toLowerCase();
+}
