@@ -75,7 +75,7 @@ async function saveAsDownload(drawing: Drawing, within?: Turn): Promise<void> {
       return downloadXfdf(xfdf, drawing) ? { ok: true } : null;
     }
     if (sessionRefuses("saveCopy", drawing)) return null;
-    const { bytes, breaks } = await currentAdapter().savePdfReport({ picture });
+    const { bytes, breaks } = await currentAdapter().savePdfReport({ picture, hideMarkups: "all" });
     if (!(await agreesToBreak(breaks, "Download"))) return null;
     await announce([bytes]);
     if (!downloadBlob(bytes, `${drawingBaseName(drawing.name)}.pdf`, PDF_TYPE, drawing)) return null;

@@ -11,6 +11,7 @@ import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { keptFileId } from "../drafts/draftKeys";
 import type { ChangedPages, DraftRecord } from "../drafts/draftRecords";
 import { draftStorage } from "../drafts/draftStorage";
+import { openAsNew } from "../drafts/keptFiles";
 import { comeBackUnasked, wantDrafts } from "../drafts/wantedDrafts";
 import { keeperOf } from "./draftKeeper";
 
@@ -30,9 +31,12 @@ export async function openWithChangedPages<Content extends Uint8Array | BlobLike
   const changed = draft?.changedPages;
   const copy = changed && (await durable.getFile(changed.file).catch(() => null));
   if (!copy || !changed) return null;
-  // In a browser another file may have the same name and ends.
+  // In a browser another file may have the same name and ends. Then the pages open in a tab of their own.
   const isSameFile = () => file instanceof Uint8Array && changed.of === keptFileId(file);
-  if (!comeBackUnasked(draftKey, isKnownFile) && !isSameFile()) return null;
+  if (!comeBackUnasked(draftKey, isKnownFile) && !isSameFile()) {
+    if (await openAsNew(changed)) await draftStorage().drop(draftKey);
+    return null;
+  }
   wantDrafts(changed.file);
   const drawing = await openCopy(file, changed, copy.bytes, open).catch((error) => {
     const isGivenUp = error?.name === "AbortError" || error?.message === needsPasswordText;

@@ -1,4 +1,5 @@
 import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { type PageActions, setPageActions } from "@app/state/engine-access/pageActions";
 import { afterEach, expect, test, vi } from "vitest";
 import { draftKey, keptFileId } from "../drafts/draftKeys";
 import { DraftStorage, draftStorage } from "../drafts/draftStorage";
@@ -67,6 +68,28 @@ test("what was made on a file before others changed it comes to no file of the s
     expect(await open(file, "b")).toBe("plan.pdf|9|former@b");
   }
   expect(await open(withoutId, "")).toBe(draftKey("plan.pdf", [withoutId], ""));
+});
+
+test("pages that were changed on an equal file, which is gone, open in a tab of their own", async () => {
+  vi.stubGlobal("window", { quorvelDesktop: { hasFile: async () => false }, addEventListener() {} });
+  const openBytes = vi.fn(async () => null);
+  setPageActions({ openBytes } as Partial<PageActions> as PageActions);
+  const file = new TextEncoder().encode("%PDF-1.7 of a hall %%EOF");
+  const moved = draftKey("hall.pdf", [file], "b");
+  const changedPages = { file: "pages 1", pages: [0], of: null, count: 1 };
+  const draft = { name: "hall.pdf", xfdf: "<xfdf/>", at: 1, seq: 1, changedPages };
+  const changed = new Uint8Array([7]);
+  await (await draftStorage().durable).putFile({ id: "pages 1", name: "hall.pdf", size: 1, at: 1 }, changed);
+  await draftStorage().keep(moved, draft);
+  const open = () => draftKeyForOpening("hall.pdf", file, { home: "a" });
+  expect(await open()).toBe(draftKey("hall.pdf", [file], "a"));
+  await vi.waitFor(() => expect(openBytes.mock.calls).toMatchObject([[changed, "hall.pdf", { newCopy: {} }]]));
+  expect(await draftStorage().keys("hall.pdf|")).toEqual(new Set());
+
+  // What only stands behind that file can't be opened without it.
+  await draftStorage().keep(moved, { ...draft, changedPages: { ...changedPages, behind: 9 } });
+  expect(await open()).toBe(draftKey("hall.pdf", [file], "a"));
+  expect(await draftStorage().keys("hall.pdf|")).toEqual(new Set([moved]));
 });
 
 test("of drafts for several versions of a file the last ones come back first", async () => {

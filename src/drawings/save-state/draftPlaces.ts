@@ -20,7 +20,7 @@ import { type DraftStorage, draftStorage, lastChangeIn, type StoredDrafts } from
 import { readKeptWork, withoutWords } from "../drafts/draftTexts";
 import { draftKeyOfCopy, openAsNew } from "../drafts/keptFiles";
 import { nameForKey } from "../drafts/keyNames";
-import { takeDraftKey } from "../drafts/openPages";
+import { letGoOfDraftKey, takeDraftKey } from "../drafts/openPages";
 import { pageWay } from "../drafts/pageWays";
 import { comeBackUnasked, doubtDrafts, wantDrafts } from "../drafts/wantedDrafts";
 
@@ -61,7 +61,7 @@ export async function draftKeyForOpening(
   const start = draftKey(name, isHeld ? [file] : file);
   const opened = { ...readDraftKey(start)!, home };
   const areWanted = home !== null && comeBackUnasked(home, false);
-  const waiting = await claimable(opened, heldKeys(), storage);
+  const waiting = await withoutPagesOfCopies(await claimable(opened, heldKeys(), storage), opened, storage);
   const ofFile = waiting.filter(({ content }) => content === opened.content);
   const newer = ofFile.length > 0 ? waiting.slice(0, waiting.indexOf(ofFile[0])) : waiting;
   const former = isHeld ? await takeFormerVersion(newer, home, file, storage) : null;
@@ -115,6 +115,29 @@ async function claimable(
   const moved = ofOthers.filter((_, index) => !areThere[index]);
   for (const { key } of moved) doubtDrafts(key);
   return [...own, ...ofNobody, ...moved];
+}
+
+/**
+ * Nobody can tell whether a file is the one that was moved, or only equal to it. Pages that were changed on that one open in a tab
+ * of their own; where they can't, they wait until it is back.
+ */
+async function withoutPagesOfCopies(
+  places: readonly FoundPlace[],
+  { content, home }: DraftKey,
+  storage: DraftStorage,
+): Promise<readonly FoundPlace[]> {
+  const isOfCopy = (place: FoundPlace) =>
+    place.content === content && home !== null && place.home !== null && place.home !== home;
+  const left: FoundPlace[] = [];
+  for (const place of places) {
+    const changedPages = place.draft?.changedPages;
+    if (!changedPages || !isOfCopy(place)) left.push(place);
+    else if (await takeDraftKey(place.key)) {
+      if (await openAsNew(changedPages)) await storage.drop(place.key);
+      letGoOfDraftKey(place.key);
+    }
+  }
+  return left;
 }
 
 /** Whether the drawing that drafts were made on can still be opened there, and get them then. */

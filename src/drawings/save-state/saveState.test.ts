@@ -381,6 +381,18 @@ test("what was made on a file that somebody else has changed since is offered, o
   await durable.deleteFile("pages 1");
 });
 
+test("changed pages that don't tell of which file open in a tab of their own when one is picked", async () => {
+  const durable = await draftStorage().durable;
+  const changedPages = { file: "pages 2", pages: [0], of: null, count: 1 };
+  await durable.putFile({ id: "pages 2", name: "plan.pdf", size: 1, at: 5 }, new Uint8Array([7]));
+  await draftStorage().keep(KEY, { name: "plan.pdf", xfdf: "<xfdf/>", at: 5, seq: 1, changedPages });
+  const open = vi.fn();
+  expect(await openWithChangedPages(new Uint8Array([1]), KEY, false, open)).toBeNull();
+  expect([open.mock.calls, (await draftStorage().read(KEY)).draft]).toEqual([[], null]);
+  expect(await listKeptFiles()).toMatchObject([{ id: "pages 2", isNew: true }]);
+  await durable.deleteFile("pages 2");
+});
+
 test("changed pages are copied at once, those that follow quickly together, and a full disk is told", async () => {
   await openDrawing();
   const durable = await draftStorage().durable;

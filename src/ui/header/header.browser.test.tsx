@@ -74,6 +74,9 @@ test("a typed zoom is taken by Enter alone, from 5 to 3200 percent", async () =>
   await field.click();
   await userEvent.keyboard("7{Escape}");
   await expect.element(field).toHaveValue("100");
+  await field.click();
+  await userEvent.keyboard("{Escape}");
+  await expect.element(field).not.toHaveFocus();
   expect(asked()).toBe("");
 });
 

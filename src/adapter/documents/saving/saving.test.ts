@@ -337,6 +337,25 @@ test("a copy leaves hidden markups out for good, or hides all of them without an
   expect(objectIn(hidden, 10)).toMatch(/\/F 6\b[\s\S]*\/N 5 0 R/);
 });
 
+test("copies and new files don't hold what was deleted, also before the drawing was opened", async () => {
+  const former = await openPlan(PLAN);
+  former.store.remove("note");
+  expect(await former.save()).toBe("added");
+  for (const { drawing, store, saving } of [former, await openPlan(former.file())]) {
+    store.update("seal", { flags: { ...store.get("seal")!.flags, hidden: true } });
+    const whole = (await saving.savePdfReport({ hideMarkups: "all" })).bytes;
+    const { parts } = await saving.savePdfParts({ hideMarkups: "leave-out" });
+    const copies = [whole, await saving.savePlainPdf({ hideMarkups: "leave-out" }), joinBytes(parts as Uint8Array[])];
+    expect(copies.map((copy) => /Check|\(note\)/.test(latin1Text(copy)))).toEqual([false, false, false]);
+    expect([await idsIn(whole), faultsOf(whole)]).toEqual([["seal"], ""]);
+    renewDisk(drawing, await saving.takeSavePicture(), whole);
+    store.add([square("later")]);
+    const plan = await saving.savePdfAppend();
+    const next = joinBytes([whole, plan!.update]);
+    expect([plan!.baseSize, await idsIn(next), faultsOf(next)]).toEqual([whole.length, ["seal", "later"], ""]);
+  }
+});
+
 test("others go on drawing the icon of a moved note by its name, while prints and tools get a look of it", async () => {
   const named = OBJECTS[12].replace("/NM", "/Name /Star /NM");
   const { store, saving, save, file } = await openPlan(plainFile({ ...OBJECTS, 12: named }, "/Root 1 0 R"));

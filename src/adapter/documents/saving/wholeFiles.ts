@@ -2,7 +2,7 @@ import type { Drawing, FileOnDisk } from "@app/state/drawing/drawing";
 import type { SavePicture } from "@app/state/drawing/savePicture";
 import type { SaveParts, SaveReport, WrittenMarkups } from "@app/state/engine-access/operations/saving";
 import { markupsAsUpdate } from "@quorvel/annotations/pdf/save-update/markupUpdate";
-import { pdfWithMarkups } from "@quorvel/annotations/pdf/writing/pdfWithMarkups";
+import { pdfWithMarkups, withoutFormerStates } from "@quorvel/annotations/pdf/writing/pdfWithMarkups";
 import { joinBytes } from "@quorvel/core/bytes";
 import { scanPdfSignatures } from "@quorvel/forms/digital/verification/revisions/scanSignatures";
 import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
@@ -17,11 +17,13 @@ import { type Written, writtenOf } from "./written";
  * A plain file with the markups in it. Where that is possible they go behind the bytes, which stay as they are: whatever is
  * wrong with them, nothing of them is lost. The very bytes when there is nothing to write.
  */
-export async function plainFile(bytes: Uint8Array, { markups, options: given }: Written): Promise<Uint8Array> {
-  const options = await optionsFor(bytes, given);
+export async function plainFile(bytes: Uint8Array, written: Written): Promise<Uint8Array> {
+  const { markups } = written;
+  const options = await optionsFor(bytes, written.options);
   const update = await markupsAsUpdate(bytes, markups, options);
   if (!update) return pdfWithMarkups(bytes, markups, options);
-  return update.length > 0 ? joinBytes([bytes, update]) : bytes;
+  const whole = update.length > 0 ? joinBytes([bytes, update]) : bytes;
+  return written.forgets ? withoutFormerStates(whole) : whole;
 }
 
 /** What is written of a drawing, which needn't be an open one. */
@@ -49,8 +51,8 @@ export async function saveParts(picture: SavePicture, mode?: WrittenMarkups): Pr
   const { disk, lock } = picture.drawing;
   const bytes = await bytesOf(picture);
   const isPlain = !lock && !isSignedFileBytes(disk?.plain ?? bytes) && !isSignedFileBytes(bytes);
-  const { markups, options } = writtenOf(picture, mode);
-  const written = isPlain ? await markupsAsUpdate(bytes, markups, await optionsFor(bytes, options)) : null;
+  const { markups, options, forgets } = writtenOf(picture, mode);
+  const written = isPlain && !forgets ? await markupsAsUpdate(bytes, markups, await optionsFor(bytes, options)) : null;
   if (written) {
     const isChanged = written.length > 0 || bytes !== disk?.plain;
     const update = isChanged ? await updateWithTrueClaims(bytesAsBlob(bytes), written, picture.drawing) : written;

@@ -6,6 +6,7 @@ import type { MarkupWriteOptions } from "@quorvel/annotations/pdf/writing/markup
 import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements/writeElement";
 import { makeElement, type XmlElement } from "@quorvel/core/guardedXml";
 import { linkFromXfdf } from "@quorvel/core/links/linkRecord";
+import { isUpdatedFile } from "@quorvel/pdf/objects/syntax/startxref";
 import { withLayersOf } from "../../markups/exchange/drawingElements";
 import { isSignedFileBytes } from "./signedOriginals";
 
@@ -13,6 +14,8 @@ import { isSignedFileBytes } from "./signedOriginals";
 export interface Written {
   readonly markups: readonly Annotation[];
   readonly options: MarkupWriteOptions;
+  /** What was deleted earlier isn't to be found in the file either. */
+  readonly forgets?: boolean;
 }
 
 export function writtenOf(
@@ -20,18 +23,17 @@ export function writtenOf(
   mode: WrittenMarkups = false,
 ): Written {
   if (mode === true) return withUnannotated(hidden(markups, options));
-  const kept = mode ? markupsKept(markups, mode, unseen) : markups;
+  const kept = mode && mode !== "all" ? markupsKept(markups, mode, unseen) : markups;
   // What was deleted isn't to be found in a copy either. A signed file keeps its signed part, and one that isn't held would
   // have to be read whole.
   const canForget = mode !== false && bytes instanceof Uint8Array && !isSignedFileBytes(bytes);
   const holdsDeleted = canForget && hasDeleted(markups, options);
+  const forgets = holdsDeleted || (canForget && isUpdatedFile(bytes));
   const leftOut = kept.length < markups.length || holdsDeleted;
-  if (!leftOut) return withUnannotated({ markups: kept, options });
+  if (!leftOut || mode === "all") return { ...withUnannotated({ markups: kept, options }), forgets };
   const other = options.other && withLayersOf(kept, options.other);
-  return withUnannotated({
-    markups: kept,
-    options: { ...options, leftOut, leavesBeside: false, ...(other && { other }) },
-  });
+  const chosen = { ...options, leftOut, leavesBeside: false, ...(other && { other }) };
+  return { ...withUnannotated({ markups: kept, options: chosen }), forgets };
 }
 
 function hasDeleted(markups: readonly Annotation[], { heldIds }: MarkupWriteOptions): boolean {

@@ -56,6 +56,12 @@ function factsAtOpening(): KnownFacts | null {
   return labels && { labels: labels.length === pageCount ? labels : pageLabels(pageCount, []) };
 }
 
+function showKnownFacts(drawing: Drawing): void {
+  const content = contentOf(drawing);
+  const facts = (content && readBefore.get(content)) ?? factsAtOpening();
+  if (facts) showFacts(facts);
+}
+
 function showFacts(facts: KnownFacts): void {
   const { labels } = facts;
   const { doc } = appStore.get();
@@ -101,16 +107,16 @@ export function watchDocument(): () => void {
       pagePanelStore.set(({ version }) => ({
         ...{ version: version + 1, facts: null, knowsLabels: false, factsError: null },
       }));
-      const content = contentOf(drawing);
-      const before = (content && readBefore.get(content)) ?? factsAtOpening();
-      if (before) showFacts(before);
     } else if (drawing.pageIds !== pageIds) followPages(pageIds, drawing.pageIds);
     pageIds = drawing.pageIds;
     if (drawing !== last || contentOf(drawing) !== known) void refreshFacts();
     last = drawing;
   };
   const offs = [
-    onFrontChange(({ drawing }) => follow(drawing)),
+    onFrontChange(({ drawing }) => {
+      follow(drawing);
+      if (drawing) showKnownFacts(drawing); // also one that had only made room for a file that didn't open
+    }),
     onOtherDrawing(({ changing }) => {
       const busy = changing?.label ?? null;
       pagePanelStore.set({ selected: [], anchor: null, dialog: null, box: null, busy });

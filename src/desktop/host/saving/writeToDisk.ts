@@ -45,7 +45,7 @@ export function writeAsNewFile(desktop: QuorvelDesktop): SaveWriter {
     if (sessionRefuses("saveCopy", drawing)) return null;
     const source = drawing.bytes ? null : await currentAdapter().savedSource({ picture });
     if (source) return writeInParts(desktop, picture, source, announce);
-    const { bytes, breaks } = await currentAdapter().savePdfReport({ picture });
+    const { bytes, breaks } = await currentAdapter().savePdfReport({ picture, hideMarkups: "all" });
     if (!(await agreesToBreak(breaks, "Save"))) return null;
     await announce([bytes]);
     return savedAs(desktop, drawing, await desktop.saveAs(bytes, drawing.name, "pdf", token));
@@ -164,7 +164,7 @@ class FileSave {
   async #writeWhole(isAgreed = false): Answer {
     const { desktop, token, picture } = this;
     const { drawing } = picture;
-    const { bytes, breaks } = await currentAdapter().savePdfReport({ picture });
+    const { bytes, breaks } = await currentAdapter().savePdfReport({ picture, hideMarkups: "all" });
     if (!isAgreed && !(await agreesToBreak(breaks, "Save"))) return null;
     await this.announce([bytes], token);
     for (;;) {

@@ -4,8 +4,11 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import type { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
 
-/** Without a mode every markup is written as it is; with true all are written, but flagged as hidden. */
-export type WrittenMarkups = HideMode | boolean;
+/**
+ * Without a mode every markup is written as it is, and so with "all", in a new file; with true all are written, but flagged
+ * as hidden.
+ */
+export type WrittenMarkups = HideMode | "all" | boolean;
 
 export interface SaveOptions {
   /** What to save. Without it a picture is taken of the drawing in front. */

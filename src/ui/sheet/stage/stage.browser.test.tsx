@@ -5,6 +5,7 @@ import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { awaitFirstDrawing } from "@app/state/firstDrawing";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
@@ -40,6 +41,9 @@ test("each phase has its own screen", async () => {
   root.render(<Stage viewportRef={null} />);
   await expect.element(page.getByRole("heading", { name: "Open a drawing" })).toBeVisible();
   await expect.element(page.getByRole("button", { name: "Open link" })).toBeDisabled();
+  viewerStore.set({ shortcuts: { open: "ctrl+shift+o" } });
+  await expect.element(page.getByText("Open a PDF")).toHaveTextContent("CtrlShiftO Open a PDF");
+  viewerStore.set({ shortcuts: {} });
 
   const failed = { ...EMPTY_DOC, phase: "error", name: "plan.pdf", error: "It needs a password." } as const;
   appStore.set({ doc: failed });

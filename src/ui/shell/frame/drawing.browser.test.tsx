@@ -429,3 +429,17 @@ test("a protected drawing asks for its password until it fits", async () => {
   expect((await opening)?.lock).not.toBeNull();
   expect([frontDrawing()?.name, field()]).toEqual(["locked.pdf", null]);
 });
+
+test("a file that doesn't open leaves the drawing with the names of its sheets", async () => {
+  const labels = "/PageLabels << /Nums [0 << /P (A-101) >>] >>";
+  const more = (file: TestFile) => file.object(1, `<< /Type /Catalog /Pages 2 0 R ${labels} >>`);
+  await openBytes(testDrawing([""], { ...SIZE, more }), "plan.pdf");
+  const names = () => appStore.get().doc.pages.map(({ label }) => label);
+  await soon(() => expect(names()).toEqual(["A-101"]));
+  const opening = openBytes(protectWithPasswords(testDrawing([""]), { openPassword: "secret" }), "locked.pdf");
+  await expect.element(page.getByRole("dialog", { name: "Password" })).toBeVisible();
+  await soon(() => expect(frontDrawing()).toBeNull()); // it makes room for a file that takes long
+  await userEvent.keyboard("{Escape}");
+  expect(await opening).toBeNull();
+  expect(names()).toEqual(["A-101"]);
+});

@@ -4,6 +4,7 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
 import { hubStore, navigateHub } from "@app/state/hubStore";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { allCommands } from "@app/ui/menus/testCommands";
 import { fetchViewsWhenIdle } from "@app/widgets/late-views/later";
@@ -105,6 +106,7 @@ test("what is started on one drawing is done to no other, and its dialogs close 
     const other = tabs[1] ?? (await openCopy());
     for (const { id } of tabs.slice(2)) await closeSaved(id);
     await activate(plan.id);
+    await soon(() => expect(pagePanelStore.get().busy).toBeNull()); // the tool before may still be changing its pages
     const command = allCommands().find(({ path, label }) => `${path} > ${label}` === key);
     if (!command || command.disabled) continue;
     const before = factsOf(other);

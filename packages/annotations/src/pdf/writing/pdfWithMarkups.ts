@@ -1,4 +1,4 @@
-import { savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
+import { loadPdfAsIs, savePdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
 import type { Annotation } from "../../model/markupRecord";
 import type { MarkupWriteOptions } from "./markupWriteOptions";
 import { dropUnreachableObjects } from "./objectGraph";
@@ -13,4 +13,16 @@ export async function pdfWithMarkups(
   const document = await writeMarkupAnnotations(bytes, markups, options);
   if (options.leftOut) dropUnreachableObjects(document);
   return savePdfAsIs(document);
+}
+
+/** The file without what was replaced or deleted in it. One that is too damaged to be written anew stays as it is. */
+export async function withoutFormerStates(bytes: Uint8Array): Promise<Uint8Array> {
+  try {
+    const document = await loadPdfAsIs(bytes);
+    dropUnreachableObjects(document);
+    return await savePdfAsIs(document);
+  } catch (error) {
+    console.warn("The file keeps its former states, since it can't be written anew:", error);
+    return bytes;
+  }
 }
