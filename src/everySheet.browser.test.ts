@@ -461,6 +461,24 @@ const WAYS: { readonly [what: string]: (page: number) => unknown } = {
     screen.adapter.state.doc!.mk!.tools.active!.keyDown!({ ...key, key: "ArrowRight", shift: true });
     return seen(store().get(id)!);
   },
+  "two markups are turned by a handle above them": async (page) => {
+    screen.adapter.setZoom(1);
+    screen.adapter.goTo(page + 1);
+    screen.adapter.select([square(page), square(page, 200, 20)]);
+    await vi.waitFor(() => expect(screen.adapter.selectedMixed()).not.toBeNull());
+    return number(screen.adapter.selectedMixed()!.size);
+  },
+  "a card stands beside the icon of a note": async (page) => {
+    await drawn(page, "note", [300, 250]);
+    const [note] = store().onPage(page);
+    if (note?.type !== "text") return null;
+    select(note.id);
+    const [icon, card] = [
+      screen.adapter.pdfToClient(page, note.position.x, note.position.y)!,
+      screen.adapter.selectionClientRect()!,
+    ];
+    return [card.x - icon.x, card.y - icon.y].map(number);
+  },
   "a symbol is looked for": async (page) => {
     const searched = (await searchedPage(screen.adapter, page + 1))!;
     const { width, height, data } = searched.image;

@@ -30,7 +30,7 @@ import { designStore, selectFields } from "./design/designStore";
 import { isSigned, pressSignatureField } from "./filling/fillTools";
 import { formsStore } from "./formsStore";
 import { pressButton } from "./pressButton";
-import { fieldSignature } from "./signatures-panel/signatureLabels";
+import { fieldLock, fieldSignature } from "./signatures-panel/signatureLabels";
 import { signaturesStore } from "./signing-client/signaturesState";
 
 /** Reaching a field brings this much of the page around it into view, in page units. */
@@ -67,10 +67,12 @@ export function installForms(openWebLink: (address: string) => void): () => void
     },
     beforeSave: withTypedValues,
     restored: (drawing: Drawing, { undoable }: { readonly undoable: boolean }) => {
-      if (shown?.drawing !== drawing) return;
+      if (shown?.drawing !== drawing) return null;
       const before = shown.form.fields;
+      const left = leaveLocked(shown);
       restore(shown);
       if (undoable) recordFilling("Fill in the form", before);
+      return left > 0 ? lockedText(left) : null;
     },
   });
   return () => {
@@ -87,6 +89,7 @@ function showForm(opened: OpenedForm, openWebLink: (address: string) => void): (
   };
   const isReadOnly = isFillingLocked(drawing);
   const signatureOf = (field: string) => fieldSignature(field, signaturesStore.get());
+  form.lockOf = (field) => (isReadOnly ? FILLING_LOCKED : fieldLock(field, signaturesStore.get().signatures));
   // Before the layer hears of it, which asks which fields can appear.
   const stopDesign = form.events.on("designed", (names) => followDesign(now, names));
   const layer = new FormsLayer(backend, form, {
@@ -148,6 +151,21 @@ function restore(now: ShownForm): void {
   now.form.restore(Array.from(typedValuesOf(now.drawing.forms), ([name, { value }]) => [name, value]));
   now.isRestoring = false;
   publish(now);
+}
+
+/** Locked fields hold on to what they have, whatever a draft or a loaded file says. Gives how many would have changed. */
+function leaveLocked({ drawing, form }: ShownForm): number {
+  const typed = new Map(typedValuesOf(drawing.forms));
+  let count = 0;
+  for (const [name, filled] of typed) {
+    const field = form.field(name);
+    if (!field || !form.lockOf(name) || isSameValue(field, field.value, filled.value)) continue;
+    count++;
+    if (isSameValue(field, field.value, field.stored)) typed.delete(name);
+    else typed.set(name, { ...filled, value: field.value, display: form.displayValue(name) ?? "" });
+  }
+  drawing.forms = typed;
+  return count;
 }
 
 /** Every letter stands on the drawing at once, which outlives the form that is shown. */
@@ -306,17 +324,26 @@ function isInView({ id }: PageWidget): boolean {
 export function resetForm(names?: readonly string[]): void {
   if (!shown || refusesFilling(shown.drawing)) return;
   const before = shown.form.fields;
-  shown.form.reset(names);
+  const locked = shown.form.reset(names);
   const cleared = recordFilling("Clear the form", before);
-  if (cleared === 0) return;
-  const count = cleared === 1 ? "1 field was" : `${cleared} fields were`;
-  offerUndo(`${count} cleared.`);
+  const left = locked.length > 0 ? lockedText(locked.length) : "";
+  if (cleared > 0) offerUndo(`${cleared === 1 ? "1 field was" : `${cleared} fields were`} cleared. ${left}`.trim());
+  else if (left) showToast(left);
 }
+
+const lockedText = (count: number) =>
+  count === 1 ? "1 field is locked and stays as it is." : `${count} fields are locked and stay as they are.`;
 
 /** Works out the totals that another program has left as they were. No step of its own: undo would work them out again. */
 export function updateTotals(): void {
-  if (shown && !refusesFilling(shown.drawing)) shown.form.calculateTotals();
+  if (!shown || refusesFilling(shown.drawing)) return;
+  const { form } = shown;
+  form.calculateTotals();
+  const [lock] = form.oldTotals.flatMap((name) => form.lockOf(name) ?? []);
+  if (lock) showToast(lock);
 }
+
+const FILLING_LOCKED = "This drawing's password does not allow filling in its form.";
 
 function isFillingLocked({ lock }: Drawing): boolean {
   return lock?.allows("fill-forms") === false;
@@ -325,7 +352,7 @@ function isFillingLocked({ lock }: Drawing): boolean {
 /** The person is told. */
 function refusesFilling(drawing: Drawing): boolean {
   const isLocked = isFillingLocked(drawing);
-  if (isLocked) showToast("This drawing's password does not allow filling in its form.", "error");
+  if (isLocked) showToast(FILLING_LOCKED, "error");
   return isLocked;
 }
 

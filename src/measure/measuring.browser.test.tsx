@@ -9,6 +9,7 @@ import { redo, undo } from "@app/drawings/undo-timeline/undoing";
 import { appStore } from "@app/state/app-store/appStore";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { measureStore } from "@app/state/panel-stores/measureStore";
+import { endTextEdit } from "@app/state/textEditing";
 import { countStyleOf } from "@quorvel/annotations/model/data-records/countStyle";
 import { customScale } from "@quorvel/measure/scales/drawingScale";
 import { scaleKey } from "@quorvel/measure/scales/scale";
@@ -20,7 +21,7 @@ import { MeasurePrompt } from "./calibration/MeasurePrompt";
 import { MeasureDetailsCard } from "./details/card/MeasureDetailsCard";
 import { measureDetailsOf } from "./details/edits/measureDetailsOf";
 import { setMeasurementScale } from "./details/edits/measurementScale";
-import { setCircleRadius, setLineAngle, setLineLength } from "./details/edits/shapeEdits";
+import { finishDraftLine, setCircleRadius, setLineAngle, setLineLength } from "./details/edits/shapeEdits";
 import { setWallOrVolumeSize, sharedSizeOf } from "./details/edits/takeoffInputs";
 import { followDrafts } from "./draftStore";
 import { FloatSlot } from "./floating/FloatSlot";
@@ -113,6 +114,25 @@ test("typed sizes change what was drawn, and nothing leaves the page", () => {
   expect(rows().find(({ id }) => id === circle)?.measurement?.value).toBeCloseTo(Math.PI, 6);
   screen.adapter.updateMarkups([line], { locked: true });
   expect(setLineAngle(line, 10)).toBe(false);
+});
+
+test("a typed size is that of the scale where the shape comes to lie", () => {
+  choosePageScale(1, oneTo100);
+  addViewport(1, { x1: 0, y1: 0, x2: 300, y2: 400 }, oneTo50, "Detail");
+  screen.choose("length");
+  screen.click(50, 50);
+  screen.hover(100, 50);
+  expect(finishDraftLine({ metres: 2 })).toBe(true);
+  expect(figures()).toEqual(["2.0 m 1:50"]);
+  setLineLength(rows()[0]!.id, 20);
+  expect(figures()).toEqual(["20.0 m 1:100"]);
+
+  const circle = draw("ellipseArea", [240, 190], [250, 200], [260, 210]);
+  expect(rows().find(({ id }) => id === circle)?.measurement?.scale).toBe("1:50");
+  setCircleRadius(circle, 10);
+  expect(rows().find(({ id }) => id === circle)?.measurement).toMatchObject({
+    ...{ scale: "1:100", value: expect.closeTo(Math.PI * 100, 0) },
+  });
 });
 
 test("what is typed for a tool is in the unit that its fields show, also where another scale holds", () => {
@@ -315,6 +335,24 @@ test("two clicks and a typed length set the scale", async () => {
   expect([appStore.get().calibration, appStore.get().tool]).toEqual([null, "length"]);
 });
 
+test("Escape answers the question about old figures only where that stands", async () => {
+  choosePageScale(1, oneTo100);
+  draw("length", [100, 100], [200, 100]);
+  const room = await startCalibration();
+  appStore.set({ tool: "length" });
+  applyScaleChoice(oneTo50);
+  const keep = await vi.waitFor(() => {
+    const button = [...room.querySelectorAll("button")].find(({ textContent }) => textContent === "Keep");
+    expect(button).toBeDefined();
+    return button!;
+  });
+  await userEvent.keyboard("{Escape}");
+  expect(measureStore.get().rescaleOffer).toMatchObject({ count: 1 });
+  keep.focus();
+  await userEvent.keyboard("{Escape}");
+  expect(measureStore.get().rescaleOffer).toBeNull();
+});
+
 test("each new line asks for its own length", async () => {
   const room = await startCalibration();
   draw("calibrate", [100, 100], [200, 100]);
@@ -373,6 +411,42 @@ test("no scale is missing before the drawing's own ones are read", async () => {
   awaited(true);
   await vi.waitFor(() => expect(control()).toMatchObject({ ariaLabel: "Scale", disabled: true }));
   expect(control()!.getBoundingClientRect().width, "what stands beside it moves").toBe(width);
+});
+
+test("a scale that was typed counts after a press beside it, and for the sheet that is left", async () => {
+  appStore.set({ ribbon: "measure", tool: "length" });
+  root = createRoot(screen.host.appendChild(document.createElement("div")));
+  root.render(<ScaleControl />);
+  const type = async (scale: string) => {
+    await userEvent.click(await vi.waitUntil(() => document.querySelector(".scale-control button")));
+    await vi.waitFor(() => expect(document.querySelector(".scale-menu")).not.toBeNull());
+    await userEvent.keyboard(scale);
+    await vi.waitFor(() => expect(document.activeElement?.ariaLabel).toBe("Real length"));
+  };
+  const isSet = (label: string) => vi.waitFor(() => expect(appStore.get().scales[1]?.label).toBe(label));
+  await type("1:75");
+  await userEvent.click(document.body, { position: { x: 2, y: 2 } });
+  await isSet("1:75");
+  await type("1:80");
+  endTextEdit();
+  await isSet("1:80");
+  await type("1:90");
+  await userEvent.keyboard("{Escape}");
+  await vi.waitFor(() => expect(document.querySelector(".scale-menu")).toBeNull());
+  await isSet("1:80");
+});
+
+test("the scale that is shown is that of the page in view, whatever is still selected on another", async () => {
+  choosePageScale(1, oneTo100);
+  const line = draw("length", [50, 50], [150, 50]);
+  choosePageScale([1, 2], oneTo50);
+  screen.adapter.select([line]);
+  root = createRoot(screen.host.appendChild(document.createElement("div")));
+  root.render(<ScaleControl />);
+  const shown = () => document.querySelector(".scale-control button")?.ariaLabel;
+  await vi.waitFor(() => expect(shown()).toBe("Scale: 1:100. Change scale"));
+  appStore.set({ page: 2 });
+  await vi.waitFor(() => expect(shown()).toBe("Scale: 1:50. Change scale"));
 });
 
 test("a scale may be typed while the list of scales is open", async () => {

@@ -28,21 +28,26 @@ export function startTextEdit(id: string, fresh: boolean, hold?: () => () => voi
   stopTypeAhead = typeAheadOn(id, ".text-box-editor .surface");
 }
 
+/**
+ * What a save means for a field: it stores what is typed there, and the person types on; or saves take that by themselves, as
+ * they do with a `Typing`; or the typing ends with it.
+ */
+type OnSave = "stores" | "taken" | "ends";
+
 interface FieldElsewhere {
   readonly keep: () => void;
-  readonly isTakenBySaves: boolean;
+  readonly onSave: OnSave;
 }
 
 /** Those beside the sheet in which somebody types. */
 const typedElsewhere = new Set<FieldElsewhere>();
 
 /**
- * Whoever shows a field whose text isn't stored at each key stores it when this is called: the drawing is about to be left.
- * The same before a save, unless saves take what is typed by themselves, as they do with a `Typing`. Returns the function that
- * removes it.
+ * Whoever shows a field whose text isn't stored at each key stores it when this is called: the drawing is about to be left,
+ * or saved. Returns the function that removes it.
  */
-export function keepWhenTypingEnds(keep: () => void, isTakenBySaves = false): () => void {
-  const field = { keep, isTakenBySaves };
+export function keepWhenTypingEnds(keep: () => void, onSave: OnSave = "stores"): () => void {
+  const field = { keep, onSave };
   typedElsewhere.add(field);
   return () => {
     typedElsewhere.delete(field);
@@ -51,16 +56,18 @@ export function keepWhenTypingEnds(keep: () => void, isTakenBySaves = false): ()
 
 /** To be called before a save: what no save takes by itself is stored, and the person types on. */
 export function keepTyped(): void {
-  for (const { keep, isTakenBySaves } of [...typedElsewhere]) if (!isTakenBySaves) keep();
+  for (const { keep, onSave } of [...typedElsewhere]) if (onSave !== "taken") keep();
 }
 
-/** As `keepTyped`, for a field that stores what was typed once it is left. After a save the person may type on in it. */
-export function useKeepWhenTypingEnds(isTyping: boolean, store: () => unknown, isTakenBySaves = false): void {
+/** Whether a save would end what somebody types, perhaps in the middle of a number. One that nobody asked for waits. */
+export function endsWithSave(): boolean {
+  return [...typedElsewhere].some(({ onSave }) => onSave === "ends");
+}
+
+/** As `keepWhenTypingEnds`, for a field that stores what was typed once it is left. */
+export function useKeepWhenTypingEnds(isTyping: boolean, store: () => unknown, onSave: OnSave = "stores"): void {
   const keep = useEffectEvent(() => void store());
-  useEffect(
-    () => (isTyping ? keepWhenTypingEnds(() => keep(), isTakenBySaves) : undefined),
-    [isTyping, isTakenBySaves],
-  );
+  useEffect(() => (isTyping ? keepWhenTypingEnds(() => keep(), onSave) : undefined), [isTyping, onSave]);
 }
 
 /** The drawing is about to be left, or the person is done with the text. */

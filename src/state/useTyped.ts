@@ -74,7 +74,7 @@ export class Typed<Value> {
 export function useTyped<Value>(field: TypedField<Value>): Typed<Value> {
   const [typed] = useState(() => new Typed(field));
   useEffect(() => {
-    const stop = keepWhenTypingEnds(() => typed.keep(), true);
+    const stop = keepWhenTypingEnds(() => typed.keep(), "taken");
     return () => {
       stop();
       typed.keep();

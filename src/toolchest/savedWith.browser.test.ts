@@ -8,11 +8,13 @@ import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { currentColumnDefs, setColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { type MeasureState, measureStore } from "@app/state/panel-stores/measureStore";
 import { TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
+import type { MarkupOf } from "@quorvel/annotations/model/markupRecord";
 import { customScale } from "@quorvel/measure/scales/drawingScale";
+import { makeScale } from "@quorvel/measure/scales/scale";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { installToolChest } from "./installToolChest";
-import { chestStore } from "./model/toolChest";
+import { chestSets, chestStore, setChestSets } from "./model/toolChest";
 import { saveMarkupsAsTools } from "./using-tools/savingMarkups";
 import { takeSavedTool } from "./using-tools/takingTools";
 import { toggleToolMode } from "./using-tools/toolEdits";
@@ -141,4 +143,22 @@ test("a tool that was saved from a page without a scale measures at that of the 
   takeSavedTool(appStore.get().savedTools[0]!);
   draw();
   expect(lastRow().measurement?.scale).toBe("1:100");
+});
+
+test("a symbol of a set with a scale is as large in a detail as the detail's scale makes it", () => {
+  screen.choose("rectangle");
+  screen.drag([50, 50], [70, 70], [90, 90]);
+  saveMarkupsAsTools([lastRow().id], "Parking");
+  const drawnAt = { baselineScale: "1:100", doScale: true };
+  setChestSets(chestSets().map((set) => (set.name === "Parking" ? { ...set, ...drawnAt } : set)));
+  screen.adapter.setPageScale(1, customScale(1, "mm", 200, "mm"));
+  const box = { x1: 300, y1: 0, x2: 600, y2: 800 };
+  screen.adapter.currentTakeoff()!.addViewport(0, box, makeScale(1, "mm", 50, "mm"), "Detail");
+  const widths = [100, 450].map((x) => {
+    takeSavedTool(appStore.get().savedTools[0]!);
+    screen.click(x, 400);
+    const { box } = screen.adapter.annotationStore()!.get(lastRow().id) as MarkupOf<"square">;
+    return Math.round(box.x2 - box.x1);
+  });
+  expect(widths).toEqual([20, 80]);
 });

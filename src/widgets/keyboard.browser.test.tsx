@@ -348,7 +348,10 @@ test("a dialog keeps the pages that it was opened on until their text is edited"
   appStore.set({ doc });
 });
 
-test("the focus finds a place when a dialog's own button has gone", async () => {
+test.each<[string, Record<string, string>]>([
+  ["has gone", { hidden: "" }],
+  ["is the tab of a drawing that was left", { role: "tab", "aria-selected": "false" }],
+])("the focus finds a place when what opened a dialog %s", async (_, attributes) => {
   const stop = installDialogFocusReturn();
   await show(
     <>
@@ -365,7 +368,7 @@ test("the focus finds a place when a dialog's own button has gone", async () => 
   document.body.append(dialog);
   dialog.querySelector("button")!.focus();
   await Promise.resolve();
-  second!.hidden = true;
+  for (const [name, value] of Object.entries(attributes)) second!.setAttribute(name, value);
   dialog.remove();
   await vi.waitFor(() => expect(focused()).toBe("First"));
   stop();

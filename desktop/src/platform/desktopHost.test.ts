@@ -79,6 +79,11 @@ describe.skipIf(missing.length > 0)(`the application's window (needs ${missing.j
     expect(await app.evaluate(`host.ask("trial:log")`)).toEqual(Array.from({ length: 20 }, (_, note) => note));
   });
 
+  test("the page hears from the host again after the browser has stopped all that it reads", async () => {
+    const answer = `stop(); host.ask("trial:echo", "heard").then(([answer]) => answer)`;
+    for (const _ of [1, 2]) expect(await app.evaluate(answer)).toBe("heard");
+  });
+
   test("only the page itself reaches the host, and the page reaches nothing else", async () => {
     const status = (expression: string) =>
       app.evaluate(`(${expression}).then(({ status }) => status, () => "refused")`);

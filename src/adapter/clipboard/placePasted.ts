@@ -127,8 +127,8 @@ function textBorderOf({ cloudBorder, lineStyle = "solid", width }: ToolStyle): M
 function snipSize(adapter: Adapter, pixels: Size, place: Annotation, sheet: Size): Size | null {
   const snip = copiedSnipOf(pixels);
   if (!snip) return null;
-  const settings = adapter.settingsFor(place);
-  const factor = snip.metresPerPoint && settings ? snip.metresPerPoint / worldMetresPerPoint(settings.scale) : 1;
+  const scale = adapter.scaleIn(place.page, place.rect);
+  const factor = snip.metresPerPoint && scale ? snip.metresPerPoint / worldMetresPerPoint(scale) : 1;
   const size = { width: snip.size.width * factor, height: snip.size.height * factor };
   return size.width <= sheet.width && size.height <= sheet.height ? size : null;
 }

@@ -114,8 +114,6 @@ export interface InnerToolOperations extends ToolText {
 }
 
 export interface InnerLabelOperations {
-  /** The shape that is being drawn, with its label. */
-  draftLabel(draft: Annotation): Annotation;
   /** The units of a measuring tool's live figures. */
   toolDisplay(): LabelDisplay & ((worldUnit: LengthUnit) => LabelUnits | null);
   syncToolDisplay(): void;
@@ -137,10 +135,13 @@ export interface InnerPageScaleOperations {
 export interface InnerMatchlineOperations {
   /** Goes to the other sheet when a marker was selected. */
   matchlineMarkerPicked(selectedIds: readonly string[]): void;
-  /** For a new length that ends at a matchline: how it could go on. */
-  /** Lines are kept from left to right: `isReversed` tells that this one was drawn the other way. */
+  /**
+   * For a new length that ends at a matchline: how it could go on. Lines are kept from left to right: `isReversed` tells
+   * that this one was drawn the other way.
+   */
   matchlineOffer(markup: Annotation, isReversed: boolean): ContinueOffer | null;
-  runTagFor(page: PageIndex): RunRef;
+  /** The run that a new length is a part of. */
+  runTagFor(markup: Annotation): RunRef;
   /** Writes each part's share of its run into the labels. */
   scheduleRunLabels(rows: readonly MarkupRow[]): void;
 }

@@ -62,8 +62,8 @@ export interface OpenDrawing {
   pageMoveCarry: PageMoveCarry | null;
   /** A place that others point at. */
   highlight: { readonly page: PageIndex; readonly box: Rect } | null;
-  /** The run that the last part was drawn for, and its page. */
-  lastRun: { readonly id: string; readonly page: PageIndex } | null;
+  /** The id of the run that the last part was drawn for. */
+  lastRun: string | null;
 }
 
 export interface PageMoveCarry {

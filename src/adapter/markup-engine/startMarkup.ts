@@ -78,9 +78,8 @@ export function startMarkup(adapter: Adapter, open: OpenDrawing, viewer: PdfView
     activeTool: () => tools.active?.name ?? null,
     handleAt: (pointer) => tools.handleAt(pointer) !== null,
     handleBoxes(page, unitsPerPixel) {
-      const rotation = viewer.pageView(page)?.rotation;
       const side = 2 * HANDLE_REACH * unitsPerPixel;
-      return selectionHandles(context, { index: page, unitsPerPixel, rotation }, tools.active?.previews ?? [])
+      return selectionHandles(context, { index: page, unitsPerPixel }, tools.active?.previews ?? [])
         .filter(({ kind }) => kind !== "caption" && kind !== "leader")
         .map(({ position }) => rectAbout(position, side, side));
     },
@@ -119,6 +118,9 @@ function toolContext(adapter: Adapter, open: OpenDrawing, viewer: PdfViewer, par
     },
     page: (index) =>
       Number.isInteger(index) && index >= 0 && index < backend.pageCount ? backend.geometry(index) : null,
+    get viewerRotation() {
+      return viewer.rotation;
+    },
     get currentUser() {
       return appStore.get().author.trim() || null;
     },

@@ -41,7 +41,7 @@ function isAttached(markup: Annotation): markup is UnknownMarkup {
 }
 
 /** Stretched only where both have a size. */
-function fromTo(from: Rect, to: Rect): Matrix {
+export function fromTo(from: Rect, to: Rect): Matrix {
   const ratio = (size: (rect: Rect) => number) => (size(from) > 0 && size(to) > 0 ? size(to) / size(from) : 1);
   const [x, y] = [ratio(rectWidth), ratio(rectHeight)];
   return [x, 0, 0, y, to.x1 - x * from.x1, to.y1 - y * from.y1];

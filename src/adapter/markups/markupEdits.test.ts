@@ -100,6 +100,18 @@ test("whoever drags a measurement to a sheet with another scale is asked about i
   measureStore.reset();
 });
 
+test("whoever drags a selection over several sheets is told which part of it stayed", () => {
+  const { adapter, store } = testDrawing(square("a"), square("b"), square("c", { page: 1 }));
+  const toast = () => appStore.get().toast?.text;
+  appStore.set({ toast: null });
+  adapter.select(["a", "b"]);
+  store.update("a", { strokeWidth: 3 }, { source: "move" }); // "b" is locked, say
+  expect(toast()).toBeUndefined();
+  adapter.select(["a", "c"]);
+  store.update("a", { strokeWidth: 2 }, { source: "move" });
+  expect(toast()).toBe("1 selected markup on other sheets stayed in place.");
+});
+
 test("what is pasted again lies beside what was pasted before, also at the edge of the sheet", () => {
   const corner = { x1: 560, y1: 5, x2: 595, y2: 40 };
   for (const place of [box, corner]) {

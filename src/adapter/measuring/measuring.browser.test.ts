@@ -5,6 +5,7 @@ import { labelOffsetOf } from "@quorvel/annotations/model/operations/takeoff";
 import { publishGeoMeasures } from "@quorvel/annotations/pdf/page-measures/currentGeoMeasures";
 import { rectCentre } from "@quorvel/core/geometry/rect";
 import { customScale } from "@quorvel/measure/scales/drawingScale";
+import { worldMetresPerPoint } from "@quorvel/measure/scales/scale";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { TestScreen } from "../engine/testScreen";
@@ -164,5 +165,21 @@ test("what is measured on a map adds up, though it is stretched there from place
     ["Ground", "Ground"],
     [{ scaleText: "Ground", items: 2 }],
   ]);
+  publishGeoMeasures(new Map());
+});
+
+test("a part of a map has the scale by which people measure there, whatever the page's unit and scale", async () => {
+  const { adapter } = screen;
+  await screen.open(testDrawing([""], { width: 600, height: 800, pageEntries: "/UserUnit 2" }));
+  adapter.setPageScale(1, customScale(1, "mm", 100, "mm"));
+  const wgs84 = { type: "GEOGCS", epsg: 4326, wkt: null };
+  const map = { bbox: [0, 0, 600, 800], gpts: [51, 0, 52, 0, 52, 1, 51, 1], lpts: null, bounds: null, gcs: wgs84 };
+  publishGeoMeasures(new Map([[0, [{ ...map, dcs: null, pcsm: null, name: "" }]]]));
+  screen.choose("length");
+  screen.click(100, 100);
+  screen.click(200, 100);
+  const scale = adapter.scaleIn(0, { x1: 100, y1: 100, x2: 200, y2: 100 })!;
+  const points = 100 * 2;
+  expect((worldMetresPerPoint(scale) * points) / rows()[0].measurement!.value).toBeCloseTo(1, 2);
   publishGeoMeasures(new Map());
 });

@@ -51,7 +51,7 @@ const sheetOf = ({ drawing }: TestPerson) =>
   drawing.store
     .all()
     .map(({ id, page, contents, rect, inReplyTo, data }) =>
-      JSON.stringify([id, page, contents, rect, inReplyTo, data["review.history"]]),
+      JSON.stringify([id, page, contents, rect, inReplyTo, data["review.status"], data["review.history"]]),
     );
 
 /** In the last ones a page is closed with changes of revisions that the restarted server counts anew. */
@@ -117,7 +117,7 @@ test.each(SEEDS)(
         } else if (action === "answer")
           store.put([{ ...square(id, text), author, inReplyTo: target!.id, replyType: "reply" }]);
         else if (action === "erase") store.remove(target!.id);
-        else if (action === "review") person.state.setStatus(docId, target!.id, "Review", "Accepted");
+        else if (action === "review") person.decide(target!.id, step % 2 ? "accepted" : "rejected");
         else histories[who]![action === "undo" ? "undo" : "redo"]();
         person.send();
         if (action === "draw") expect(store.ids.at(-1)).toBe(id);

@@ -50,14 +50,14 @@ export class Outbox {
   }
 
   /** Keeps a change in place of what was kept of the same request. False when there is no room for it. */
-  add(sessionId: string, person: string, { rid, op, next, base }: KeptChange): Promise<boolean> {
+  add(sessionId: string, person: string, { rid, op, next, base, isHidden }: KeptChange): Promise<boolean> {
     return this.#work.run(async () => {
       const bytes = [op, next, base].reduce((sum, part) => sum + (part ? JSON.stringify(part).length : 0), 0);
       const before = this.#kept.get(rid);
       const count = this.count + (before ? 0 : 1);
       if (count > LIMITS.entries || this.bytes - (before?.bytes ?? 0) + bytes > LIMITS.bytes) return false;
       const seq = before?.seq ?? this.#seq++;
-      await this.storage.put({ seq, sessionId, person, rid, op, next, base, bytes });
+      await this.storage.put({ seq, sessionId, person, rid, op, next, base, isHidden, bytes });
       this.#kept.set(rid, { seq, bytes });
       return true;
     });

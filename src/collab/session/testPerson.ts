@@ -1,8 +1,10 @@
 import { noteAsRead } from "@app/adapter/documents/saving/asRead";
 import { noteChange } from "@app/state/drawing/changes";
 import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
-import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import type { Annotation, ReviewStatus } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { readStatusHistory, storedHistory } from "@quorvel/annotations/model/reviewData";
 import { ConfirmedCopies, type CopyStorage } from "./ConfirmedCopies";
 import { SessionConnection } from "./client/SessionConnection";
 import { SharedSheets } from "./client/SharedSheets";
@@ -126,6 +128,16 @@ export class TestPerson {
 
   erase(id: string): void {
     this.drawing.store.remove(id);
+    this.send();
+  }
+
+  /** Gives a markup a review state, as a person does. */
+  decide(id: string, decided: ReviewStatus): void {
+    const { status, history } = MARKUP_DATA_KEYS;
+    const data = this.drawing.store.get(id)?.data ?? {};
+    const change = { status: decided, author: this.email, date: new Date().toISOString() };
+    const changes = storedHistory([...readStatusHistory(data[history]), change]);
+    this.drawing.store.update(id, { data: { ...data, [status]: decided, [history]: changes } });
     this.send();
   }
 

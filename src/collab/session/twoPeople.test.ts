@@ -6,6 +6,7 @@ import {
   type MarkupPatch,
   updateAnnotation,
 } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { readReviewStatus } from "@quorvel/annotations/model/reviewData";
 import { MarkupHistory } from "@quorvel/tools/editing/markupHistory";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { playInPage } from "../test-server/playInPage";
@@ -792,6 +793,28 @@ test("a review state whose answer was lost with the page isn't given twice", asy
   expect([again.state.serverMarkup(docId, "a")?.statuses.length, again.kept.entries.size]).toEqual([1, 0]);
 });
 
+test("everybody sees that a review state was undone, and redone", async () => {
+  const [ann, bob] = [join(ANN), join(BOB)];
+  await settle();
+  server.live.delay = 20; // the server's dates are later
+  const history = new MarkupHistory(bob.drawing.store, { windowMs: 0 });
+  ann.draw("a");
+  await settle();
+  const states = () => [ann, bob].map(({ drawing }) => readReviewStatus(drawing.store.get("a")?.data["review.status"]));
+  bob.decide("a", "accepted");
+  await settle();
+  expect(states()).toEqual(["accepted", "accepted"]);
+  for (const [step, expected] of [
+    ["undo", "open"],
+    ["redo", "accepted"],
+  ] as const) {
+    history[step]();
+    bob.send();
+    await settle();
+    expect(states()).toEqual([expected, expected]);
+  }
+});
+
 test("a review state given while the server is greeting isn't given twice", async () => {
   const ann = join(ANN);
   await settle();
@@ -838,6 +861,66 @@ test("undo and redo leave what others did since", async () => {
   while (history.state.canRedo) await step("redo");
   expect([ann.sheet, bob.sheet, onServer()]).toEqual(["moved:door own", "moved:door own", "moved own"]);
   for (const { drawing } of [ann, bob]) expect(drawing.store.get("moved")).toMatchObject(expected);
+});
+
+test.each([
+  ["there", [ANN, BOB], [ANN, BOB]],
+  ["away", [ANN, BOB], [BOB, BOB]],
+  ["there, but asleep,", [ANN, BOB], [BOB, BOB]],
+])("undoing a deletion brings back what a colleague who is %s had said about it", async (where, said, isBackBy) => {
+  const [ann, bob] = [join(ANN), join(BOB)];
+  await settle();
+  const history = new MarkupHistory(bob.drawing.store, { windowMs: 0 });
+  bob.draw("b");
+  await settle();
+  ann.drawing.store.put([answer("hers", "b"), answer("withdrawn", "b")]);
+  ann.send();
+  await settle();
+  ann.erase("withdrawn");
+  ann.state.setStatus(docId, "b", "Review", "Accepted");
+  await settle();
+  bob.state.setStatus(docId, "b", "Review", "Rejected");
+  await settle();
+  const given = () => {
+    const { markups } = server.live.sessions.get(session)!;
+    return [markups.get(`${docId}/hers`)?.owner, markups.get(`${docId}/b`)?.statuses.map(({ author }) => author)];
+  };
+  expect(given()).toEqual([ANN, said]);
+  bob.erase("b");
+  await settle();
+  if (where === "away") ann.connection.stop();
+  else if (where !== "there") vi.spyOn(ann.state, "receive").mockImplementation(() => {});
+  await settle();
+  history.undo();
+  bob.send();
+  await settle(where === "there" ? 100 : 20_000);
+  expect([given(), onServer(), bob.sheet]).toEqual([[isBackBy[0], isBackBy], "b hers", "b hers"]);
+  expect(bob.drawing.store.get("b")?.data["review.status"]).toBe("rejected");
+  expect([bob.state.changes.pending, bob.kept.entries.size, bob.notices]).toEqual([0, 0, []]);
+});
+
+test("what the session's owner deletes and brings back is still that of whoever drew it", async () => {
+  const [ann, bob] = [join(ANN), join(BOB)];
+  await settle();
+  const history = new MarkupHistory(ann.drawing.store, { windowMs: 0 });
+  for (const id of ["b", "own"]) bob.draw(id);
+  await settle();
+  ann.erase("b");
+  bob.erase("own");
+  await settle();
+  history.undo();
+  ann.send();
+  await settle();
+  const copy = bob.state.serverMarkup(docId, "own")!;
+  new ChangeRequests(
+    (message) => ann.connection.send(message),
+    () => ANN,
+  ).askBack(copy); // which he deleted himself
+  await settle();
+  bob.draw("b", "mine");
+  await settle();
+  expect([ann.sheet, bob.sheet, onServer(), bob.notices]).toEqual(["b:mine", "b:mine", "b", []]);
+  expect([ann.state.changes.pending, ann.kept.entries.size]).toEqual([0, 0]);
 });
 
 test.each(Array.from({ length: 40 }, (_, seed) => seed + 1))(

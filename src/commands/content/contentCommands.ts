@@ -1,6 +1,7 @@
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
+import type { Turn } from "@app/state/drawing/turns";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { goTo } from "@app/state/engine-access/engineCommands";
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
@@ -27,6 +28,8 @@ import { type ContentObject, pageEditStore, runBusy } from "./redaction-marks/pa
 export interface ReselectPoint {
   readonly page: PageIndex;
   readonly at: Point;
+  /** Where a text was, on a scan, its whole sheet lies: the next Delete would take that away. */
+  readonly kind?: ContentObject["kind"];
 }
 
 export interface ContentCommandOptions {
@@ -39,6 +42,8 @@ export interface ContentCommandOptions {
   readonly scales?: readonly XmlElement[];
   /** Asked before anything changes: why it can't be done, as the sentence that the person is shown. */
   readonly refuse?: (document: PDFDocument) => Promise<string | null> | string | null;
+  /** The turn of a caller that has one. */
+  readonly within?: Turn;
 }
 
 /**
@@ -48,11 +53,11 @@ export interface ContentCommandOptions {
 export async function runContentCommand(
   label: string,
   edit: (document: PDFDocument) => unknown,
-  { page, reselect = null, map = null, scales, refuse }: ContentCommandOptions = {},
+  { page, reselect = null, map = null, scales, refuse, within }: ContentCommandOptions = {},
 ): Promise<boolean> {
   const drawing = frontDrawing();
   const { tool } = appStore.get();
-  const isDone = await runBusy(label, async () => {
+  const change = async () => {
     if (!map) assertContentUnlocked();
     const document = await openContentForEdit();
     const refusal = await refuse?.(document);
@@ -72,22 +77,22 @@ export async function runContentCommand(
     keepContentHandle(bytes, document);
     if (page !== undefined) goTo(page);
     return true;
-  });
-  if (!isDone) return false;
-  if (reselect && frontDrawing() === drawing) await selectObjectAt(reselect.page, reselect.at, tool);
+  };
+  if (!(await runBusy(label, change, { within }))) return false;
+  if (reselect && frontDrawing() === drawing) await selectObjectAt(reselect, tool);
   return true;
 }
 
 /** Room around an object that still counts as it, in page units. */
 const REACH = 1;
 
-/** Chooses the topmost text or picture at a point of a page, unless the person has gone on to another tool. */
-export async function selectObjectAt(page: PageIndex, at: Point, tool: string): Promise<void> {
+/** Chooses the topmost text or picture at a point of a page, unless the person has gone on to another tool or text. */
+export async function selectObjectAt({ page, at, kind }: ReselectPoint, tool: string): Promise<void> {
   const drawing = frontDrawing();
   await openContentHandle().catch(() => {}); // the list then tells why
-  if (frontDrawing() !== drawing || appStore.get().tool !== tool) return;
-  const object = pageObjectsFor(page)?.findLast(({ bounds: { x1, y1, x2, y2 } }) =>
-    rectContainsPoint({ x1: x1 - REACH, y1: y1 - REACH, x2: x2 + REACH, y2: y2 + REACH }, at),
+  if (frontDrawing() !== drawing || appStore.get().tool !== tool || pageEditStore.get().editing) return;
+  const object = pageObjectsFor(page)?.findLast(
+    (one) => (kind ?? one.kind) === one.kind && rectContainsPoint(one.bounds, at, REACH),
   );
   if (!object) return;
   pageEditStore.set({ selected: { page, object } });

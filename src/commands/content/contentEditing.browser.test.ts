@@ -1,15 +1,22 @@
 import { openForCommands } from "@app/commands/pages/testCommands";
+import { activate } from "@app/drawings/tabs/drawingTabs";
 import { undo } from "@app/drawings/undo-timeline/undoing";
+import type { ToastChoice } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
-import { isUnsaved, noteChange } from "@app/state/drawing/changes";
+import { isUnsaved, noteChange, tabOf } from "@app/state/drawing/changes";
+import { inTurn } from "@app/state/drawing/turns";
 import { setSessionPermissions } from "@app/state/engine-access/sessionPermissions";
 import { keepTyped } from "@app/state/textEditing";
+import { insertTab } from "@app/state/viewer-store/tabList";
+import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { MarkupOf } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { type GeoMeasures, subscribeGeoMeasures } from "@quorvel/annotations/pdf/page-measures/currentGeoMeasures";
 import { addPicture } from "@quorvel/editing/content/pictures/pagePictures";
 import { testPage, testPdf, testStream } from "@quorvel/editing/pages/testPdfs";
 import { customScale } from "@quorvel/measure/scales/drawingScale";
 import type { TextBlock } from "@quorvel/text/editing/text-blocks/textBlock";
+import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { expect, test, vi } from "vitest";
 import { runContentCommand } from "./contentCommands";
 import { loadPagePaths, openContentHandle, pageObjectsFor } from "./contentHandle";
@@ -19,7 +26,15 @@ import {
   recolourChosenLines,
   restyleSelectedText,
 } from "./edit-commands/chosenObjects";
-import { closeTextEditor, noteTyping, openNewTextBox, openTextEditor } from "./edit-commands/textEditor";
+import {
+  bringBackTyping,
+  closeTextEditor,
+  followTextEditor,
+  noteTyping,
+  openNewTextBox,
+  openTextEditor,
+  typedOn,
+} from "./edit-commands/textEditor";
 import { commitTextEdit } from "./edit-commands/typedText";
 import { saveSelectedImage } from "./picture-and-snip/pictureCommands";
 import { copySnip, makePageFromSnip } from "./picture-and-snip/snips";
@@ -172,6 +187,19 @@ test("whoever saves in the middle of a text goes on where they were", async () =
   await end();
 });
 
+test("a new text that Escape dropped can be had back", async () => {
+  const { drawing, end } = await openForCommands(plan());
+  openNewTextBox(0, { x1: 50, y1: 50, x2: 250, y2: 90 });
+  noteTyping("Six weeks", pageEditStore.get().textStyle);
+  closeTextEditor();
+  expect([pageEditStore.get().editing, isUnsaved(drawing)]).toEqual([null, false]);
+  (appStore.get().toast!.action as ToastChoice).run();
+  expect(pageEditStore.get().editing).toMatchObject({ text: "Six weeks", box: { x1: 50 } });
+  expect(isUnsaved(drawing)).toBe(true);
+  closeTextEditor();
+  await end();
+});
+
 test("a text that is typed and dropped leaves a saved drawing saved", async () => {
   const { drawing, end } = await openForCommands(plan());
   const block = await textBlock("Ground floor");
@@ -235,6 +263,23 @@ test("the markups of later sheets go along when a snip becomes a sheet, which ha
   await end();
 });
 
+test("a sheet that is made of a part of a map is a map, too", async () => {
+  const map = "/Subtype /GEO /GPTS [51 0 51.1 0 51.1 0.2 51 0.2] /GCS << /Type /GEOGCS /EPSG 4326 >>";
+  const entries = `/VP [<< /Type /Viewport /BBox [0 0 400 300] /Measure << ${map} >> >>]`;
+  const { end } = await openForCommands(testDrawing([""], { width: 400, height: 300, pageEntries: entries }));
+  const told = vi.fn<(maps: GeoMeasures) => void>();
+  const stop = subscribeGeoMeasures(told);
+  pageEditStore.set({ snip: { page: 0, rect: { x1: 30, y1: 140, x2: 140, y2: 246 } } });
+  expect(await makePageFromSnip()).toBe(true);
+  const boxes = Array.from(told.mock.lastCall![0], ([page, [{ bbox }]]) => [page, bbox]);
+  expect(boxes).toEqual([
+    [0, [0, 0, 400, 300]],
+    [1, [-30, -140, 370, 160]],
+  ]);
+  stop();
+  await end();
+});
+
 test("a snip is copied as the person has the sheet before them, turned or not", async () => {
   const { adapter, end } = await openForCommands(plan());
   const write = vi.spyOn(navigator.clipboard, "write").mockResolvedValue();
@@ -289,5 +334,28 @@ test("a save tells which signatures an edit breaks, and keeps the signed file", 
   const { bytes, breaks } = await adapter.savePdfReport();
   expect(breaks).toEqual(["owner"]);
   expect(signed.every((byte, place) => byte === bytes[place])).toBe(true);
+  await end();
+});
+
+test("a text that was half changed at a crash takes the place of the old one, though another drawing is in front", async () => {
+  const { adapter, drawing, end } = await openForCommands(plan());
+  const block = await textBlock("Ground floor");
+  openTextEditor(0, block);
+  noteTyping("Roof", block.style);
+  const typed = typedOn(drawing)!;
+  closeTextEditor();
+  const other = await inTurn((turn) => adapter.open(plan({ content: TITLE }), "other.pdf", turn));
+
+  await bringBackTyping(drawing, typed);
+  expect([pageEditStore.get().editing, typedOn(drawing)]).toEqual([null, typed]);
+  const { tabs } = viewerStore.get();
+  viewerStore.set({ tabs: [drawing, other].reduce((list, one) => insertTab(list, tabOf(one)), tabs) });
+  await activate(drawing.id);
+  followTextEditor(drawing);
+  await vi.waitFor(() => {
+    expect(pageEditStore.get().editing).toMatchObject({ text: "Roof", block: { text: "Ground floor" } });
+  });
+  closeTextEditor();
+  viewerStore.set({ tabs });
   await end();
 });

@@ -93,6 +93,15 @@ test("what was redacted is in no part of the saved file, and nothing brings it b
   await end();
 });
 
+test("the check says which pages have no words that it could look at", async () => {
+  const bundle = plan(CONTENT, (file) => {
+    file.object(2, "<< /Type /Pages /Kids [3 0 R 20 0 R 21 0 R] /Count 3 /MediaBox [0 0 400 300] >>");
+    for (const scan of [20, 21]) file.object(scan, "<< /Type /Page /Parent 2 0 R >>");
+  });
+  const { notSearched } = await checkRedaction(bundle, [{ page: 0, ...NAME }], ["Sommerfeld"]);
+  expect(notSearched).toBe("pages 2, 3 have no text, so look there yourself for the redacted words");
+});
+
 test("marks that came with the file leave nothing of their words once they are applied", async () => {
   const before = await openForCommands(plan());
   before.drawing.store.remove("dropped");

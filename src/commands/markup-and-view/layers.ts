@@ -11,6 +11,13 @@ export function setMarkupLayers(layers: readonly MarkupLayer[]): void {
   callEngine("Changing layers", (adapter) => adapter.setLayers(layers));
 }
 
+/** Adds layers, and gives those of the same name this state. */
+export function putMarkupLayers(changed: readonly MarkupLayer[]): void {
+  if (changed.length === 0) return;
+  const all = [...appStore.get().layers, ...changed];
+  setMarkupLayers([...new Map(all.map((layer) => [layer.name, layer])).values()]);
+}
+
 /** Shows, hides, locks or unlocks a layer. Undo takes it back: else it would change markups that nobody sees. */
 export function switchMarkupLayer({ name, visible, locked }: MarkupLayer, to: Partial<MarkupLayer>): void {
   const put = (state: Partial<MarkupLayer>) => {

@@ -172,12 +172,20 @@ export async function writeOcrWords(words: WordsByPage): Promise<void> {
     return;
   }
   const counts: number[] = [];
-  const isWritten = await changeOcrText("OCR", async (document) => {
+  const missing = new Map<PageIndex, readonly OcrWord[]>();
+  const isAnyMissing = () => [...missing.values()].some((onPage) => onPage.length > 0);
+  const edit = async (document: PDFDocument) => {
     const { ocrLayerFont, writeOcrTextLayer } = await import("@quorvel/text/ocr/textLayer");
     const font = ocrLayerFont(document);
-    for (const [page, onPage] of words) counts.push(writeOcrTextLayer(document, page, onPage, font));
+    for (const [page, onPage] of missing) counts.push(writeOcrTextLayer(document, page, onPage, font));
     if (!counts.some((count) => count > 0)) throw new Error("none of the words has letters that can be written");
+  };
+  const isWritten = await changeOcrText("OCR", edit, async (document) => {
+    const { wordsToAdd } = await import("@quorvel/text/ocr/textLayer");
+    for (const [page, onPage] of words) missing.set(page, wordsToAdd(document, page, onPage));
+    return isAnyMissing() ? null : "The pages already have all of their words as text.";
   });
+  if (!isWritten && missing.size > 0 && !isAnyMissing()) return ocrStore.set(NOTHING_LISTED);
   if (!isWritten) {
     const listed = ocrStore.get().listed ?? reviewListOf(words);
     ocrStore.set({ listed, error: "The text was not written. The words are kept here: save them again." });

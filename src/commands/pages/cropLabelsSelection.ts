@@ -5,9 +5,10 @@ import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
+import type { DrawingEngine } from "@app/state/engine-access/markupAdapter";
 import { type BoxRequest, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { Rect } from "@quorvel/core/geometry/geometry";
-import { sameRectOn } from "@quorvel/core/geometry/readerSpace";
+import { sameRectsOn } from "@quorvel/core/geometry/readerSpace";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { LabelRange } from "@quorvel/editing/pages/sequence/labelTexts";
 import type { CropSpec } from "@quorvel/editing/pages/sequence/pageGeometry";
@@ -70,23 +71,28 @@ export async function textsInBox(
   box: BoxOnPage,
   isWanted: () => boolean = () => true,
 ): Promise<string[]> {
+  const engine = engineInFront();
   const texts: string[] = [];
   for (const page of pages) {
     if (!isWanted()) return texts;
     pagePanelStore.set({ progress: { done: texts.length, total: pages.length } });
-    texts.push(await textAt(page, box));
+    texts.push(await textAt(engine, page, box));
   }
   if (isWanted()) pagePanelStore.set({ progress: null });
   return texts;
 }
 
-async function textAt(page: PageNumber, { page: drawnOn, rect }: BoxOnPage): Promise<string> {
-  const [from, to] = [engineInFront().readerSpace(drawnOn), engineInFront().readerSpace(page)];
+async function textAt(engine: DrawingEngine, page: PageNumber, { page: drawnOn, rect }: BoxOnPage): Promise<string> {
   try {
-    return from && to ? await engineInFront().textInRect(page, sameRectOn(to, from, rect)) : "";
+    const [from, to] = [engine.readerSpace(drawnOn), engine.readerSpace(page)];
+    for (const there of from && to ? sameRectsOn(to, from, rect) : []) {
+      const text = await engine.textInRect(page, there);
+      if (text.trim()) return text;
+    }
   } catch {
-    return "";
+    // What can't be read has no text.
   }
+  return "";
 }
 
 /** Puts the pages of an index before the first sheet. */

@@ -1,18 +1,25 @@
 import type { Adapter } from "@app/adapter/engine/adapter";
+import { toEngineScale } from "@app/adapter/engine/engineScale";
 import { notePickedFile } from "@app/drawings/tabs/pickedFile";
 import { redo, undo } from "@app/drawings/undo-timeline/undoing";
+import { EMPTY_COLUMN_STORE } from "@app/model/custom-columns/columnCleaning";
+import type { CustomColumn } from "@app/model/custom-columns/columnTypes";
 import { appStore } from "@app/state/app-store/appStore";
 import type { DialogQuestion } from "@app/state/dialogQuestion";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { inTurn } from "@app/state/drawing/turns";
 import { hiddenMarkupHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { answerPassword, pendingPassword } from "@app/state/engine-access/passwordPrompt";
+import { columnDefsOfDrawing, setColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { columnValuesKey } from "@quorvel/annotations/model/dataKeys";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
+import { roundTo } from "@quorvel/core/geometry/numbers";
 import { quadFromRect } from "@quorvel/core/geometry/quad";
+import { moveRect, rectCentre, rectFromCoords } from "@quorvel/core/geometry/rect";
 import { readDocumentFacts } from "@quorvel/editing/pages/files/document-facts/documentFacts";
 import { LayerStates } from "@quorvel/editing/pages/hidden-information/layerStates";
 import { customScale } from "@quorvel/measure/scales/drawingScale";
@@ -54,9 +61,9 @@ function plan(sheet = "/MediaBox [0 0 400 300]"): Uint8Array {
 const planFile = (name = "plan.pdf") => new File([plan() as BlobPart], name, { type: "application/pdf" });
 
 /** `turned` sheets are stored upside down, and shown upright all the same. */
-function sheetWithTexts(name: string, size = 1, turned = false): File {
+function sheetWithTexts(name: string, size = 1, turned = false, [right, up] = [0, 0]): File {
   const texts = ["Hall", "Kitchen", "Bath", "Store", "A-101"].map(
-    (word, row) => `1 0 0 1 ${50 * size} ${(200 - 30 * row) * size} Tm (${word}) Tj`,
+    (word, row) => `1 0 0 1 ${(50 + right) * size} ${(200 + up - 30 * row) * size} Tm (${word}) Tj`,
   );
   const file = new TestFile();
   file.object(1, "<< /Type /Catalog /Pages 2 0 R >>");
@@ -160,6 +167,32 @@ test("files that are dropped come in their order, as one step, with the scales o
   const { source } = await readSources([planFile("a.pdf"), scaled]);
   expect(await insertFromFile(source, [2, 5], 1)).toBe(true);
   expect([await marks(), Object.keys(appStore.get().scales)]).toEqual(["stamp1 stamp2 stamp4", ["2", "4"]]);
+});
+
+test("columns of the markup list come with pages of other files, and go with them", async () => {
+  const columnOf = (name: string): CustomColumn => ({ id: name, name, type: "text" });
+  const shown = () => columnDefsOfDrawing().columns.map(({ name }) => name);
+  setColumnDefs({ ...EMPTY_COLUMN_STORE, columns: [columnOf("Rating")] });
+  const rate = (id: string, page: number) => {
+    draw(id, page);
+    drawing.store.update(id, { data: { [columnValuesKey]: { Rating: "EI 30" } } });
+    adapter.engineHandles()?.markup?.history.flush();
+  };
+  rate("door", 1);
+  const rated = new File([(await adapter.savePlainPdf()) as BlobPart], "rated.pdf");
+  drawing.store.remove(["door"]);
+  setColumnDefs({ ...EMPTY_COLUMN_STORE, columns: [columnOf("Load")] });
+  expect(await insertFromFile(await readSource(rated), [2], 1)).toBe(true);
+  expect(shown()).toEqual(["Load", "Rating"]);
+  await undo();
+  expect(shown()).toEqual(["Load"]);
+  await redo();
+  expect(shown()).toEqual(["Load", "Rating"]);
+
+  rate("mine", 1);
+  adapter.engineHandles()?.markup?.history.clear();
+  await undo();
+  expect(shown()).toEqual(["Load", "Rating"]); // a markup of the drawing's own says something in it
 });
 
 test("marks for redaction go with their pages, and with no others", async () => {
@@ -394,6 +427,39 @@ test("on a half-size print of its sheet the takeoff lies where it did and measur
   expect(adapter.rescaleMeasurements(2, appStore.get().scales[2]!, false)).toBe(0);
   await undo();
   expect([appStore.get().scales[2]?.label, drawing.store.get("room")]).toMatchObject(["1:50", { points }]);
+});
+
+test("markups stay on their part of a plan that lies elsewhere on the sheet of its next revision", async () => {
+  const place = () => {
+    const { x, y } = rectCentre(drawing.store.get("mine")!.rect);
+    return `${roundTo(x, 1)} ${roundTo(y, 1)}`;
+  };
+  const replace = async (file: File) => replacePages([2], await readSource(file), [1], true);
+  await replace(sheetWithTexts("A1.pdf"));
+  const detail = rectFromCoords(50, 50, 90, 90);
+  adapter.currentTakeoff()?.addViewport(1, detail, toEngineScale(customScale(1, "mm", 7, "mm")), "Detail");
+  await replace(sheetWithTexts("moved.pdf", 1, false, [20, 10]));
+  expect(adapter.currentTakeoff()?.viewports.all()).toMatchObject([{ box: moveRect(detail, 20, 10) }]);
+  await undo();
+  draw("mine", 1);
+  await replace(sheetWithTexts("moved.pdf", 1, false, [20, 10]));
+  expect(place()).toBe("65 55");
+  expect(appStore.get().toast?.text).toMatch(/Its markups went along with the plan/);
+  await undo();
+  expect(place()).toBe("45 45");
+  await replace(sheetWithTexts("a little.pdf", 1, false, [3, 0]));
+  expect(place()).toBe("48 45");
+  await undo();
+  await replace(sheetWithTexts("moved half-size.pdf", 0.5, false, [20, 10]));
+  expect(place()).toBe("32.5 27.5");
+  expect(appStore.get().toast?.text).toMatch(/fitted to the new size/);
+  await undo();
+
+  // Without texts nobody can tell, but they don't vanish beside a sheet that is stored in another way.
+  const small = new File([plan("/MediaBox [1000 1000 1150 1350] /Rotate 90") as BlobPart], "small.pdf");
+  await replace(small);
+  expect(place()).toBe("1105 1045");
+  expect(appStore.get().toast?.text).toMatch(/Check where the markups lie/);
 });
 
 test("extracted pages go from the drawing only once their file is kept", async () => {

@@ -17,7 +17,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { saveOutline } from "./bookmarks/bookmarks";
 import { outlineStore, readOutlineNow } from "./bookmarks/outlineStore";
 import { cropPages, setLabels } from "./cropLabelsSelection";
-import { insertFromFile } from "./insert-replace-extract/inserting";
+import { insertFromFile, replacePages } from "./insert-replace-extract/inserting";
 import { readSource } from "./insert-replace-extract/readSources";
 import { deletePages, insertBlank, movePages, rotatePages } from "./pageOrder";
 import { openForCommands } from "./testCommands";
@@ -30,11 +30,13 @@ function planWithNotes(): Uint8Array {
   file.object(1, "<< /Type /Catalog /Pages 2 0 R >>");
   file.object(2, "<< /Type /Pages /Kids [3 0 R 4 0 R 5 0 R] /Count 3 /MediaBox [0 0 200 100] >>");
   for (const page of [3, 4, 5]) {
-    file.object(page, `<< /Type /Page /Parent 2 0 R /Contents 6 0 R /Annots [${page + 10} 0 R] >>`);
+    const pinned = page === 5 ? "16 0 R" : "";
+    file.object(page, `<< /Type /Page /Parent 2 0 R /Contents 6 0 R /Annots [${page + 10} 0 R ${pinned}] >>`);
     file.object(page + 10, "<< /Type /Annot /Subtype /Text /Contents (Check) /Rect [9 9 29 29] >>");
   }
+  file.object(16, "<< /Type /Annot /Subtype /FileAttachment /Rect [10 20 30 40] >>");
   file.stream(6, "", `10 10 50 50 re f ${"%".repeat(400_000)}`);
-  return file.table([...file.offsets.keys()], "/Size 16 /Root 1 0 R").bytes();
+  return file.table([...file.offsets.keys()], "/Size 17 /Root 1 0 R").bytes();
 }
 
 let adapter: Adapter;
@@ -102,6 +104,22 @@ test("pages of another file join a big drawing with their marks and scales", asy
   expect(added.length).toBeGreaterThan(400_000);
   await undo();
   expect(await state()).toBe("square3 text1 text2 text3 / 0,0,0 / 2");
+});
+
+test("what is on a page of a big drawing stays where it shows on a revision that is turned", async () => {
+  const turned = new TestFile();
+  turned.object(1, "<< /Type /Catalog /Pages 2 0 R >>");
+  turned.object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 /MediaBox [0 0 100 200] /Rotate 90 >>");
+  turned.object(3, "<< /Type /Page /Parent 2 0 R >>");
+  const revision = new File([turned.table([1, 2, 3], "/Size 4 /Root 1 0 R").bytes() as BlobPart], "revision.pdf");
+  expect(await replacePages([3], await readSource(revision), [1], true)).toBe(true);
+  await adapter.settleBackgroundWork();
+  expect(drawing.store.get("mine")!.rect).toMatchObject({ x2: 100.5 }); // with its line
+  const page = await adapter.engineHandles()!.backend.readPage(2);
+  const pins = (await page!.getAnnotations({ intent: "display" })).filter(
+    ({ subtype }) => subtype === "FileAttachment",
+  );
+  expect(pins.map(({ rect }) => [...rect])).toEqual([[60, 10, 80, 30]]);
 });
 
 test("bookmarks of a big drawing are read and changed without the rest of it", async () => {

@@ -1,6 +1,7 @@
 import { draftKey } from "@app/drawings/drafts/draftKeys";
 import { saveMarkups, saveToClose } from "@app/drawings/exporting/saveMarkups";
 import { closeOpenDrawing } from "@app/drawings/opening/closeDrawing";
+import { stayAtWork, stopWriting } from "@app/drawings/opening/openInTurn";
 import { cycle, installTabs } from "@app/drawings/tabs/drawingTabs";
 import { activeDrawing } from "@app/drawings/tabs/showing";
 import { appStore } from "@app/state/app-store/appStore";
@@ -20,6 +21,8 @@ import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { AppendResult, FileState, OpenedFile, SaveResult } from "@quorvel/core/bridge/files";
 import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
 import type { ShellState } from "@quorvel/core/bridge/shell";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
+import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { fileOnShell } from "./opening/fileOnShell";
 import { openFromShell } from "./opening/openFromShell";
@@ -70,6 +73,17 @@ function fakeDesktop() {
 
 vi.mock("./notices/showNotices", () => ({ showNotices: () => {} }));
 vi.mock("./notices/relieveMemory", () => ({ relieveMemoryWhenIdle: () => {} }));
+
+/** More than goes over at once, with a note that was deleted. */
+function bigPlan(): Uint8Array {
+  const file = new TestFile();
+  file.object(1, "<< /Type /Catalog /Pages 2 0 R /Metadata 4 0 R >>");
+  file.object(2, "<< /Type /Pages /Kids [] /Count 0 >>").object(3, "(deleted)");
+  return file
+    .stream(4, "", " ".repeat(2 ** 23))
+    .table([1, 2, 3, 4], "/Root 1 0 R /Size 5")
+    .bytes();
+}
 
 const names = () =>
   viewerStore
@@ -269,11 +283,11 @@ describe("saving", () => {
 
   test("a drawing that is too big to be held goes elsewhere part by part", async () => {
     const shell = fakeDesktop();
-    const parts: number[] = [];
+    const parts: Uint8Array[] = [];
     let room = 2;
     const streamSave = {
       begin: vi.fn(async () => ({ id: "1", name: "copy.pdf" })),
-      append: async (_: string, part: Uint8Array) => parts.push(part.length) <= room,
+      append: async (_: string, part: Uint8Array) => parts.push(part) <= room,
       end: vi.fn(async () => ({ token: "copy!", name: "copy.pdf", state: { size: 9_000_000, digest: "" } })),
       abort: vi.fn(),
     };
@@ -282,9 +296,14 @@ describe("saving", () => {
     const drawing = frontDrawing()!;
     Object.assign(drawing, { bytes: null, disk: null, file: new Blob(["big"]) });
     noteChange(drawing);
-    setCurrentAdapter({ ...engine, savedSource: async () => new Blob([new Uint8Array(9_000_000)]) });
+    const plan = bigPlan();
+    setCurrentAdapter({ ...engine, savedSource: async () => new Blob([plan as Uint8Array<ArrayBuffer>]) });
     expect([await saveDrawingAs(shell.desktop), names(), drawing.token]).toEqual([true, "copy.pdf", "copy!"]);
-    expect([parts, drawing.file?.size]).toEqual([[8_388_608, 611_392], 9_000_000]);
+    expect([parts.map(({ length }) => length), drawing.file?.size]).toEqual([
+      [2 ** 23, plan.length - 2 ** 23],
+      9_000_000,
+    ]);
+    expect(parts.some((part) => latin1Text(part).includes("deleted"))).toBe(false);
     expect([streamSave.begin.mock.lastCall, streamSave.end.mock.lastCall]).toEqual([
       ["big.pdf", "big.pdf!", true],
       ["1", true],
@@ -294,8 +313,9 @@ describe("saving", () => {
     noteChange(drawing);
     expect([await saveDrawingAs(shell.desktop), names()]).toEqual([false, "copy.pdf*"]);
     expect(toast()).toBe("copy.pdf could not be saved. The disk may be full.");
-    const torn = { size: 9, slice: () => ({ size: 9, arrayBuffer: () => Promise.reject(new Error("torn")) }) };
-    setCurrentAdapter({ ...engine, savedSource: async () => torn });
+    const fail = () => Promise.reject(new Error("torn"));
+    const torn = { size: 9, slice: () => ({ size: 9, arrayBuffer: fail }) };
+    setCurrentAdapter({ ...engine, savedSource: async () => torn, savePdfReport: fail });
     expect([await saveDrawingAs(shell.desktop), names()]).toEqual([false, "copy.pdf*"]);
     expect(streamSave.abort).toHaveBeenCalledWith("1");
   });
@@ -382,6 +402,17 @@ test("drawings of the shell open behind the tab that the person goes to meanwhil
   expect(await openSlowly(() => cycle(1), "b.pdf", "c.pdf")).toEqual(["a.pdf b.pdf c.pdf", "a.pdf", []]);
   expect(await openSlowly(closeOpenDrawing, "d.pdf", "e.pdf")).toEqual(["a.pdf b.pdf c.pdf e.pdf", "a.pdf", []]);
   expect(toast()).toBeUndefined();
+});
+
+test("a drawing that comes from outside in the midst of a text opens behind it, unless the person went there for it", async () => {
+  const { desktop } = fakeDesktop();
+  await openFromShell(desktop, opened("a.pdf"));
+  stayAtWork("text");
+  await openFromShell(desktop, opened("b.pdf"));
+  expect([names(), frontDrawing()?.name]).toEqual(["a.pdf b.pdf", "a.pdf"]);
+  stopWriting();
+  await openFromShell(desktop, opened("c.pdf"));
+  expect(frontDrawing()?.name).toBe("c.pdf");
 });
 
 test("a drawing that comes from outside waits for the dialog in which something was typed", async () => {

@@ -51,6 +51,10 @@ export interface SheetWay {
   readonly way: Matrix;
   /** How many times as large the new sheet shows the same. */
   readonly print: number;
+  /** The plan lies elsewhere on the new sheet, and what was put on it goes along. */
+  readonly isMoved?: boolean;
+  /** Nothing tells where the plan lies on the new sheet. */
+  readonly isGuess?: boolean;
 }
 
 /** By the page of the old sheet. */

@@ -1,5 +1,7 @@
 /** What commands over several files take in place of the files of open drawings. */
 import { layersHiddenInstead } from "@app/adapter/markups/switchedLayers";
+import type { HideMode } from "@app/model/measuring/rules/leftOutMarkups";
+import { readFileBytes } from "@app/state/app-store/fileReading";
 import { showToast } from "@app/state/app-store/toasts";
 import { isUnsaved } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
@@ -13,6 +15,7 @@ import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import { findTabOf } from "../tabs/pickedFile";
 import { whileInFront } from "../tabs/showing";
 import { PDF_TYPE } from "./downloads";
+import { hideModeOfView } from "./hiddenMarkups";
 import { signatureBreakWarning } from "./signatureWarning";
 
 /**
@@ -22,10 +25,15 @@ import { signatureBreakWarning } from "./signatureWarning";
 export async function presentFile(file: File): Promise<File> {
   const drawing = await drawingAheadOf(file);
   if (!drawing || !sessionAllows("saveCopy", drawing)) return file;
-  const picture = await pictureOf(drawing);
-  const { parts, breaks } = await currentAdapter().savePdfParts({ picture });
+  return savedAs(file.name, drawing);
+}
+
+async function savedAs(name: string, drawing: Drawing, leavesOutHidden = false): Promise<File> {
+  const { picture, hideMode } = await pictureOf(drawing);
+  const hideMarkups = leavesOutHidden ? hideMode : undefined;
+  const { parts, breaks } = await currentAdapter().savePdfParts({ picture, hideMarkups });
   if (breaks.length > 0) showToast(signatureBreakWarning(breaks), "error");
-  return new File(parts as BlobPart[], file.name, { type: PDF_TYPE });
+  return new File(parts as BlobPart[], name, { type: PDF_TYPE });
 }
 
 /**
@@ -75,11 +83,29 @@ export async function bytesForOthers(file: File): Promise<Uint8Array> {
   return new Uint8Array(await (await fileForOthers(file)).arrayBuffer());
 }
 
+/**
+ * As `bytesForOthers`, but without hidden markups: for people who get the drawing from this person, and not for places where
+ * it stays this person's own, as in their library. Fails with a sentence.
+ */
+export async function bytesWithoutHidden(file: File): Promise<Uint8Array> {
+  const { name } = file;
+  const bytes = await readFileBytes(file).catch((cause: unknown) => {
+    throw new Error(`${name} could not be read.`, { cause });
+  });
+  const drawing = (await findTabOf(file))?.drawing;
+  if (!drawing || !sessionAllows("saveCopy", drawing)) {
+    const { withoutHiddenMarkups } = await import("./hiddenInFile");
+    return withoutHiddenMarkups(bytes, name);
+  }
+  const shown = await savedAs(file.name, drawing, true);
+  return withLayersOfTab(file, new Uint8Array(await shown.arrayBuffer()), true);
+}
+
 /** An open drawing with all that was done to it, never encrypted. Not to be awaited inside a turn. */
 export async function presentContent(drawing: Drawing): Promise<Uint8Array | BlobLike> {
   const held = drawing.bytes ?? drawing.file;
   if (held && drawing.changes === 0 && !awaitsDrafts(drawing)) return held;
-  const picture = await pictureOf(drawing);
+  const { picture } = await pictureOf(drawing);
   return (await currentAdapter().savedSource({ picture })) ?? currentAdapter().savePlainPdf({ picture, asSaved: true });
 }
 
@@ -91,9 +117,10 @@ export async function drawingAheadOf(file: File): Promise<Drawing | null> {
   return isAhead || awaitsDrafts(drawing) ? drawing : null;
 }
 
-async function pictureOf(drawing: Drawing): Promise<SavePicture> {
-  const take = () => engineFor(drawing).takeSavePicture();
-  const picture = await inTurnOf(drawing, (turn) => whileInFront(drawing, turn, take));
-  if (!picture) throw new Error(`${drawing.name} was closed meanwhile.`);
-  return picture;
+/** With what its own view hides: the person may have another drawing before them. */
+async function pictureOf(drawing: Drawing): Promise<{ readonly picture: SavePicture; readonly hideMode: HideMode }> {
+  const take = async () => ({ picture: await engineFor(drawing).takeSavePicture(), hideMode: hideModeOfView() });
+  const taken = await inTurnOf(drawing, (turn) => whileInFront(drawing, turn, take));
+  if (!taken) throw new Error(`${drawing.name} was closed meanwhile.`);
+  return taken;
 }

@@ -20,6 +20,7 @@ import { runSave, type SaveWriter } from "../save-state/runSave";
 import { activeDrawing, whileInFront } from "../tabs/showing";
 import { downloadBlob, drawingBaseName, PDF_TYPE, XFDF_TYPE } from "./downloads";
 import { countHiddenMarkups, hiddenLeftOutText, hiddenMarkupIdSet, hideModeOfView } from "./hiddenMarkups";
+import { followScales } from "./loadedScales";
 import { downloadWithMarkups } from "./pdfCopies";
 import { onTheirSheets, withSheetNames } from "./sheetsOfMarkups";
 import { agreesToBreak } from "./signatureWarning";
@@ -187,7 +188,7 @@ export async function saveMarkupsAsXfdf(all: boolean): Promise<void> {
 
 /** Puts the markups of an XFDF file on the drawing that was in front when the person asked. */
 export async function loadXfdfFile(file: File, drawing = frontDrawing()): Promise<void> {
-  const typedBefore = typedValuesOf(drawing?.forms).size;
+  const typedBefore = typedValuesOf(drawing?.forms);
   let unread = "";
   const tell = (sentences: string) => {
     unread = ` ${sentences}`;
@@ -196,10 +197,13 @@ export async function loadXfdfFile(file: File, drawing = frontDrawing()): Promis
     const engine = engineFor(drawing);
     const placed = await onTheirSheets(await file.text(), engine.engineHandles()?.backend, drawing);
     const before = drawing && besideOf(drawing);
+    const noteScales = drawing && followScales(drawing);
     const count = await engine.importXfdf(placed.xfdf, { undoable: true, tell });
     assertInFront(drawing); // else nothing was put anywhere
+    noteScales?.();
     if (drawing && before && (count > 0 || !isSameBeside(before, besideOf(drawing)))) noteChange(drawing);
-    const typed = typedValuesOf(drawing?.forms).size - typedBefore;
+    const typedNow = [...typedValuesOf(drawing?.forms)];
+    const typed = typedNow.filter(([name, { display }]) => typedBefore.get(name)?.display !== display).length;
     const what = `${countText(count, "markup")}${typed > 0 ? ` and ${countText(typed, "form value")}` : ""}`;
     const where = count > 0 && placed.told ? ` ${placed.told}` : "";
     showToast(`Loaded ${what} from ${file.name}.${where}${unread}`, unread || placed.isWorrying ? "error" : "info");

@@ -1,7 +1,7 @@
 import { isPdfFile } from "@app/model/pdfFiles";
 import { appStore } from "@app/state/app-store/appStore";
 import { rememberFile } from "@app/state/app-store/drawingNames";
-import { readFileBytes } from "@app/state/app-store/fileReading";
+import { canBeHeld, readFileBytes } from "@app/state/app-store/fileReading";
 import { askUntilAnswered, showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
 import type { Turn } from "@app/state/drawing/turns";
@@ -26,8 +26,6 @@ import { addPendingOpen, CLOSED, endPendingOpen } from "./pendingOpens";
 
 /** From this size on a file's pages are shown before it has been read. */
 const PREVIEW_MIN_BYTES = 16 * 1024 * 1024;
-/** A bigger one that can't be worked on part by part would take the page down, and the other drawings with it. */
-const MAX_WHOLE_BYTES = 1024 ** 3;
 
 /**
  * Opens what the person picked or dropped, one drawing after another. Once they go on to something else, the others open
@@ -131,7 +129,7 @@ export async function openFrom(
     }
     if (drawing) return drawing;
   }
-  if (file.size > MAX_WHOLE_BYTES) throw new Error(`${name} is larger than 1 GB, and can't be read part by part.`);
+  if (!canBeHeld(file)) throw new Error(`${name} is larger than 1 GB, and can't be read part by part.`);
   const bytes =
     (preview && (await restOf(preview, signal))) ?? (await unlessGivenUp(readFileBytes(file), signal, UNREAD));
   return openWhole(bytes, name, turn, { ...known, adoptPreview: preview !== null });

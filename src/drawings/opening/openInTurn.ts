@@ -70,7 +70,7 @@ export async function openInTurn(
       const stopShowing = showOpening(name);
       let leaving: Promise<void> | null = null;
       const timer = setTimeout(() => {
-        if (!isBehind && isBeforeShown()) leaving = adapter.leaveDrawing(turn);
+        if (!isBehind && isBeforeShown()) leaving = adapter.leaveDrawing(turn, signal);
       }, MOST_BEHIND_MS);
       onceOpen = null;
       try {
@@ -108,15 +108,35 @@ export function openTogether(signal: AbortSignal): () => void {
   return () => groups.delete(group);
 }
 
+/** Who writes, and rests for this long, is interrupted. */
+export const REST_MS = 1500;
+
+const lastLetterAt = new WeakMap<Drawing, number>();
+
+/** Whether somebody is in the midst of a text at the drawing in front, also where the next letter is still to come. */
+export function isWriting(): boolean {
+  const drawing = frontDrawing();
+  return drawing !== null && performance.now() - (lastLetterAt.get(drawing) ?? Number.NEGATIVE_INFINITY) < REST_MS;
+}
+
+/** Who goes to another window in the midst of a text may open a file there, and wants to see it. */
+export function stopWriting(): void {
+  const front = frontDrawing();
+  if (front) lastLetterAt.delete(front);
+}
+
 /**
  * The person has pressed or typed something. If the drawing in front was opened with others that still come, those open behind
- * it: they would take away the dialog or the text that was begun.
+ * it: they would take away the dialog or the text that was begun. Whoever writes a text or draws stays in any case, or the next
+ * letters and strokes would go to another drawing.
  */
-export function stayAtWork(): void {
+export function stayAtWork(work: "text" | "drawing" | null = null): void {
   const front = frontDrawing();
   if (!front || front !== activeDrawing()) return; // one without its tab is still being opened itself
-  const isFirst = [...groups].some(({ before, signal }) => before !== front && !signal.aborted);
-  if (isFirst && dropPendingOpens()) void inTurn(showActive); // it may be about to be left
+  if (work === "text") lastLetterAt.set(front, performance.now());
+  else lastLetterAt.delete(front); // a press or a command ends the text, and may ask for another drawing
+  const isDisturbed = [...groups].some(({ before, signal }) => (work || before !== front) && !signal.aborted);
+  if (isDisturbed && dropPendingOpens()) void inTurn(showActive); // it may be about to be left
 }
 
 /** Tells that this drawing opens, from when no other is in front any more. The answer ends that. */

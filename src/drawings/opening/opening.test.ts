@@ -139,6 +139,20 @@ test("several files take nobody away from the first of them that the person work
   expect([names(), shown()]).toEqual([["former.pdf", "a.pdf", "b.pdf", "c.pdf"], "a.pdf"]);
 });
 
+test.each(["text", "drawing"] as const)(
+  "a %s in the drawing of before goes on there while others come",
+  async (work) => {
+    await openBytes(new Uint8Array(1), "former.pdf");
+    const engine = slowEngine();
+    const opening = openPdfFiles(["a.pdf", "b.pdf"].map((name) => pdf(name)));
+    await engine.isOpening();
+    setCurrentAdapter(plain);
+    stayAtWork(work);
+    await opening;
+    expect([names(), shown()]).toEqual([["former.pdf", "a.pdf", "b.pdf"], "former.pdf"]);
+  },
+);
+
 test("what the person opens while others open behind comes to the front, whatever they press until then", async () => {
   const engine = slowEngine();
   const opening = openPdfFiles(["a.pdf", "b.pdf"].map((name) => pdf(name)));

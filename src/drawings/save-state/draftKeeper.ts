@@ -9,6 +9,7 @@ import {
   pageTextHooks,
   redactionCheckHooks,
 } from "@app/state/engine-access/hooks/commandHooks";
+import { endsWithSave } from "@app/state/textEditing";
 import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
 import type { FileToken } from "@quorvel/core/bridge/files";
 import { WorkQueue } from "@quorvel/core/events/workQueue";
@@ -294,6 +295,9 @@ export class DraftKeeper {
     else if (pageTextHooks.typedOn?.(this.drawing)) {
       // A save would put the text on its page, and end the typing. It follows once the person is done.
       await this.keepWhole().catch(() => {}); // tried again then
+    } else if (endsWithSave()) {
+      await this.keepWhole().catch(() => {}); // tried again in a moment
+      this.#schedule(QUIET_MS);
     } else if (!waitsFor) await this.#keep(libraryHooks.saveBack);
     else {
       // Page edits are only safe once the library has them.

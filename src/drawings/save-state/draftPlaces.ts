@@ -1,10 +1,14 @@
+import { typedIn } from "@app/adapter/markups/exchange/drawingElements";
 import type { DraftPlace, Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
+import { formHooks } from "@app/state/engine-access/hooks/adapterHooks";
 import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import type { KeptCopy } from "@app/state/engine-access/pageActions";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { wholeSeconds } from "@quorvel/annotations/xfdf/elements/dates";
+import { typedValuesOf } from "@quorvel/forms/fields/typedValues";
+import type { FilledField } from "@quorvel/forms/fields/writing/fillFields";
 import {
   type DraftKey,
   documentIdOf,
@@ -252,14 +256,23 @@ export async function dropFormerDrafts(drawing: Drawing, waiting: DraftPlace | n
   }
 }
 
-/** Whether each markup of these drafts has been on the drawing, as new as it is there. */
-function hadAllOf({ store, heldIds }: Drawing, drafts: StoredDrafts): boolean {
-  const kept = [...(readKeptWork(drafts)?.markups.values() ?? [])];
+/**
+ * Whether each markup of these drafts has been on the drawing, as new as it is there, and its form was filled in wherever they
+ * fill it in.
+ */
+function hadAllOf(drawing: Drawing, drafts: StoredDrafts): boolean {
+  const { store, heldIds, forms } = drawing;
+  const work = readKeptWork(drafts);
   const changedAt = (markup: Annotation) => wholeSeconds(markup.modifiedAt ?? 0); // files tell no more
-  return kept.every((markup) => {
+  const hadMarkup = (markup: Annotation) => {
     const present = store.get(markup.id);
     return heldIds.has(markup.id) && (!present || changedAt(present) >= changedAt(markup));
-  });
+  };
+  const hadAnswer = ([name, { value }]: [string, FilledField]) =>
+    typedValuesOf(forms).has(name) || formHooks.isInFile?.(drawing, name, value);
+  return (
+    [...(work?.markups.values() ?? [])].every(hadMarkup) && [...typedIn(work?.whole?.beside ?? [])].every(hadAnswer)
+  );
 }
 
 /** What tells an open drawing from equal ones: a save leaves it where it is at home. */

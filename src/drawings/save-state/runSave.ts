@@ -1,5 +1,6 @@
+import type { Toast } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
-import { showToast } from "@app/state/app-store/toasts";
+import { endToast, showToast } from "@app/state/app-store/toasts";
 import { isUnsaved, noteSaved } from "@app/state/drawing/changes";
 import type { DraftPlace, Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
@@ -106,6 +107,9 @@ function startWriting(picture: SavePicture, write: SaveWriter): BegunSave {
   return { writing };
 }
 
+/** What was said when a drawing could not be saved. It is no longer true once a later save succeeds. */
+const failures = new WeakMap<Drawing, Toast | null>();
+
 async function writePicture(picture: SavePicture, write: SaveWriter): Promise<boolean> {
   const { drawing, changes } = picture;
   const keeper = keeperOf(drawing);
@@ -126,11 +130,13 @@ async function writePicture(picture: SavePicture, write: SaveWriter): Promise<bo
     // A share that no longer answers may have written all the same: then all places for drafts stay.
     if (!answer) keeper.calledOff(announced);
     keeper.tell({ file: answer ? { kind: "error", message: answer.error } : { kind: "none" } });
-    if (answer) showToast(answer.error, "error");
+    if (!answer) return false;
+    showToast(answer.error, "error");
   } catch (error) {
     keeper.tell({ file: { kind: "error", message: messageOf(error) } });
     reportEngineFailure("Saving the drawing", error);
   }
+  failures.set(drawing, appStore.get().toast);
   return false;
 }
 
@@ -154,6 +160,8 @@ async function finish(picture: SavePicture, saved: SavedFile, sent: Sent, keeper
   if (!drawing.bytes) drawing.file = saved.file ?? drawing.file;
   else if (sent.file) renewDisk(picture, sent.file);
   noteSaved(drawing, changes);
+  const failure = failures.get(drawing);
+  if (failure) endToast(failure);
   keeper.saved(sent.place);
   keeper.tell({ file: { kind: "saved", at: Date.now() } });
   events.emit("saved", drawing);

@@ -1,3 +1,4 @@
+import { TYPED_VALUES } from "@app/adapter/markups/exchange/drawingElements";
 import { appStore } from "@app/state/app-store/appStore";
 import { isUnsaved, noteChange, noteSaved, noteUndoable, tabOf } from "@app/state/drawing/changes";
 import { type Drawing, makeDrawing, newPageIds } from "@app/state/drawing/drawing";
@@ -15,6 +16,7 @@ import {
 } from "@app/state/engine-access/hooks/commandHooks";
 import { type PageActions, setPageActions } from "@app/state/engine-access/pageActions";
 import { answerPassword, pendingPassword } from "@app/state/engine-access/passwordPrompt";
+import { keepWhenTypingEnds } from "@app/state/textEditing";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { REDACT_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { createAnnotation, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
@@ -22,6 +24,7 @@ import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import type { Failure, FileToken } from "@quorvel/core/bridge/files";
 import { quadFromRect } from "@quorvel/core/geometry/quad";
 import { makeElement } from "@quorvel/core/guardedXml";
+import { typedValuesText } from "@quorvel/forms/fields/typedValues";
 import { withAppendedBytes } from "@quorvel/pdf/files/byte-ranges/appendedBytes";
 import { readByteRange } from "@quorvel/pdf/files/byte-ranges/blobs";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
@@ -794,6 +797,20 @@ test("a drawing of the library saves itself there, with its draft until then", a
   expect(await kept()).toEqual({ draft: null, journal: [] });
 });
 
+test("a drawing of the library doesn't save itself while that would end what somebody types", async () => {
+  await openDrawing();
+  const saveBack = vi.fn(async () => {});
+  Object.assign(libraryHooks, { fromLibrary: () => true, saveBack });
+  refreshSaveTarget();
+  const stopTyping = keepWhenTypingEnds(() => {}, "ends");
+  draw("a");
+  await rest();
+  expect([saveBack.mock.calls.length, (await kept()).draft]).toEqual([0, 'name="a"']);
+  stopTyping();
+  await rest();
+  expect(saveBack).toHaveBeenCalledOnce();
+});
+
 test("drafts of a file in the library are found whatever its drawing was called, and aren't for equal copies of it", async () => {
   const file = new TextEncoder().encode("%PDF saved as plan (2).pdf %%EOF");
   const key = draftKey("plan.pdf", [file]);
@@ -870,6 +887,11 @@ test("a save that fails is told as one, and the drawing stays unsaved", async ()
   expect([saveState.get().file.kind, appStore.get().dirty, drawing.writing]).toEqual(["none", true, null]);
   await rest();
   expect((await kept()).draft).toBe('name="a"');
+  await runSave(drawing, async () => ({ ok: false, error: "The disk is full." }));
+  expect(appStore.get().toast?.text).toBe("The disk is full.");
+  await runSave(drawing, async () => ({ ok: true }));
+  expect(appStore.get().toast).toBeNull();
+  draw("b");
   await show(null);
   expect(await runSave(drawing, async () => ({ ok: true }))).toBe(false);
   noteSaved(drawing, drawing.changes);
@@ -893,14 +915,21 @@ test("drafts for a file that was never written, or is no more, don't come back",
     draftStorage().keep(key, { name: "plan.pdf", at: 5, seq: 1, xfdf: writeXfdf([markup(id)]) });
   for (const key of ["plan.pdf|9|former@plan", "plan.pdf|9|former@other"]) await leave(key, "gone");
   await leave("plan.pdf|9|unseen@plan", "never restored");
+  const answers = makeElement(
+    TYPED_VALUES,
+    [],
+    [typedValuesText(new Map([["holder", { value: "Ann", display: "Ann" }]]))],
+  );
+  const formOnly = { name: "plan.pdf", at: 5, seq: 1, xfdf: writeXfdf([], { other: [answers] }) };
+  await draftStorage().keep("plan.pdf|9|unseen form@plan", formOnly);
   drawing.store.remove(["gone"]);
   await runSave(drawing, async (_, announce) => {
     await announce([new Uint8Array([1, 2, 3])], drawing.token);
     return { ok: true };
   });
   await rest();
-  const others = ["plan.pdf|9|former@other", "plan.pdf|9|unseen@plan"];
-  expect(await placesOf()).toEqual(others);
+  const others = ["plan.pdf|9|former@other", "plan.pdf|9|unseen form@plan", "plan.pdf|9|unseen@plan"];
+  expect((await placesOf()).toSorted()).toEqual(others);
   for (const key of others) await draftStorage().drop(key);
 });
 

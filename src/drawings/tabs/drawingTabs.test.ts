@@ -5,14 +5,14 @@ import { frontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { desktopHooks, documentHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { desktopHooks, documentHooks, hiddenMarkupHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { SaveAnswer } from "@app/state/saveQuestion";
 import { DEFAULT_VIEWER_SETTINGS } from "@app/state/viewer-store/viewerSettings";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { draftKey } from "../drafts/draftKeys";
-import { presentBytes } from "../exporting/presentFiles";
+import { bytesWithoutHidden, presentBytes } from "../exporting/presentFiles";
 import { saveMarkups } from "../exporting/saveMarkups";
 import { openPdfFile } from "../opening/openFiles";
 import { runSave, type SavedFile } from "../save-state/runSave";
@@ -294,4 +294,18 @@ test("a picked file is taken as it stands in its tab, in front or not", async ()
   texts.push(await read(file("b.pdf")));
   vi.unstubAllGlobals();
   expect(texts).toEqual(["a.pdf", "b.pdf as drawn on", "d.pdf", "b.pdf as drawn on"]);
+});
+
+test("other people get a picked file without what is hidden in its own tab", async () => {
+  const savePdfParts: typeof plain.savePdfParts = async ({ hideMarkups } = {}) => {
+    return { parts: [encode(String(hideMarkups))], breaks: [] };
+  };
+  setCurrentAdapter(fakeAdapter({ savePdfParts }));
+  const files = ["a.pdf", "b.pdf"].map((name) => new File([name], name, { lastModified: 1 }));
+  for (const file of files) await openPdfFile(file);
+  hiddenMarkupHooks.hideMarkups = () => shown() === "a.pdf";
+  const modes: string[] = [];
+  for (const file of files) modes.push(new TextDecoder().decode(await bytesWithoutHidden(file)));
+  delete hiddenMarkupHooks.hideMarkups;
+  expect(modes).toEqual(["leave-out-all", "leave-out"]);
 });

@@ -1,15 +1,21 @@
-import { pagesLedTo } from "@app/adapter/measuring/matchlines/markers";
+import { COLUMNS } from "@app/adapter/markups/exchange/drawingElements";
+import { markersWithLabels, pagesLedTo } from "@app/adapter/measuring/matchlines/markers";
+import { EMPTY_COLUMN_STORE } from "@app/model/custom-columns/columnCleaning";
+import { readColumnStoreText, writeColumnStoreText } from "@app/model/custom-columns/columnStore";
+import { type ColumnsChange, changedColumns } from "@app/model/custom-columns/joinColumns";
 import { noteUndoable } from "@app/state/drawing/changes";
 import type { Drawing, FoundLook } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import type { Turn } from "@app/state/drawing/turns";
 import { currentAdapter, engineFor } from "@app/state/engine-access/adapterAccess";
 import { carryPageSnapshots, snapshotPages } from "@app/widgets/view-aids/viewCover";
+import { columnValuesKey } from "@quorvel/annotations/model/dataKeys";
 import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { PageGeometry } from "@quorvel/core/geometry/geometry";
 import { transformPoint } from "@quorvel/core/geometry/matrix";
 import { clamp } from "@quorvel/core/geometry/numbers";
+import { makeElement, textOf, type XmlElement } from "@quorvel/core/guardedXml";
 import { isSameList } from "@quorvel/core/isSameList";
 import { isSameMarkup } from "../drafts/draftTexts";
 import {
@@ -34,6 +40,8 @@ export interface ShownChange {
   readonly replaces?: ReadonlySet<Annotation> | null;
   /** With `replaces`: scales and such stay as they are now. */
   readonly keepsBeside?: boolean;
+  /** Columns of the markup list that come, or go again, with pages of other files. */
+  readonly columns?: ColumnsChange | null;
   /** For pages that show the same sheet turned or placed in another way: what lies on them is to stay where it shows. */
   readonly sheetWays?: SheetWays;
   /** The new pages have markups of their own, which are read once they are shown. */
@@ -107,17 +115,22 @@ function looksSame(a: PageGeometry, b: PageGeometry): boolean {
   return a.rotation === b.rotation && isSameList(Object.values(a.cropBox), Object.values(b.cropBox));
 }
 
-function putPages(drawing: Drawing, { to, replaces, keepsBeside = false, sheetWays = new Map() }: ShownChange): void {
+function putPages(
+  drawing: Drawing,
+  { to, replaces, keepsBeside = false, columns, sheetWays = new Map() }: ShownChange,
+): void {
   const { store, heldIds } = drawing;
   const way = pageWay(drawing.pageIds, to.pageIds);
   const present = new Set(drawing.pageIds);
   const returns = (page: number) => !present.has(to.pageIds[page]);
   const before = store.all();
   const ledTo = pagesLedTo(before);
+  const labelled = new Map(markersWithLabels(before).map((marker) => [marker.id, marker]));
   const moved = new Map(
     before.flatMap((markup): [string, Annotation][] => {
       const isLeft = way(ledTo(markup) ?? markup.page) >= 0;
-      const there = isLeft && markupOnMovedPages(markupOnNewSheets(markup, sheetWays), way);
+      const known = labelled.get(markup.id) ?? markup;
+      const there = isLeft && markupOnMovedPages(markupOnNewSheets(known, sheetWays), way);
       return there ? [[markup.id, there]] : [];
     }),
   );
@@ -140,6 +153,8 @@ function putPages(drawing: Drawing, { to, replaces, keepsBeside = false, sheetWa
     drawing.beside = [...beside.filter(({ name }) => !kept.some((given) => given.name === name)), ...kept];
   } else drawing.beside = to.pageIds.some((_, page) => returns(page)) ? mergedBeside(kept, beside, returns) : beside;
 
+  if (columns) drawing.beside = withColumns(drawing.beside, columns, markups);
+
   Object.assign(drawing, { bytes: to.bytes, file: to.file, pageIds: to.pageIds });
   drawing.page = clamp(to.page, 1, Math.max(1, to.pageIds.length));
   store.transaction(() => {
@@ -148,6 +163,18 @@ function putPages(drawing: Drawing, { to, replaces, keepsBeside = false, sheetWa
   }, SILENT);
   // What goes with its page isn't deleted: it is there again wherever the page is.
   for (const { id, page } of before) if (way(page) < 0 && !store.has(id)) heldIds.delete(id);
+}
+
+function withColumns(
+  beside: readonly XmlElement[],
+  change: ColumnsChange,
+  markups: readonly Annotation[],
+): XmlElement[] {
+  const element = beside.find(({ name }) => name === COLUMNS);
+  const now = (element && readColumnStoreText(textOf(element))) ?? EMPTY_COLUMN_STORE;
+  const used = new Set(markups.flatMap(({ data }) => Object.keys(data[columnValuesKey] ?? {})));
+  const text = writeColumnStoreText(changedColumns(now, change, (id) => used.has(id)));
+  return [...beside.filter((other) => other !== element), ...(text ? [makeElement(COLUMNS, [], [text])] : [])];
 }
 
 /** Those of pages that come back lie under the others, unless the person has moved them to another page meanwhile. */

@@ -1,3 +1,4 @@
+import type { ColumnsChange } from "@app/model/custom-columns/joinColumns";
 import type { Drawing } from "@app/state/drawing/drawing";
 import type { Turn } from "@app/state/drawing/turns";
 import type { HistorySnapshot, MarkupHistory } from "@quorvel/tools/editing/markupHistory";
@@ -11,6 +12,8 @@ export interface DocumentStep {
   readonly changesMarkups: boolean;
   /** As `changesMarkups`, of scales, viewports, matchlines and columns. */
   readonly changesBeside: boolean;
+  /** Pages of other files have brought columns for the markup list. */
+  readonly columns: ColumnsChange | null;
   readonly custom: CustomActions | null;
   /** Shows the step without opening the drawing again, where that can be. */
   readonly inPlace: StepInPlace | null;
@@ -37,7 +40,7 @@ export interface CustomActions {
 }
 
 export type NewStep = Pick<DocumentStep, "what" | "before"> &
-  Partial<Pick<DocumentStep, "changesMarkups" | "changesBeside" | "custom" | "inPlace" | "formerDisk">>;
+  Partial<Pick<DocumentStep, "changesMarkups" | "changesBeside" | "columns" | "custom" | "inPlace" | "formerDisk">>;
 
 export type StepHistory = Pick<MarkupHistory, "state" | "snapshot" | "restore">;
 
@@ -104,6 +107,7 @@ export class UndoTimeline {
       before,
       changesMarkups = false,
       changesBeside = false,
+      columns = null,
       custom = null,
       inPlace = null,
       formerDisk = null,
@@ -111,7 +115,7 @@ export class UndoTimeline {
     history: StepHistory | null,
   ): DocumentStep {
     const historyBefore = history?.snapshot(true) ?? NO_HISTORY;
-    const told = { what, before, changesMarkups, changesBeside, custom, inPlace, formerDisk };
+    const told = { what, before, changesMarkups, changesBeside, columns, custom, inPlace, formerDisk };
     const added = { ...told, after: null, historyBefore, historyAfter: NO_HISTORY };
     this.#steps = [...this.done, added];
     this.#position = this.#steps.length;

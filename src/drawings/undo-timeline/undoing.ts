@@ -112,7 +112,9 @@ async function stepDocument(drawing: Drawing, step: DocumentStep, direction: Dir
       if (!timelines.of(drawing).isNext(step, direction)) throw new Error("the drawing has changed meanwhile");
       const to = direction === "undo" ? step.before : step.after;
       if (!to) throw new Error("nothing is known of the drawing after this step");
-      const change = { to, replaces: step.changesMarkups ? known : null, keepsBeside: !step.changesBeside };
+      const { columns: made } = step;
+      const columns = made && direction === "undo" ? { from: made.to, to: made.from } : made;
+      const change = { to, replaces: step.changesMarkups ? known : null, keepsBeside: !step.changesBeside, columns };
       const shown = await step.inPlace?.show(drawing, to, direction, turn);
       const left = shown ?? (await show(drawing, change, turn));
       if (step.formerDisk) step.formerDisk = exchangeDisk(drawing, step.formerDisk, direction);

@@ -1,10 +1,12 @@
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
-import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { askOnSheet } from "@app/state/sheetAsk";
 import type { PageView, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { composeMatrices, transformPoint } from "@quorvel/core/geometry/matrix";
+import { addPoints, ORIGIN, subtractPoints } from "@quorvel/core/geometry/point";
 import { hangingRect, type ReaderSpace } from "@quorvel/core/geometry/readerSpace";
-import { moveRect, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import { moveRect, rectFromTwoPoints, rectHeight, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
+import type { PageIndex } from "@quorvel/core/pageCounting";
 import { place } from "@quorvel/forms/fields/layer/fileLooks";
 import type { DrawnKind } from "@quorvel/forms/fields/model/formDesign";
 import type { FormModel } from "@quorvel/forms/fields/model/formModel";
@@ -36,11 +38,16 @@ interface DesignPage {
   view: PageView;
 }
 
+/** What is done to a field, as the person sees its sheet: a field can stand on several, each stored in another way. */
+interface Change {
+  readonly kind: "move" | "resize" | "create";
+  readonly by: Point;
+}
+
 /** How far arrow keys have moved fields that aren't written there yet. */
-interface KeyMove {
+interface KeyMove extends Change {
   readonly drawing: Drawing | null;
   readonly names: readonly string[];
-  readonly by: Point;
   readonly timer: ReturnType<typeof setTimeout>;
 }
 
@@ -48,11 +55,9 @@ const POINTER_EVENTS = ["pointerdown", "pointermove", "pointerup", "pointercance
 
 const isMovingKey = (event: Event) => event instanceof KeyboardEvent && /^(Arrow|Shift)/.test(event.key);
 
-interface Drag {
-  readonly page: number;
+interface Drag extends Change {
+  readonly page: PageIndex;
   readonly from: Point;
-  readonly kind: "move" | "resize" | "create";
-  by: Point;
 }
 
 /** The fields of a form as boxes that can be chosen, moved, sized and drawn. It has the sheet to itself. */
@@ -68,6 +73,8 @@ export class DesignLayer implements ViewerLayer {
   constructor(
     private readonly viewer: PdfViewer,
     private readonly model: FormModel,
+    /** How the person has a page before them. */
+    private readonly sheetOf: (page: PageIndex) => ReaderSpace,
     private readonly openMenu: (at: Point, count: number) => void,
   ) {
     // Whatever the person does next, a save, an undo or another drawing, finds the fields where the keys have moved them.
@@ -115,8 +122,10 @@ export class DesignLayer implements ViewerLayer {
   update(page: number, view: PageView): void {
     const shown = this.#pages.get(page)!;
     if (shown.view === view) return;
+    const isTurned = shown.view.rotation !== view.rotation;
     shown.view = view;
     place(shown);
+    if (isTurned) this.#draw();
   }
 
   unmount(page: number): void {
@@ -126,52 +135,44 @@ export class DesignLayer implements ViewerLayer {
 
   /** Moves the chosen fields as the screen shows it, and writes that once the keys rest. */
   nudge(right: number, up: number): void {
-    const [first] = this.#chosen();
-    const rotation = first ? (this.viewer.pageView(first.page)?.rotation ?? 0) : 0;
-    const angle = (rotation * Math.PI) / 180;
-    const [cos, sin] = [Math.round(Math.cos(angle)), Math.round(Math.sin(angle))];
     const { selected: names } = designStore.get();
     if (this.#keys?.names !== names) this.#writeKeys();
-    const before = this.#keys?.by ?? { x: 0, y: 0 };
     clearTimeout(this.#keys?.timer);
-    const by = { x: before.x + right * cos - up * sin, y: before.y + right * sin + up * cos };
+    const by = addPoints(this.#keys?.by ?? ORIGIN, { x: right, y: up });
     const timer = setTimeout(() => this.#writeKeys(), KEY_PAUSE_MS);
-    this.#keys = { drawing: frontDrawing(), names, by, timer };
+    this.#keys = { kind: "move", drawing: frontDrawing(), names, by, timer };
     this.#draw();
   }
 
   #writeKeys(): void {
     if (!this.#keys) return;
-    const { drawing, names, by, timer } = this.#keys;
-    clearTimeout(timer);
+    const move = this.#keys;
+    clearTimeout(move.timer);
     this.#keys = null;
-    void this.#write(names, (rect) => moveRect(rect, by.x, by.y), drawing);
+    void this.#write(move.names, move, move.drawing);
   }
 
-  #chosen(): readonly PageWidget[] {
-    return designStore.get().selected.flatMap((name) => this.model.field(name)?.widgets ?? []);
-  }
-
-  #rectNow(widget: PageWidget): Rect {
-    const { fieldName, rect } = widget;
-    const keys = this.#keys;
-    const moved = keys?.names.includes(fieldName) ? moveRect(rect, keys.by.x, keys.by.y) : rect;
-    return this.#drag && designStore.get().selected.includes(fieldName) ? changedRect(moved, this.#drag) : moved;
+  /** As the person sees it. */
+  #boxNow({ fieldName, rect }: PageWidget, sheet: ReaderSpace): Rect {
+    const box = transformRect(sheet.fromPage, rect);
+    const moved = this.#keys?.names.includes(fieldName) ? changedBox(box, this.#keys) : box;
+    return this.#drag && designStore.get().selected.includes(fieldName) ? changedBox(moved, this.#drag) : moved;
   }
 
   #draw(): void {
     const { selected, createKind } = designStore.get();
     for (const [page, { element }] of this.#pages) {
       element.parentElement?.toggleAttribute("data-creating", createKind !== null);
+      const sheet = this.sheetOf(page);
       const widgets = this.model.fields.flatMap((field) => field.widgets.filter((widget) => widget.page === page));
       const boxes = widgets.map((widget) => {
-        const box = boxElement(this.#rectNow(widget), widget.fieldName);
+        const box = boxElement(this.#boxNow(widget, sheet), sheet, widget.fieldName);
         box.toggleAttribute("data-chosen", selected.includes(widget.fieldName));
         if (selected.includes(widget.fieldName)) box.append(document.createElement("i"));
         return box;
       });
       const drag = this.#drag;
-      if (drag?.kind === "create" && drag.page === page) boxes.push(boxElement(drawnRect(drag), ""));
+      if (drag?.kind === "create" && drag.page === page) boxes.push(boxElement(drawnBox(drag), sheet, ""));
       element.replaceChildren(...boxes);
     }
   }
@@ -196,12 +197,14 @@ export class DesignLayer implements ViewerLayer {
     else if (page !== undefined) this.#press(event, page);
   }
 
-  #pointOf({ clientX, clientY }: PointerEvent): Point | null {
-    return this.viewer.pageAtViewer(this.viewer.clientToViewer(clientX, clientY))?.pdf ?? null;
+  /** Where the pointer is on a sheet, as the person sees it; null beside the sheet. */
+  #pointOn(page: PageIndex, { clientX, clientY }: PointerEvent): Point | null {
+    const at = this.viewer.pageAtViewer(this.viewer.clientToViewer(clientX, clientY));
+    return at?.page === page ? transformPoint(this.sheetOf(page).fromPage, at.pdf) : null;
   }
 
   #press(event: PointerEvent, page: number): void {
-    const from = this.#pointOf(event);
+    const from = this.#pointOn(page, event);
     const { target, button, shiftKey, currentTarget, pointerId } = event;
     // The viewer would take the pointer, and with it the click that opens the field's menu.
     if (button === 2) event.stopPropagation();
@@ -211,10 +214,10 @@ export class DesignLayer implements ViewerLayer {
     if (currentTarget instanceof Element) currentTarget.setPointerCapture(pointerId); // a key has none
     const { createKind, selected } = designStore.get();
     const name = target.closest<HTMLElement>("[data-field]")?.dataset.field;
-    if (createKind) this.#drag = { page, from, kind: "create", by: { x: 0, y: 0 } };
+    if (createKind) this.#drag = { page, from, kind: "create", by: ORIGIN };
     else if (!name) selectFields([]);
     else {
-      this.#drag = { page, from, kind: target.matches("i") ? "resize" : "move", by: { x: 0, y: 0 } };
+      this.#drag = { page, from, kind: target.matches("i") ? "resize" : "move", by: ORIGIN };
       if (shiftKey)
         selectFields(selected.includes(name) ? selected.filter((one) => one !== name) : [...selected, name]);
       else if (!selected.includes(name)) selectFields([name]);
@@ -232,9 +235,9 @@ export class DesignLayer implements ViewerLayer {
   }
 
   #move(event: PointerEvent): void {
-    const at = this.#drag && this.#pointOf(event);
+    const at = this.#drag && this.#pointOn(this.#drag.page, event);
     if (!this.#drag || !at) return;
-    this.#drag.by = { x: at.x - this.#drag.from.x, y: at.y - this.#drag.from.y };
+    this.#drag = { ...this.#drag, by: subtractPoints(at, this.#drag.from) };
     this.#draw();
   }
 
@@ -249,48 +252,51 @@ export class DesignLayer implements ViewerLayer {
     const isClick = Math.hypot(drag.by.x, drag.by.y) < LEAST_DRAG;
     const { createKind, selected } = designStore.get();
     if (drag.kind === "create" && createKind) {
-      const drawn = drawnRect(drag);
+      const drawn = drawnBox(drag);
       const isTiny = Math.min(rectWidth(drawn), rectHeight(drawn)) < LEAST_SIZE; // nobody could see what is in it
-      const sheet = isTiny ? engineInFront().readerSpace(drag.page + 1) : null;
-      const rect = sheet ? usualBox(createKind, sheet, drag.from) : drawn;
+      const sheet = this.sheetOf(drag.page);
+      const rect = isTiny
+        ? usualBox(createKind, sheet, transformPoint(sheet.toPage, drag.from))
+        : transformRect(sheet.toPage, drawn);
       this.#cancel();
       setCreateKind(null);
       void addField(createKind, drag.page, rect);
     } else if (isClick) this.#cancel();
     else {
-      void this.#write(selected, (rect) => changedRect(rect, drag));
+      void this.#write(selected, drag);
       this.#cancel();
     }
   }
 
-  #write(names: readonly string[], change: (rect: Rect) => Rect, drawing = frontDrawing()): Promise<void> {
-    const boxes = names.map((name): [string, Rect[]] => [
-      name,
-      (this.model.field(name)?.widgets ?? []).map(({ rect }) => change(rect)),
-    ]);
-    return placeFields(new Map(boxes), drawing);
+  #write(names: readonly string[], change: Change, drawing = frontDrawing()): Promise<void> {
+    const changed = ({ page, rect }: PageWidget) => {
+      const { fromPage, toPage } = this.sheetOf(page);
+      return transformRect(toPage, changedBox(transformRect(fromPage, rect), change));
+    };
+    const rects = names.map((name) => [name, (this.model.field(name)?.widgets ?? []).map(changed)] as const);
+    return placeFields(new Map(rects), drawing);
   }
 }
 
-function drawnRect({ from, by }: Drag): Rect {
-  return rectFromTwoPoints(from, { x: from.x + by.x, y: from.y + by.y });
+function drawnBox({ from, by }: Drag): Rect {
+  return rectFromTwoPoints(from, addPoints(from, by));
 }
 
-/** A field is sized at its bottom right corner. */
-function changedRect(rect: Rect, { kind, by }: Drag): Rect {
-  if (kind === "move") return moveRect(rect, by.x, by.y);
-  if (kind === "create") return rect;
-  const { x1, y1, x2, y2 } = rect;
+/** A field is sized at its lower right corner. */
+function changedBox(box: Rect, { kind, by }: Change): Rect {
+  if (kind === "move") return moveRect(box, by.x, by.y);
+  if (kind === "create") return box;
+  const { x1, y1, x2, y2 } = box;
   return { x1, y1: Math.min(y1 + by.y, y2 - LEAST_SIZE), x2: Math.max(x2 + by.x, x1 + LEAST_SIZE), y2 };
 }
 
-function boxElement(rect: Rect, name: string): HTMLElement {
-  const box = document.createElement("div");
-  box.className = "qv-design-field";
-  if (name) box.dataset.field = name;
-  box.title = name;
-  box.style.width = `${rectWidth(rect)}px`;
-  box.style.height = `${rectHeight(rect)}px`;
-  box.style.transform = `matrix(1,0,0,-1,${rect.x1},${rect.y2})`;
-  return box;
+function boxElement(box: Rect, { toPage }: ReaderSpace, name: string): HTMLElement {
+  const element = document.createElement("div");
+  element.className = "qv-design-field";
+  if (name) element.dataset.field = name;
+  element.title = name;
+  element.style.width = `${rectWidth(box)}px`;
+  element.style.height = `${rectHeight(box)}px`;
+  element.style.transform = `matrix(${composeMatrices([1, 0, 0, -1, box.x1, box.y2], toPage).join()})`;
+  return element;
 }

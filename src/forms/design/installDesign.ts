@@ -4,6 +4,8 @@ import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { formCommandHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { showRightPanel } from "@app/state/sidePanels";
 import type { Point } from "@quorvel/core/geometry/geometry";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
+import type { PageIndex } from "@quorvel/core/pageCounting";
 import { formsStore } from "../formsStore";
 import { DesignLayer } from "./DesignLayer";
 import { duplicateFields, removeFields } from "./designCommands";
@@ -40,9 +42,11 @@ function follow(): void {
   }
   if (!isShown || shown?.model !== model) hide();
   if (!isShown || shown || !model) return;
-  const viewer = callEngine("Designing the form", (adapter) => adapter.engineHandles()?.viewer);
-  if (!viewer) return;
-  const layer = new DesignLayer(viewer, model, openFieldMenu);
+  const engine = callEngine("Designing the form", (adapter) => adapter.engineHandles());
+  if (!engine) return;
+  const { viewer, backend } = engine;
+  const sheetOf = (page: PageIndex) => readerSpace(backend.geometry(page), viewer.rotation);
+  const layer = new DesignLayer(viewer, model, sheetOf, openFieldMenu);
   shown = { layer, remove: viewer.addLayer(layer), model };
 }
 

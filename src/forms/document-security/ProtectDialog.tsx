@@ -135,7 +135,7 @@ export function ProtectDialog({ onClose }: { readonly onClose: () => void }) {
     <>
       <span className="fill" />
       <Button onClick={onClose}>{isSaved ? "Close" : "Cancel"}</Button>
-      <Button kind="primary" disabled={!canApply} busy={isSaving} onClick={() => void apply()}>
+      <Button kind="primary" takesEnter disabled={!canApply} busy={isSaving} onClick={() => void apply()}>
         Apply
       </Button>
     </>

@@ -1,5 +1,6 @@
 import "../picture-signatures/signatures.css";
 import { keptFlag } from "@app/model/keptSetting";
+import { colourName } from "@app/model/measuring/quantity-units/colourNames";
 import { appStore } from "@app/state/app-store/appStore";
 import { DEFAULT_AUTHOR } from "@app/state/authorName";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
@@ -75,7 +76,13 @@ function RequestDialog({ request: { role, purpose } }: { readonly request: Signa
       {shown !== "upload" && (
         <fieldset className="inks" aria-label="Ink colour">
           {INK_COLOURS.map((ink) => (
-            <Swatch key={ink} colour={ink} label={ink} pressed={ink === colour} onPick={() => setColour(ink)} />
+            <Swatch
+              key={ink}
+              colour={ink}
+              label={colourName(ink)}
+              pressed={ink === colour}
+              onPick={() => setColour(ink)}
+            />
           ))}
         </fieldset>
       )}

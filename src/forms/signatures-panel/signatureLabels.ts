@@ -1,3 +1,4 @@
+import { locksField } from "@quorvel/forms/digital/verification/revisions/rating";
 import type { DocMdpLevel } from "@quorvel/forms/digital/verification/revisions/signaturesAndChanges";
 import type { SealCheck } from "@quorvel/forms/digital/verification/seals-and-findings/checkSeals";
 import type { SignatureCheck } from "@quorvel/forms/digital/verification/signature-check/signatureCheck";
@@ -25,6 +26,14 @@ export function signatureLabel({ kind, signer, docMdp }: Pick<SignatureCheck, "k
   const name = signer || "Unknown signer";
   if (kind !== "certification") return name;
   return `Certified by ${name}${docMdp ? `, ${DOCMDP_TEXT[docMdp]}` : ""}`;
+}
+
+/** Why nothing more may be written in a field of the form; null where no signature forbids it. */
+export function fieldLock(field: string, signatures: readonly SignatureCheck[]): string | null {
+  const isLocking = ({ badge, kind, docMdp, lock }: SignatureCheck) =>
+    badge !== "invalid" && ((kind === "certification" && docMdp === 1) || locksField(lock, field));
+  const locking = signatures.find(isLocking);
+  return locking ? `This field is locked by a signature: ${signatureLabel(locking)}.` : null;
 }
 
 /** How much a seal is worth. */

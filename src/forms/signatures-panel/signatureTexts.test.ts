@@ -6,7 +6,7 @@ import type { SignatureCheck } from "@quorvel/forms/digital/verification/signatu
 import { latin1Bytes } from "@quorvel/pdf/objects/syntax/text";
 import type { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { expect, test } from "vitest";
-import { fieldSignature } from "./signatureLabels";
+import { fieldLock, fieldSignature } from "./signatureLabels";
 import {
   canAddValidation,
   coversWholeFile,
@@ -86,6 +86,17 @@ test("the sheet tells of a signature what the panel tells, and of a seal that is
   ]);
   const changed = { ...seal, state: "changed", text: "Not valid: document changed after sealing" } as const;
   expect(fieldSignature("owner", { ...found, seals: [changed] })).toEqual({ badge: "invalid", text: changed.text });
+});
+
+test("a sound signature locks the fields that it names, or all of them", async () => {
+  const sound: SignatureCheck = { ...(await checkOf(await signed())), lock: { action: "Include", fields: ["price"] } };
+  const certified: SignatureCheck = { ...sound, kind: "certification", docMdp: 1, lock: null };
+  const isLocked = (check: SignatureCheck) => ["price", "date"].map((name) => fieldLock(name, [check]) !== null);
+  expect([sound, certified, { ...sound, badge: "invalid" as const }].map(isLocked)).toEqual([
+    [true, false],
+    [true, true],
+    [false, false],
+  ]);
 });
 
 test("seals are summed up by the worst", () => {

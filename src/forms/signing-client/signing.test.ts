@@ -1,3 +1,4 @@
+import { saveReport } from "@app/adapter/documents/saving/wholeFiles";
 import { appStore } from "@app/state/app-store/appStore";
 import { isUnsaved, noteSaved } from "@app/state/drawing/changes";
 import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
@@ -13,6 +14,12 @@ import type { SealCheck } from "@quorvel/forms/digital/verification/seals-and-fi
 import type { SignatureCheck } from "@quorvel/forms/digital/verification/signature-check/signatureCheck";
 import { SIGNATURE_DATA_KEYS } from "@quorvel/forms/fields/dataKeys";
 import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
+import { isUpdatedFile } from "@quorvel/pdf/objects/syntax/startxref";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
+import { TestFile } from "@quorvel/pdf/objects/testFiles";
+import { encryptedUpdate } from "@quorvel/pdf/security/document-security/encryptedUpdate";
+import { decryptWithPassword } from "@quorvel/pdf/security/document-security/unlocking";
+import { protectWithPasswords } from "@quorvel/pdf/security/password-protection/protectWithPasswords";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { addValidation } from "./addingValidation";
 import { signaturesStore } from "./signaturesState";
@@ -116,6 +123,51 @@ test.each([
     expect(appStore.get().toast?.text.match(/It is no longer .*\./)?.[0]).toBe(note);
   },
 );
+
+test.each(["plain", "big", "protected", "redacted"])(
+  "a %s drawing that is signed for the first time holds nothing of what was deleted before",
+  async (kind) => {
+    const used = [1, 2, 3];
+    const file = new TestFile().object(1, "<< /Type /Catalog /Pages 2 0 R >>");
+    file.object(2, "<< /Type /Pages /Count 1 /Kids [3 0 R] >>").object(3, testPage("/Note (Our weak clause)"));
+    const former = file.table(used, "/Size 4 /Root 1 0 R").bytes();
+    const present = file.object(3, testPage()).table(used, "/Size 4 /Root 1 0 R").bytes();
+    const onDisk = kind === "plain" || kind === "big" ? null : protectedUpdate(former, present);
+    const drawing = makeDrawing({ name: "plan.pdf", bytes: present, pageIds: newPageIds(1), ...onDisk });
+    if (kind === "redacted") drawing.disk = null;
+    const bytes = kind === "big" ? new Blob([present as BlobPart]) : drawing.bytes!;
+    const picture = { drawing, token: null, changes: 0, bytes, markups: [], options: {} };
+    setCurrentAdapter(
+      fakeAdapter({
+        protection: () => drawing.lock,
+        takeSavePicture: async () => picture,
+        savePdfReport: async (options = {}) => saveReport(options.picture!, options.hideMarkups),
+      }),
+    );
+    await inTurn((turn) => setFrontDrawing(drawing, turn));
+    signed.mockResolvedValue({ ok: true, bytes: present, field: "a", audit: null, validation: null });
+    expect(await sign({ target: { kind: "invisible" }, timestampUrl: "" } as SigningChoices)).toBeNull();
+    const [{ pdf, before = pdf }, , lock] = signed.mock.lastCall!;
+    expect([isUpdatedFile(present), isUpdatedFile(before)]).toEqual([true, false]);
+    const text = latin1Text(pdf);
+    expect([text.includes("/MediaBox"), text.includes("weak clause")]).toEqual([true, false]);
+    expect(await lock?.(pdf)).toEqual(drawing.lock ? before : undefined);
+  },
+);
+
+/** A protected file with an update, as it is opened. */
+function protectedUpdate(former: Uint8Array, present: Uint8Array) {
+  const opened = (file: Uint8Array) => {
+    const result = decryptWithPassword(file);
+    if (result.status !== "unlocked") throw new Error(result.status);
+    return result;
+  };
+  const first = protectWithPasswords(former, { permissionsPassword: "a" });
+  const { bytes: firstPlain, lock } = opened(first);
+  const file = encryptedUpdate(first, firstPlain, present, lock);
+  const { bytes } = opened(file);
+  return { bytes, lock, disk: { bytes: file, plain: bytes, from: bytes } };
+}
 
 test("a drawing is signed again without a word that isn't true of its earlier signatures", async () => {
   const bytes = new Uint8Array(1);

@@ -1,3 +1,4 @@
+import { decryptFile, updateEncryptedFile } from "@app/adapter/documents/file-work/fileWork";
 import { downloadBlob, drawingBaseName, type KeptFile } from "@app/drawings/exporting/downloads";
 import { keepCopy } from "@app/drawings/exporting/keepCopy";
 import { agreesToBreak, askAnyway } from "@app/drawings/exporting/signatureWarning";
@@ -160,19 +161,20 @@ function appearanceFor({ target, seal }: SigningChoices, drawing: Drawing): Sign
   return seal ? { ...appearance, seal: true } : appearance;
 }
 
-/** The drawing with all its markups, but for the one that becomes the signature. Its own file is left as it is. */
+/**
+ * The drawing with all its markups, but for the one that becomes the signature. Its own file is left as it is. Whatever was
+ * deleted stays out if nobody has signed it: the copy can't be cleaned of it afterwards.
+ */
 async function wholeFile(target: SignTarget): Promise<UnsignedFile> {
   const adapter = engineInFront();
-  const lock = adapter.lockUpdate();
-  const before = adapter.signedBytes()?.bytes;
+  const protection = adapter.protection();
   const picture = withoutPlaced(await adapter.takeSavePicture(), target);
-  const { bytes: pdf, breaks } = lock
-    ? ((await adapter.signedUpdate({ picture })) ?? {
-        bytes: await adapter.savePlainPdf({ picture, asSaved: true }),
-        breaks: [],
-      })
-    : await adapter.savePdfReport({ picture });
-  return { pdf, hasMarkups: true, breaks, lock, before };
+  const { bytes, breaks } = await adapter.savePdfReport({ picture, hideMarkups: "all" });
+  if (!protection) return { pdf: bytes, hasMarkups: true, breaks, lock: null };
+  const pdf = await decryptFile(bytes, protection);
+  if (!pdf) throw new Error("The protected drawing could not be prepared for signing");
+  const lock: LockUpdate = (signed) => updateEncryptedFile(bytes, pdf, signed, protection);
+  return { pdf, hasMarkups: true, breaks, lock, before: bytes };
 }
 
 function withoutPlaced(picture: SavePicture, target: SignTarget): SavePicture {

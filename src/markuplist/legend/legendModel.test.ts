@@ -75,6 +75,14 @@ describe("legend rows", () => {
     expect(legendRows(rows, settings)).toMatchObject([{ count: 3, value: 11 }]);
   });
 
+  test("add no lengths on paper to those on the site", () => {
+    const measured = (value: number, more?: { noScale: true }) =>
+      markup("Route", undefined, { measurement: { kind: "length", value, unit: "m", ...more } });
+    const [onPaper, onSite] = [measured(0.07, { noScale: true }), measured(4)];
+    expect(legendRows([onPaper, onSite], settings)).toMatchObject([{ count: 2, value: 4 }]);
+    expect(legendRows([onPaper, onPaper], settings)).toMatchObject([{ count: 2, value: 0.14 }]);
+  });
+
   test("leave out what is no content of the page", () => {
     const others = [
       markup("Markup legend", undefined, { kind: "stamp" }),

@@ -1,5 +1,6 @@
 import { drawingSetStore, SetMember } from "@app/commands/drawing-set/open-set/openSet";
 import type { MarkupRow } from "@app/model/markupRow";
+import { measurementTotalsBySubject } from "@app/model/measuring/rules/totals";
 import { appStore } from "@app/state/app-store/appStore";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
@@ -56,6 +57,20 @@ test("a legend follows the markups, and is left alone while it shows the same", 
   expect([refreshLegend(id, { sort: "total" }), legendEntry(id)?.settings.sort]).toEqual([true, "total"]);
   expect(refreshLegend("gone")).toBe(false);
   expect(origins).toEqual(["remote", "user"]); // only what a person chose can be undone, and is told to others
+});
+
+test("a legend reads the same once the file lists its markups by sheet", () => {
+  const pipe = (id: string, page: number, unit: string) => {
+    return { ...door(id, "Pipe"), page, measurement: { kind: "length", value: 10, unit, scale: "", display: "" } };
+  };
+  const [first, second] = [pipe("first", 2, "m"), pipe("second", 1, "ft")];
+  list(first, second);
+  const id = placeLegend({ ...DEFAULT_LEGEND_SETTINGS, scope: "file" })!;
+  const totals = () => measurementTotalsBySubject(appStore.get().markups);
+  const before = totals();
+  list(second, first);
+  expect([refreshAllLegends(), textOf(id)]).toEqual([0, expect.stringContaining("42.81 ft")]);
+  expect([totals(), before[0]?.unit]).toEqual([before, "ft"]);
 });
 
 test("legends hide none that are there already", () => {

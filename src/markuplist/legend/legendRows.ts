@@ -1,5 +1,6 @@
 import type { MarkupRow } from "@app/model/markupRow";
 import { groupKey, shownUnitName, unitGroupKey, unitRatio } from "@app/model/measuring/quantity-units/unitRules";
+import { countedInTotal } from "@app/model/measuring/rules/noScale";
 import { measureLabelOf } from "@app/model/measuring/rules/totals";
 import type { LegendSymbol } from "@quorvel/annotations/model/data-records/legendTable";
 import { MARKUP_TYPE_NAMES, type MarkupKind } from "@quorvel/annotations/model/markupRecord";
@@ -11,7 +12,10 @@ import { type LegendLook, legendColour, legendGlyph, legendSymbol } from "./lege
 
 /** What a legend reads of the rows of the markup list. */
 export interface LegendSource extends LegendLook, Pick<MarkupRow, "subject" | "page" | "layerHidden" | "run"> {
-  readonly measurement?: Pick<NonNullable<MarkupRow["measurement"]>, "kind" | "value" | "unit" | "length" | "area">;
+  readonly measurement?: Pick<
+    NonNullable<MarkupRow["measurement"]>,
+    "kind" | "value" | "unit" | "length" | "area" | "noScale"
+  >;
 }
 
 export interface LegendRow {
@@ -91,7 +95,7 @@ export function legendRowsAll(rows: readonly LegendSource[], settings: LegendSet
     const item = isListed(row, settings) ? legendItem(row) : null;
     if (!item) continue;
     const key = rowGroup(item);
-    const group = groups.get(key) ?? { first: item, count: 0, value: 0, spellings: new Set(), runs: new Set() };
+    const group = groups.get(key) ?? { first: item, items: [], count: 0, spellings: new Set(), runs: new Set() };
     groups.set(key, group);
     addToGroup(group, item);
   }
@@ -112,8 +116,8 @@ interface LegendItem extends Pick<LegendRow, "name" | "dimension" | "unit" | "co
 
 interface Group {
   readonly first: LegendItem;
+  readonly items: LegendItem[];
   count: number;
-  value: number;
   length?: LegendQuantity;
   area?: LegendQuantity;
   readonly spellings: Set<string>;
@@ -148,7 +152,7 @@ function addToGroup(group: Group, item: LegendItem): void {
   const { run, measurement: { length, area } = {} } = item.source;
   if (!run || !group.runs.has(run.id)) group.count += item.count;
   if (run) group.runs.add(run.id);
-  group.value += item.value * (unitRatio(item.unit, group.first.unit) ?? 1);
+  group.items.push(item);
   if (length) group.length = sumWith(group.length, length.total, unitLabel(length.unit, "length"));
   if (area) group.area = sumWith(group.area, area.total, unitLabel(area.unit, "area"));
   group.spellings.add(spelling(item));
@@ -164,10 +168,12 @@ function spelling({ name, unit }: LegendItem): string {
 
 /** The dimension of every row of a name. */
 function legendRow(
-  { first, count, value, length, area, spellings }: Group,
+  { first, items, count, length, area, spellings }: Group,
   byName: ReadonlyMap<string, Group[]>,
 ): LegendRow {
   const { source, name, dimension, unit } = first;
+  const counted = countedInTotal(items, ({ source }) => source.measurement?.noScale === true);
+  const value = counted.reduce((sum, item) => sum + item.value * (unitRatio(item.unit, unit) ?? 1), 0);
   const sameName = byName.get(groupKey(name)) ?? [];
   const isOtherKind = sameName.some((other) => other.first.dimension !== dimension);
   return {

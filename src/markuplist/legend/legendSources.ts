@@ -4,8 +4,9 @@ import { shownSubject } from "@app/adapter/markups/subjects";
 import { otherDrawingsOfSet } from "@app/commands/drawing-set/open-set/openSet";
 import type { MeasurementKind } from "@app/model/markupRow";
 import { quantitySystemOf } from "@app/model/measuring/measurementLabels";
+import { isWithoutScale } from "@app/model/measuring/rules/noScale";
 import { readRunRef } from "@app/model/measuring/rules/runRef";
-import { withMeasuredMembers } from "@app/model/measuring/rules/totals";
+import { inSheetOrder, withMeasuredMembers } from "@app/model/measuring/rules/totals";
 import { appStore } from "@app/state/app-store/appStore";
 import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
@@ -26,14 +27,14 @@ const MAX_MARKUPS = 20_000;
 /** What a legend with these settings chooses its rows from. */
 export function legendSources({ scope }: Pick<LegendSettings, "scope">): readonly LegendSource[] {
   const { markups } = appStore.get();
-  const listed = withMeasuredMembers(markups);
+  const listed = inSheetOrder(withMeasuredMembers(markups));
   return scope === "set" ? [...listed, ...setMemberRows()] : listed;
 }
 
 /** The markups of the set's other drawings, as far as they are known. */
 function setMemberRows(): LegendSource[] {
-  return (otherDrawingsOfSet()?.stores ?? []).flatMap((store, place) =>
-    store
+  return (otherDrawingsOfSet()?.stores ?? []).flatMap((store, place) => {
+    const sources = store
       .all()
       .slice(0, MAX_MARKUPS)
       .flatMap((markup) => {
@@ -41,8 +42,9 @@ function setMemberRows(): LegendSource[] {
         // The runs of a drawing and of its copy are two.
         const run = source?.run && { ...source.run, id: `${place} ${source.run.id}` };
         return source ? [{ ...source, ...(run && { run }) }] : [];
-      }),
-  );
+      });
+    return inSheetOrder(sources);
+  });
 }
 
 /**
@@ -93,7 +95,8 @@ function measurementOf(markup: Annotation): LegendSource["measurement"] | null {
   if (!quantity || !Number.isFinite(quantity.value)) return null;
   const { dimension, value, unit, unitText } = quantity;
   const kind: MeasurementKind = dimension;
-  if (!unit || dimension === "count" || dimension === "angle") return { kind, value, unit: unitText };
+  const lacking = isWithoutScale(markup) && ({ noScale: true } as const);
+  if (!unit || dimension === "count" || dimension === "angle") return { kind, value, unit: unitText, ...lacking };
   // Lists tell everything in feet or in metres.
   const listUnit = quantitySystemOf(markup) === "imperial" ? "ft" : "m";
   const power = { length: 1, area: 2, volume: 3 }[dimension];
@@ -101,5 +104,6 @@ function measurementOf(markup: Annotation): LegendSource["measurement"] | null {
     kind,
     value: value * convertLength(1, unit, listUnit) ** power,
     unit: dimension === "volume" ? cubicUnitLabel(listUnit) : unitLabel(listUnit, dimension),
+    ...lacking,
   };
 }

@@ -58,10 +58,10 @@ export function CalibrateCard() {
   const viewport = useMeasureStore((state) => state.calibrationViewport);
   const hasViewports = useMeasureStore(({ viewports }) => viewports.some((one) => one.page === page));
   const [room, setRoom] = useState<Element | null>(null);
-  const [unit, setUnit] = useState(keptUnit.get);
-  /** For a text that names none: "2'" is in feet only until it is "2'500". */
-  const [bareUnit, setBareUnit] = useState(unit);
-  const [text, setText] = useState("");
+  const [usualUnit] = useState(keptUnit.get);
+  const typed = useMeasureStore(({ knownLength }) => knownLength);
+  const { unit, bareUnit } = typed ?? { unit: usualUnit, bareUnit: usualUnit };
+  const text = (calibration && typed?.text) ?? "";
   const [line, setLine] = useState(calibration);
   const [lineNumber, setLineNumber] = useState(1);
   const [takesFractions, setTakesFractions] = useState(() => {
@@ -74,11 +74,8 @@ export function CalibrateCard() {
 
   if (calibration !== line) {
     setLine(calibration);
-    // Another line has another length. One whose end was moved is still the same.
-    if (!calibration || !line || !hasSameEnd(calibration, line)) {
-      setText("");
-      setLineNumber(lineNumber + 1);
-    }
+    // One whose end was moved is still the same.
+    if (!calibration || !line || !hasSameEnd(calibration, line)) setLineNumber(lineNumber + 1);
   }
   const known = calibration && text.trim() ? knownLengthScale(text, unit, calibration.lengthPdf) : null;
   const scale = known?.scale ?? null;
@@ -97,14 +94,11 @@ export function CalibrateCard() {
   useEscape(true, stop);
 
   const type = (next: string) => {
-    setText(next);
     const found = unitInText(next);
-    setUnit(found && calibrationUnits.includes(found) ? found : bareUnit);
+    const nextUnit = found && calibrationUnits.includes(found) ? found : bareUnit;
+    measureStore.set({ knownLength: { text: next, unit: nextUnit, bareUnit } });
   };
-  const chooseUnit = (next: DrawingUnit) => {
-    setUnit(next);
-    setBareUnit(next);
-  };
+  const chooseUnit = (next: DrawingUnit) => measureStore.set({ knownLength: { text, unit: next, bareUnit: next } });
   const submit = () => {
     if (!calibration || !known?.metres || !scale) return;
     if (isChecking) {

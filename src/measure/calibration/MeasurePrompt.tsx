@@ -4,7 +4,7 @@ import { useMeasureStore } from "@app/state/panel-stores/hooks";
 import type { RescaleOffer } from "@app/state/panel-stores/measureStore";
 import { Button } from "@app/widgets/button/Button";
 import { CardHead } from "@app/widgets/Card";
-import { useEscape } from "@app/widgets/popup/escape";
+import type { KeyboardEvent } from "react";
 import { FloatGrip } from "../floating/FloatSlot";
 import { dropRescaleOffer, takeRescaleOffer } from "../scale/rescaleOffer";
 import { CalibrateCard } from "./CalibrateCard";
@@ -22,12 +22,17 @@ export function MeasurePrompt() {
 
 /** Measurements follow a new scale only when the person says so. */
 function RescalePrompt({ offer }: { readonly offer: RescaleOffer }) {
-  useEscape(true, dropRescaleOffer);
+  // Pressed on the sheet, Escape is for the line that is being drawn: the old figures must not stay by accident.
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== "Escape") return;
+    event.stopPropagation();
+    dropRescaleOffer();
+  };
   const shown = useAppStore(({ page }) => page);
   const [page, ...more] = offer.pages;
   const onePage = page === shown ? "this page" : `page ${page}`;
   return (
-    <div role="dialog" aria-label="Measurements on another scale">
+    <div role="dialog" aria-label="Measurements on another scale" onKeyDown={onKeyDown}>
       <CardHead icon="length" title="New scale">
         <FloatGrip />
       </CardHead>

@@ -2,14 +2,13 @@ import { chooseTool } from "@app/commands/tool-choice/chooseTool";
 import { scaleChoices } from "@app/model/measuring/quantity-units/scaleRatios";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useMeasureStore } from "@app/state/panel-stores/hooks";
-import { type MeasureState, measureStore } from "@app/state/panel-stores/measureStore";
+import { measureStore, type PendingViewport } from "@app/state/panel-stores/measureStore";
 import { Button } from "@app/widgets/button/Button";
 import { CardHead } from "@app/widgets/Card";
 import { Choice } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
 import { Form } from "@app/widgets/field/Form";
 import { useEscape } from "@app/widgets/popup/escape";
-import { useState } from "react";
 import { FloatGrip } from "../floating/FloatSlot";
 import { offerRescale } from "../scale/rescaleOffer";
 import { addViewport } from "../scale/viewports";
@@ -22,13 +21,15 @@ function dropViewport(): void {
 }
 
 /** Names the box that was drawn for a part of the sheet, and gives it a scale of its own. */
-export function ViewportForm({ page, box }: NonNullable<MeasureState["pendingViewport"]>) {
+export function ViewportForm(pending: PendingViewport) {
+  const { page, box, name = "" } = pending;
   const scales = useAppStore((state) => state.scales);
   const onPage = useMeasureStore(({ viewports }) => viewports.filter((viewport) => viewport.page === page).length);
   const { used, presets } = scaleChoices(scales[page], Object.values(scales));
   const choices = [...used, ...presets];
-  const [name, setName] = useState("");
-  const [label, setLabel] = useState(choices[0]?.label ?? "");
+  const { scaleLabel: label = choices[0]?.label ?? "" } = pending;
+  const change = (changes: Partial<PendingViewport>) =>
+    measureStore.set({ pendingViewport: { ...pending, ...changes } });
   const scale = choices.find((choice) => choice.label === label);
   useEscape(true, dropViewport);
   return (
@@ -52,7 +53,7 @@ export function ViewportForm({ page, box }: NonNullable<MeasureState["pendingVie
             placeholder={`Viewport ${onPage + 1}`}
             value={name}
             ref={takeFocus}
-            onChange={(event) => setName(event.target.value)}
+            onChange={(event) => change({ name: event.target.value })}
           />
         </Field>
         <Field label="Scale">
@@ -60,7 +61,7 @@ export function ViewportForm({ page, box }: NonNullable<MeasureState["pendingVie
             label="Viewport scale"
             value={label}
             choices={choices.map((choice) => ({ value: choice.label, label: plainLabel(choice) }))}
-            onChange={setLabel}
+            onChange={(scaleLabel) => change({ scaleLabel })}
           />
         </Field>
         <div className="answers">

@@ -3,11 +3,17 @@ import { keptSetting } from "@app/model/keptSetting";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
+import { bulgedPolygonPath, bulgedPolylinePath, bulgesOf } from "@quorvel/annotations/geometry/paths/bulges";
+import { flattenPath } from "@quorvel/annotations/geometry/paths/path";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { cutoutRings } from "@quorvel/annotations/model/operations/takeoff";
 import type { Point } from "@quorvel/core/geometry/geometry";
+import { polygonArea, polylineLength } from "@quorvel/core/geometry/polygon";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { geodesicArea, geodesicLength } from "@quorvel/measure/geo/regions/geodesic";
 import { type GeoPosition, type GeoRegion, regionAt } from "@quorvel/measure/geo/regions/geoRegion";
 import { formatLatLon, formatLatLonDms } from "@quorvel/measure/geo/regions/positionText";
+import { bulgedPolygonArea, bulgedRunLength } from "@quorvel/measure/geometry/arcs";
 import { worldMetresPerPoint } from "@quorvel/measure/scales/scale";
 
 interface GeoState {
@@ -81,3 +87,28 @@ export function geoMeasure(page: PageIndex, points: readonly Point[], closed: bo
   const length = geodesicLength(path, closed, region.groundEllipsoid);
   return length === null ? null : { length, area: closed ? geodesicArea(path, region.groundEllipsoid) : null };
 }
+
+/**
+ * The true size of a line or shape: with its arcs, and without what is cut out of it, as its label has it. Null off the map.
+ */
+export function groundSizeOf(markup: Annotation): GroundMeasure | null {
+  const { page } = markup;
+  if (markup.type === "line") return geoMeasure(page, [markup.start, markup.end], false);
+  if (markup.type !== "polyline" && markup.type !== "polygon") return null;
+  const { points } = markup;
+  const isClosed = markup.type === "polygon";
+  const bulges = bulgesOf(markup) ?? undefined;
+  const path = (isClosed ? bulgedPolygonPath : bulgedPolylinePath)(points, bulges ?? null);
+  const drawn = flattenPath(path)[0] ?? []; // its arcs are made of straight pieces
+  const size = geoMeasure(page, drawn, isClosed);
+  if (!size) return null;
+  const length = bulgedRunLength(isClosed ? [...points, points[0]!] : points, bulges);
+  const holes = cutoutRings(markup).reduce((sum, ring) => sum + polygonArea(ring), 0);
+  const area = bulgedPolygonArea(points, bulges) - holes;
+  return {
+    length: size.length * shareOf(length, polylineLength(drawn)),
+    area: size.area === null ? null : size.area * shareOf(area, polygonArea(drawn)),
+  };
+}
+
+const shareOf = (part: number, whole: number) => (whole > 0 ? part / whole : 1);

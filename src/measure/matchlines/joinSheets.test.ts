@@ -39,7 +39,7 @@ beforeEach(async () => {
 
 test("two sheets are joined by two points on each", () => {
   rebuildMatchlines();
-  expect(toast()).toBe("This file has no joined sheets.");
+  expect(toast()).toBe("This file has no joined sheets. Their old markers were removed.");
   startJoinSheets();
   pick(1, 700, 0);
   pick(2, 0, 0);

@@ -114,7 +114,7 @@ function plainPoint({ p: { x, y } }: PagePoint): Point {
 export function renumberMatchlines(joins: readonly MatchlineJoin[], facts: KnownFacts | null): void {
   const markups = storeInFront()?.all();
   const isKnown = facts !== null && pagePanelStore.get().factsOf === frontDrawing()?.id;
-  if (isKnown && markups) engineInFront().renumberMatchlineMarkers(withMarkedJoins(joins, markups), sheetNames());
+  if (isKnown && markups) engineInFront().renameMatchlineMarkers(withMarkedJoins(joins, markups), sheetNames());
 }
 
 /** Sheets that are only numbered have no name. */
@@ -128,11 +128,10 @@ function sheetNames(): SheetName {
 export function rebuildMatchlines(): void {
   if (appStore.get().doc.phase !== "ready") return;
   const joins = withMarkedJoins(measureStore.get().joins, storeInFront()?.all() ?? []);
-  if (joins.length === 0) {
-    showToast("This file has no joined sheets.");
-    return;
-  }
   const changed = callEngine("Rebuild matchlines", (adapter) => adapter.rebuildMatchlineMarkers(joins, sheetNames()));
   if (changed === undefined) return;
-  showToast(changed > 0 ? "Matchline markers made again." : "Every matchline already has its marker.");
+  if (joins.length === 0) {
+    const removed = changed > 0 ? " Their old markers were removed." : "";
+    showToast(`This file has no joined sheets.${removed}`);
+  } else showToast(changed > 0 ? "Matchline markers made again." : "Every matchline already has its marker.");
 }

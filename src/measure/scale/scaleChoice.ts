@@ -1,8 +1,10 @@
 import { choosePageScale } from "@app/commands/measuring/measuringChoices";
+import { scaleRatioText } from "@app/model/measuring/quantity-units/scaleRatios";
 import { type PageScope, pagesForScope } from "@app/model/measuring/rules/pageScopes";
 import { appStore } from "@app/state/app-store/appStore";
 import { onOtherDrawing } from "@app/state/drawing/front";
 import { Store } from "@app/state/store";
+import { announceLive } from "@app/widgets/view-aids/announceLive";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
 import { dropRescaleOffer, offerRescale } from "./rescaleOffer";
@@ -35,6 +37,8 @@ export function applyScaleChoice(scale: DrawingScale | null): boolean {
   const pages = pagesForScope(applyTo, page, doc.pages.length, range);
   if (!pages) return false;
   choosePageScale(pages, scale);
+  // Others see it in the tool row, and on what is measured.
+  announceLive(scale ? `Scale ${scaleRatioText(scale, appStore.get().scaleRatios)}` : "No scale");
   if (applyTo !== "page") forgetScopeWith(page);
   if (scale) offerRescale(pages, scale);
   else dropRescaleOffer();

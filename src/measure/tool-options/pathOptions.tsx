@@ -1,6 +1,7 @@
 import { parseWidthOrDepth, riseList } from "@app/model/measuring/quantity-units/typedNumbers";
 import { type Refusal, refuse } from "@app/model/refusal";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { useMeasureStore } from "@app/state/panel-stores/hooks";
 import { sizeIn } from "@app/state/panel-stores/typedSizes";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
@@ -57,7 +58,10 @@ export function JoinRunTick() {
       label="Join across sheets"
       help="Each new part drawn on another sheet continues one run, counted once"
       value={isOn}
-      onChange={(joinRun) => setToolInputs({ joinRun })}
+      onChange={(joinRun) => {
+        setToolInputs({ joinRun });
+        if (!joinRun) engineInFront().endRun();
+      }}
     />
   );
 }

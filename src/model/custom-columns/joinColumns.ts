@@ -1,6 +1,6 @@
 import { uniqueName } from "../uniqueName";
 import { cleanOptions, isNameTaken } from "./columnChecks";
-import type { ColumnStore, CustomColumn, SavedFilter } from "./columnTypes";
+import type { ColumnStore, CustomColumn, FormulaConstant, SavedFilter } from "./columnTypes";
 import { recordByKey } from "./columnValues";
 
 interface JoinedColumns {
@@ -47,4 +47,54 @@ function onOwnColumns(filter: SavedFilter, ownIds: ReadonlyMap<string, string>):
 /** What was kept by the ids of others' columns, by those of one's own. */
 export function byOwnId<Value>(kept: { readonly [id: string]: Value }, ownIds: ReadonlyMap<string, string>) {
   return recordByKey(Object.entries(kept).map(([id, value]) => [ownIds.get(id) ?? id, value]));
+}
+
+/** Columns before and after a change that undo takes back. */
+export interface ColumnsChange {
+  readonly from: ColumnStore;
+  readonly to: ColumnStore;
+}
+
+/**
+ * The columns of now with such a change made in them, or taken back when it is given the other way round. Those that somebody
+ * has changed since stay, as do those that markups or formulas of the drawing use.
+ */
+export function changedColumns(
+  now: ColumnStore,
+  { from, to }: ColumnsChange,
+  isUsed: (id: string) => boolean,
+): ColumnStore {
+  const columns = changedList(now.columns, from.columns, to.columns, byId, (column) => isUsed(column.id)).map(
+    (column) => {
+      const after = to.columns.find((other) => byId(other, column));
+      return after ? withOptionsOf(column, after) : column;
+    },
+  );
+  const isInFormula = ({ name }: FormulaConstant) =>
+    columns.some(({ formula = "" }) => formula.toLowerCase().includes(`{${name.toLowerCase()}}`));
+  return {
+    columns,
+    constants: changedList(now.constants, from.constants, to.constants, (a, b) => a.name === b.name, isInFormula),
+    filters: changedList(now.filters, from.filters, to.filters, byId, () => false),
+  };
+}
+
+function byId(a: { readonly id: string }, b: { readonly id: string }): boolean {
+  return a.id === b.id;
+}
+
+function changedList<Item>(
+  now: readonly Item[],
+  from: readonly Item[],
+  to: readonly Item[],
+  areOne: (a: Item, b: Item) => boolean,
+  stays: (item: Item) => boolean,
+): Item[] {
+  const findIn = (list: readonly Item[], item: Item) => list.find((other) => areOne(other, item));
+  const isGone = (item: Item) => {
+    const before = findIn(to, item) ? undefined : findIn(from, item);
+    return before !== undefined && JSON.stringify(before) === JSON.stringify(item) && !stays(item);
+  };
+  const added = to.filter((item) => !findIn(from, item) && !findIn(now, item));
+  return [...now.filter((item) => !isGone(item)), ...added];
 }

@@ -84,6 +84,18 @@ describe("sheets of two issues", () => {
         [3, null, null, 0],
       ],
     ],
+    [
+      "their size, when a letter was put before a drawing without a name",
+      [{ ...sheet(null), size: { width: 1191, height: 842 } }],
+      [
+        { ...sheet(null), size: { width: 595, height: 842 } },
+        { ...sheet(null, null, "x"), size: { width: 1190.6, height: 841.9 } },
+      ],
+      [
+        [null, 0, null, 0],
+        [0, 1, "index", 0.3],
+      ],
+    ],
     ["nothing but their count", [sheet("A1")], [sheet("B1")], [[0, 0, "index", 0.3]]],
     [
       "nothing at all",

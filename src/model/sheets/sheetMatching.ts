@@ -6,7 +6,8 @@ import { titleBlockNumberKey, titleWordsOf } from "./title-blocks/titleBlock";
 
 /**
  * Pairs the sheets of an old issue with those of a new one, so that each is compared with the sheet it replaces: first
- * by number, then by title, then by page label. Scans say nothing of themselves: they are found by what stands around them.
+ * by number, then by title, then by page label. Scans say nothing of themselves: they are found by what stands around them,
+ * or by their size.
  */
 
 export interface SheetMatchingOptions {
@@ -30,15 +31,17 @@ interface SheetKey {
   /** Equal for titles of the same words in any order; empty without a title. */
   readonly title: string;
   readonly label: string | null;
+  readonly size: string | null;
 }
 
-function keyOf({ number, title, label }: IssuedSheet): SheetKey {
+function keyOf({ number, title, label, size }: IssuedSheet): SheetKey {
   const words = new Set(titleWordsOf(title ?? ""));
   return {
     number: number ? titleBlockNumberKey(number) : null,
     words,
     title: [...words].sort().join(" "),
     label: titleWordsOf(label ?? "").join(" ") || null,
+    size: size ? `${Math.round(size.width)} x ${Math.round(size.height)}` : null,
   };
 }
 
@@ -109,6 +112,7 @@ export function matchSheets(
     for (const page of oldSheets.keys()) matching.pair(page, page, BY_PLACE, "index");
   }
   matchNameless(matching);
+  matchBySize(matching);
   return matching.result();
 }
 
@@ -234,17 +238,15 @@ function matchByLabel(matching: Matching): void {
 
 const isNameless = ({ number, words }: SheetKey) => number === null && words.size === 0;
 
-/**
- * As many nameless sheets in a row, between the same neighbours, are taken for the same ones. A label that only one issue
- * has says nothing against it: somebody has labelled the pages since.
- */
+/** Whether two nameless sheets could be one. A label that only one issue has says nothing: somebody has labelled the pages. */
+const mayBeSame = (old: SheetKey, revised: SheetKey) =>
+  isNameless(old) && isNameless(revised) && (old.label === null || revised.label === null);
+
+/** As many nameless sheets in a row, between the same neighbours, are taken for the same ones. */
 function matchNameless(matching: Matching): void {
   const { oldSheets, newSheets } = matching;
   const freeNew = new Set(matching.freeNew());
-  const isSame = (old: PageIndex, page: PageIndex) =>
-    freeNew.has(page) &&
-    isNameless(newSheets[page]) &&
-    (oldSheets[old].label === null || newSheets[page].label === null);
+  const isSame = (old: PageIndex, page: PageIndex) => freeNew.has(page) && mayBeSame(oldSheets[old], newSheets[page]);
   for (let start = 0; start < oldSheets.length; start++) {
     if (!isNameless(oldSheets[start]) || matching.newOf(start) !== null) continue;
     let end = start + 1;
@@ -258,5 +260,17 @@ function matchNameless(matching: Matching): void {
       }
     }
     start = end;
+  }
+}
+
+/** Somebody has put a letter before or after the drawing: only sizes that a single free sheet of each issue has. */
+function matchBySize(matching: Matching): void {
+  const { oldSheets, newSheets } = matching;
+  const newBySize = groupBy(matching.freeNew(), (page) => newSheets[page].size);
+  for (const [size, oldPages] of groupBy(matching.freeOld(), (page) => oldSheets[page].size)) {
+    const newPages = newBySize.get(size) ?? [];
+    const [[old], [page]] = [oldPages, newPages];
+    const isOnly = oldPages.length === 1 && newPages.length === 1;
+    if (isOnly && mayBeSame(oldSheets[old], newSheets[page])) matching.pair(old, page, BY_PLACE, "index");
   }
 }

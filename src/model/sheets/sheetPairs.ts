@@ -1,3 +1,4 @@
+import type { Size } from "@quorvel/core/geometry/geometry";
 import { type PageIndex, pageNumberOf } from "@quorvel/core/pageCounting";
 
 /** The pairs of an old and a new issue's sheets, and what a person changes about them. */
@@ -7,6 +8,8 @@ export interface IssuedSheet {
   readonly number: string | null;
   readonly title: string | null;
   readonly label: string | null;
+  /** On paper, upright, in points. */
+  readonly size?: Size;
 }
 
 export interface SheetPair {

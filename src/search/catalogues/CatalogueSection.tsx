@@ -37,6 +37,7 @@ export function CatalogueSection() {
         <Notice tone="warn" text={`Only the first ${pageCount} pages are listed.`} />
       )}
       {found && <SkippedFiles skipped={found.skipped} />}
+      {found && <SkippedFiles title="Files with pages that need OCR" skipped={found.wordless} />}
       <div className="body found-in-files">
         {pageCount === 0 && <Empty text="No results" />}
         {found && pageCount !== 0 && (

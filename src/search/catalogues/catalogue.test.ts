@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { buildCatalogue, normalWords, searchCatalogue } from "./catalogue";
+import { buildCatalogue, filesWithoutWords, normalWords, searchCatalogue } from "./catalogue";
 
 const entry = (name: string, size = 1) => ({ name, size, lastModified: 5 });
 const catalogOf = (...pages: string[]) => ({
@@ -23,6 +23,11 @@ test("words are found whole, in any spelling of theirs", () => {
     [" - ", []],
   ];
   expect(cases.map(([query]) => pagesOf(query))).toEqual(cases.map(([, pages]) => pages));
+});
+
+test("files are named whose pages have no words", () => {
+  expect(filesWithoutWords(catalogOf("Notice", " ", ""))).toEqual([{ name: "a.pdf", why: "2 of 3 pages" }]);
+  expect(filesWithoutWords(catalogOf("Notice"))).toEqual([]);
 });
 
 test("what stands around the words is cut between words, and the list ends at its limit", () => {

@@ -1,5 +1,6 @@
 /** The words of every page of many files, kept so that a later search reads only what has changed. */
 import { hasPdfName } from "@app/model/pdfFiles";
+import { countText } from "@app/model/wording";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { SkippedFile } from "../added-files/SkippedFiles";
@@ -147,6 +148,14 @@ function readCatalogue(text: string | null): Map<string, CatalogueFile> | null {
 
 function isPage(page: unknown): page is string {
   return typeof page === "string" && page.length <= CATALOG_LIMITS.pageChars;
+}
+
+/** Files with pages on which nothing can be found, such as scans that nobody has read. */
+export function filesWithoutWords({ files }: Catalogue): SkippedFile[] {
+  return files.flatMap(({ name, pages }) => {
+    const count = pages.filter((page) => page === "").length;
+    return count > 0 ? [{ name, why: `${count} of ${countText(pages.length, "page")}` }] : [];
+  });
 }
 
 /** The pages on which the words stand one after another. */

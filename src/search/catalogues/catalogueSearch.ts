@@ -6,12 +6,14 @@ import { openFoundPage } from "../added-files/openFoundPage";
 import type { SkippedFile } from "../added-files/SkippedFiles";
 import { type FileFacts, isPathWithin } from "../added-files/savedFiles";
 import { readPageTexts } from "../bates/pageTexts";
-import { buildCatalogue, CATALOG_LIMITS, type CatalogueHit, searchCatalogue } from "./catalogue";
+import { buildCatalogue, CATALOG_LIMITS, type CatalogueHit, filesWithoutWords, searchCatalogue } from "./catalogue";
 import { catalogueStore } from "./catalogueStore";
 
 interface FoundWords {
   readonly hits: readonly CatalogueHit[];
   readonly skipped: readonly SkippedFile[];
+  /** Searched, but for pages that have no text. */
+  readonly wordless: readonly SkippedFile[];
   /** As it was asked for. */
   readonly query: string;
   /** By their names in the catalogue. */
@@ -69,7 +71,13 @@ export async function findInCatalogue(): Promise<void> {
     const { catalog, read, reused, skipped } = built;
     const left = skipped.length > 0 ? `, ${skipped.length} skipped` : "";
     show({
-      found: { hits: searchCatalogue(catalog, query), skipped, query, files: named },
+      found: {
+        hits: searchCatalogue(catalog, query),
+        skipped,
+        wordless: filesWithoutWords(catalog),
+        query,
+        files: named,
+      },
       message: `${catalog.files.length} files, ${read} read, ${reused} from the saved catalog${left}`,
     });
   } catch (error) {

@@ -2,6 +2,8 @@ import { clamp } from "@quorvel/core/geometry/numbers";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 
 const MIB = 1024 * 1024;
+/** Browsers hold little more than this in one piece. */
+const MAX_WHOLE_BYTES = 1024 * MIB;
 /** What a pattern may measure to be found whole, wherever it lies. */
 const OVERLAP = 4096;
 
@@ -41,6 +43,11 @@ export async function readTrackedFile(file: BlobLike, tracker: VersionTracker): 
   const bytes = await readFileBytes(file);
   if (tracker.version === version) tracker.mark(bytes);
   return bytes;
+}
+
+/** A file that can't be held has to be read by ranges, whatever else speaks against it. */
+export function canBeHeld({ size }: Pick<BlobLike, "size">): boolean {
+  return size <= MAX_WHOLE_BYTES;
 }
 
 /** Big files are read slice by slice, so that they are in memory only once. */

@@ -164,6 +164,7 @@ export function fakeAdapter(overrides: Partial<MarkupAdapter> = {}): MarkupAdapt
     addChestSymbol: emptyList,
 
     relabel: none,
+    draftLabel: (draft) => draft,
     labelWithCurrentUnits: (markup) => markup,
 
     setPageScale: nothing,
@@ -171,13 +172,14 @@ export function fakeAdapter(overrides: Partial<MarkupAdapter> = {}): MarkupAdapt
     relabelUnits: zero,
     rescaleMeasurements: zero,
     settingsFor: () => null,
+    scaleIn: () => null,
     settingsForPage: () => ({ scale: makeScale(1, "mm", 1, "mm"), precision: { display: "decimal", places: 2 } }),
     onGroundMap: no,
     refreshGroundLabels: zero,
 
     placeMatchlineMarkers: zero,
     rebuildMatchlineMarkers: zero,
-    renumberMatchlineMarkers: nothing,
+    renameMatchlineMarkers: nothing,
     endRun: nothing,
     currentTakeoff: none,
 

@@ -3,6 +3,7 @@ import type { CountStyle } from "@quorvel/annotations/model/data-records/countSt
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
+import type { DrawingUnit } from "@quorvel/measure/scales/lengthText";
 import { Store } from "../store";
 import { readCountUnits } from "./countUnits";
 import type { TypedUnits } from "./typedSizes";
@@ -36,12 +37,28 @@ export interface MeasureState {
   /** Whether the next edge is an arc. */
   readonly arcNext: boolean;
   readonly viewports: readonly ViewportRow[];
-  /** The box of a viewport that has no scale yet. */
-  readonly pendingViewport: { readonly page: PageNumber; readonly box: Rect } | null;
+  readonly pendingViewport: PendingViewport | null;
   /** The viewport that a calibration was measured in. */
   readonly calibrationViewport: ViewportRow | null;
+  readonly knownLength: KnownLengthText | null;
   readonly showViewports: boolean;
   readonly rescaleOffer: RescaleOffer | null;
+}
+
+/** The box of a viewport that has no scale yet, with what was typed and chosen for it. */
+export interface PendingViewport {
+  readonly page: PageNumber;
+  readonly box: Rect;
+  readonly name?: string;
+  readonly scaleLabel?: string;
+}
+
+/** What is typed for the real length of a line. */
+export interface KnownLengthText {
+  readonly text: string;
+  readonly unit: DrawingUnit;
+  /** For a text that names none: "2'" is in feet only until it is "2'500". */
+  readonly bareUnit: DrawingUnit;
 }
 
 export interface PagePoint {
@@ -98,6 +115,7 @@ function startState(): MeasureState {
     viewports: [],
     pendingViewport: null,
     calibrationViewport: null,
+    knownLength: null,
     showViewports: true,
     rescaleOffer: null,
   };

@@ -52,6 +52,8 @@ export interface InsertSource {
   readonly name: string;
   readonly bytes: Uint8Array;
   readonly pageCount: number;
+  /** Of the open drawing that the file is: its pages. They may stand in the drawing that they are put into. */
+  readonly pageIds?: readonly string[];
   /** Nobody needs the password of their file for them any more. */
   readonly isUnlocked?: boolean;
   /** What is missing in a damaged file. */

@@ -32,7 +32,8 @@ export function DrawingScalePopup({ set, anchor, onClose }: DrawingScalePopupPro
       anchor={anchor}
       label="Drawing scale"
       onClose={onClose}
-      onLeave={isUnchanged ? onClose : () => save(typed)}
+      onLeave={isUnchanged ? undefined : () => save(typed)}
+      outlivesDrawing
       className="chest-popup"
     >
       <Form onSubmit={() => save(typed)}>

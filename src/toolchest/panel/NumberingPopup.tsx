@@ -69,7 +69,8 @@ export function NumberingPopup({ tool, anchor, onClose }: NumberingPopupProps) {
       anchor={anchor}
       label="Numbering"
       onClose={onClose}
-      onLeave={typed === present ? onClose : save}
+      onLeave={typed === present ? undefined : save}
+      outlivesDrawing
       className="chest-popup"
     >
       <Form onSubmit={save}>

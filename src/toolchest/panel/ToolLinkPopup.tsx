@@ -34,7 +34,8 @@ export function ToolLinkPopup({ tool, anchor, onClose }: LinkPopupProps) {
       anchor={anchor}
       label="Link"
       onClose={onClose}
-      onLeave={typed === present ? onClose : save}
+      onLeave={typed === present ? undefined : save}
+      outlivesDrawing
       className="chest-popup"
     >
       <Form onSubmit={save}>

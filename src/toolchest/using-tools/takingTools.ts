@@ -4,8 +4,11 @@ import type { SavedTool } from "@app/model/saved-tools/savedTool";
 import { placementScale } from "@app/model/saved-tools/toolScales";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
-import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { callEngine, engineInFront } from "@app/state/engine-access/adapterAccess";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { customScale } from "@quorvel/measure/scales/drawingScale";
+import { worldMetresPerPoint } from "@quorvel/measure/scales/scale";
 import { chestSets, chestStore } from "../model/toolChest";
 import { finishPlacement } from "./placedMarkups";
 import { afterPress } from "./pointerPress";
@@ -76,7 +79,7 @@ function startPlacing(tool: SavedTool, shape: string): boolean {
     finishPlacement(tool.id, { page, ids, isDrawn: false });
     afterPress(() => endAfterOne(tool.id));
   };
-  const factor = (page: PageIndex) => sizeOnPage(tool, page);
+  const factor = (page: PageIndex, point: Point) => sizeAt(tool, page, point);
   const { layer } = appStore.get();
   return (
     callEngine("Placing the tool", (adapter) => adapter.startPlacingSavedTool(shape, layer, { onPlaced, factor })) ??
@@ -84,13 +87,15 @@ function startPlacing(tool: SavedTool, shape: string): boolean {
   );
 }
 
-function sizeOnPage({ set: setName, sizeScale }: SavedTool, page: PageIndex): number {
+function sizeAt({ set: setName, sizeScale }: SavedTool, page: PageIndex, point: Point): number {
   const set = chestSets().find(({ name }) => name === setName);
+  const { x, y } = point;
+  const scale = engineInFront().scaleIn(page, { x1: x, y1: y, x2: x + 1, y2: y });
   return placementScale({
     itemScale: sizeScale,
     doScale: set?.doScale,
     baselineScale: set?.baselineScale,
-    pageScale: appStore.get().scales[page + 1],
+    pageScale: scale && customScale(1, "pt", worldMetresPerPoint(scale), "m"),
   });
 }
 

@@ -16,6 +16,7 @@ import {
 } from "@app/commands/document-tools/commands/toolDialogs";
 import { encryptInWorker } from "@app/commands/document-tools/encryption";
 import { newStep, type StepKind, type StepOptions, toolByKind } from "@app/commands/document-tools/steps/stepTools";
+import { setMarkupLayers } from "@app/commands/markup-and-view/layers";
 import { openDocumentIsSigned } from "@app/commands/pages/command-frame/changeDrawing";
 import { openForCommands } from "@app/commands/pages/testCommands";
 import { keepCopy } from "@app/drawings/exporting/keepCopy";
@@ -174,6 +175,14 @@ test("a converted drawing keeps to the standard when it is saved, unless hidden 
   };
   expect(await savedFaults()).toEqual(["metadata", "annot-flags"]);
   drawing.store.remove(["hidden"]);
+
+  drawing.store.update("b", { data: { layer: "Internal" } });
+  const { layers } = appStore.get();
+  setMarkupLayers([...layers, { name: "Internal", visible: false, locked: false }]);
+  const onHiddenLayer = await pdfaOpenDrawing("2b", false);
+  expect(onHiddenLayer && broken(onHiddenLayer.report)).toEqual(["annot-flags"]);
+  setMarkupLayers(layers);
+
   expect((await pdfaOpenDrawing("2b", false))?.report.pass).toBe(true);
   expect(await savedFaults()).toEqual([]);
 });
@@ -245,6 +254,30 @@ test("the numbers of a drawing go on as they are when they are updated", async (
     position: "top-left",
     pages: [2],
   });
+  root.unmount();
+});
+
+test("what is typed while a big drawing is still being read for its Bates numbers stays, and the rest is filled in", async () => {
+  const margins = { top: 36, bottom: 36, left: 36, right: 36 };
+  const numbers = { kind: "Bates", prefix: "A-", digits: 3, start: 101, position: "top-left", margins } as const;
+  expect(await addStampsCommand(numbers, false)).toBe(true);
+  let endReading = () => {};
+  const reading = new Promise<void>((resolve) => {
+    endReading = resolve;
+  });
+  vi.spyOn(adapter, "settleBackgroundWork").mockReturnValue(reading);
+  const root = createRoot(host.appendChild(document.createElement("div")));
+  root.render(createElement(DocumentToolDialogs));
+  stampDialog.show("Bates");
+  const prefix = page.getByLabelText("Prefix");
+  await expect.element(prefix).toHaveFocus();
+  await vi.waitFor(() => expect(document.querySelector("dialog[data-reading]")).toBeNull(), 5000);
+  await userEvent.keyboard("B-");
+  endReading();
+  await expect.element(page.getByRole("button", { name: "Update" })).toBeEnabled();
+  const position = page.getByLabelText("Position").element() as HTMLSelectElement;
+  expect([position.value, (prefix.element() as HTMLInputElement).value]).toEqual(["top-left", "B-"]);
+  stampDialog.show(null);
   root.unmount();
 });
 

@@ -79,6 +79,7 @@ function press(keys: string, target: HTMLElement = document.body): string {
     key: parts.at(-1)!,
     ctrlKey: parts.includes("Ctrl"),
     shiftKey: parts.includes("Shift"),
+    altKey: parts.includes("Alt"),
     bubbles: true,
   });
   let isTaken = false;
@@ -97,6 +98,15 @@ function addField(): HTMLInputElement {
   field.focus();
   return field;
 }
+
+test("no key takes away the drawing of a dialog in which something was typed", () => {
+  const dialog = host.appendChild(document.createElement("dialog"));
+  const told = () => [press("Ctrl+Alt+ArrowRight"), appStore.get().toast?.text];
+  dialog.dataset.begun = "";
+  expect(told()).toEqual(["!", "Close this dialog first: what you typed in it would be lost."]);
+  dialog.remove();
+  expect(told()).toEqual(["!", "No other drawing is open."]);
+});
 
 test("what is typed into the command search stays there when another drawing comes", async () => {
   root.render(<AppMenuBar />);
@@ -146,6 +156,11 @@ test("what the view is doing has the first word on keys", () => {
   viewerStore.set({ presentation: true });
   const presenting = ["Enter", "Backspace", "End", "Escape", "v"].map((key) => press(key));
   expect(presenting).toEqual(["goTo 3!", "goTo 2!", "goTo 3!", "presentation false!", ""]);
+  const exit = host.appendChild(document.createElement("button"));
+  document.documentElement.toggleAttribute("data-by-key", true);
+  expect([press("Enter", exit), press(" ", exit), press("End", exit)]).toEqual(["", "", "goTo 3!"]);
+  document.documentElement.removeAttribute("data-by-key");
+  expect(press("Enter", exit)).toBe("goTo 3!"); // it was pressed with the pointer, and the next key turns the page
   const dialog = document.createElement("dialog");
   host.append(dialog);
   dialog.showModal();
@@ -156,14 +171,24 @@ test("what the view is doing has the first word on keys", () => {
   expect([press("Escape"), viewerStore.get().dialog, press("Escape")]).toEqual(["!", null, "marquee false!"]);
 });
 
+test("the menu key is left to the pictures of pages, which have a menu of their own", () => {
+  host.innerHTML = `<main class="stage"></main><section class="pages"><button class="pick">A-101</button></section>`;
+  const opened = vi.fn((event: Event) => event.preventDefault());
+  host.querySelector(".stage")!.addEventListener("contextmenu", opened);
+  press("ContextMenu", host.querySelector<HTMLElement>(".pick")!);
+  expect(opened).not.toHaveBeenCalled();
+  expect(press("ContextMenu")).toBe("!");
+  expect(opened).toHaveBeenCalledOnce();
+});
+
 test("keys run commands, the user's own ones, too", () => {
   expect([press("End"), press("Ctrl+Shift+="), press("-")]).toEqual(["goTo 3!", "rotate 90!", ""]);
-  setShortcuts({ zoomOut: "Q" });
+  setShortcuts({ zoomOut: "Q", undo: "Ctrl+U" });
   expect([press("q"), press("-")]).toEqual(["zoomBy 0.8!", "!"]);
   const dialog = document.createElement("dialog");
   host.append(dialog);
   dialog.showModal();
-  expect(press("q")).toBe("");
+  expect([press("q"), press("Ctrl+U")]).toEqual(["", "!"]);
   dialog.remove();
 
   const field = addField();

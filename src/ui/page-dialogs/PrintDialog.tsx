@@ -3,7 +3,7 @@ import { printPages, spreadPages } from "@app/commands/pages/cropLabelsSelection
 import type { PrintLayout, PrintOptions } from "@app/commands/pages/print/buildPrint";
 import { print } from "@app/commands/pages/print/print";
 import { posterSheetCount, printSheets } from "@app/commands/pages/print/printSheets";
-import { allMarkupsHidden } from "@app/drawings/exporting/hiddenMarkups";
+import { allMarkupsHidden, recordsForExport } from "@app/drawings/exporting/hiddenMarkups";
 import { countText } from "@app/model/wording";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { useChosenPages, usePagePanelStore } from "@app/state/panel-stores/hooks";
@@ -31,7 +31,8 @@ const PAGES_ON_BOOKLET_SHEET = 4;
 export function PrintDialog() {
   const doc = useAppStore((state) => state.doc);
   const { busy, progress } = usePagePanelStore((state) => state);
-  const markupCount = useAppStore(({ markups }) => markups.length);
+  useAppStore(({ markups }) => markups);
+  const markupCount = recordsForExport().records.length; // hidden ones stay off paper
   const [selected] = useState(useChosenPages());
   const typed = usePageRangeText(selected.length > 1 ? selected : []);
   const [range, setRange] = useState<Range>(selected.length > 1 ? "pages" : "all");
@@ -71,7 +72,7 @@ export function PrintDialog() {
           <Button disabled={isOff} onClick={() => start(true)}>
             Save as PDF
           </Button>
-          <Button kind="primary" disabled={isOff} onClick={() => start(false)}>
+          <Button kind="primary" takesEnter disabled={isOff} onClick={() => start(false)}>
             Print
           </Button>
         </>

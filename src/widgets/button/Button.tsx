@@ -16,6 +16,8 @@ interface ButtonProps {
   readonly label?: string;
   /** Sends the form that it stands in, instead of a click of its own. */
   readonly submits?: boolean;
+  /** The button of a dialog that Enter in one of its fields presses. */
+  readonly takesEnter?: boolean;
   readonly onClick?: (event: MouseEvent) => void;
   readonly children: ReactNode;
   readonly ref?: Ref<HTMLButtonElement>;
@@ -29,6 +31,7 @@ export function Button({
   help,
   label,
   submits,
+  takesEnter,
   onClick,
   children,
   ref,
@@ -42,6 +45,7 @@ export function Button({
       aria-busy={busy || undefined}
       aria-label={label}
       title={help}
+      data-takes-enter={takesEnter || undefined}
       onClick={onClick}
     >
       {busy ? <Icon name="saving" spin /> : icon && <Icon name={icon} />}

@@ -17,7 +17,7 @@ export function DialogButtons({ onCancel, cancelLabel = "Cancel", danger, onClic
     <>
       <span className="fill" />
       <Button onClick={onCancel}>{cancelLabel}</Button>
-      <Button kind={danger ? "danger" : "primary"} {...main} onClick={onFirstClick(onClick)} />
+      <Button kind={danger ? "danger" : "primary"} takesEnter={!danger} {...main} onClick={onFirstClick(onClick)} />
     </>
   );
 }

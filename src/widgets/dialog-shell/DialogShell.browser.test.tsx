@@ -1,12 +1,16 @@
 import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import { setFrontDrawing, whileVisiting } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
+import { unfinishedWorkStore } from "@app/state/unfinishedWork";
+import { type ReactNode, useState } from "react";
 import { createRoot } from "react-dom/client";
 import { expect, test, vi } from "vitest";
+import { userEvent } from "vitest/browser";
 import { Button } from "../button/Button";
 import { Notice } from "../notices";
 import { openLiveRegion } from "../view-aids/announceLive";
 import { isDialogBegun } from "./begunDialog";
+import { DialogButtons } from "./DialogButtons";
 import { DialogShell } from "./DialogShell";
 import "../look";
 
@@ -65,6 +69,34 @@ test("what was begun in a dialog is known until it closes, unless it outlives it
   host.remove();
 });
 
+test("whoever closes the window is asked about what was typed for a dialog's button, until that is pressed", async () => {
+  const host = document.body.appendChild(document.createElement("div"));
+  const root = createRoot(host);
+  const show = (footer: ReactNode) =>
+    root.render(
+      <DialogShell title="Properties" onClose={() => {}} footer={footer}>
+        <input aria-label="Title" />
+      </DialogShell>,
+    );
+  const type = () =>
+    document.querySelector('[aria-label="Title"]')!.dispatchEvent(new InputEvent("input", { bubbles: true }));
+  const asked = () => unfinishedWorkStore.get().sentences;
+  show(null);
+  await vi.waitFor(type);
+  expect(asked()).toEqual([]);
+  show(<Button kind="primary">Save</Button>);
+  const save = await vi.waitUntil(() => document.querySelector<HTMLElement>("footer button"));
+  type();
+  type();
+  expect(asked()).toEqual(['What you typed in "Properties" is not applied yet.']);
+  save.click();
+  expect(asked()).toEqual([]);
+  type();
+  root.unmount();
+  await vi.waitFor(() => expect(asked()).toEqual([]));
+  host.remove();
+});
+
 test("a button that worked has the keys again, and what failed is in view", async () => {
   const host = document.body.appendChild(document.createElement("div"));
   const root = createRoot(host);
@@ -118,6 +150,49 @@ test("what came of the work is spoken, and the keys are at the button that is le
   root.unmount();
   host.remove();
   closeRegion();
+});
+
+function Rename({ apply }: { readonly apply: (name: string) => void }) {
+  const [name, setName] = useState("");
+  const footer = (
+    <DialogButtons onCancel={() => {}} disabled={name === ""} onClick={() => apply(name)}>
+      Rename
+    </DialogButtons>
+  );
+  return (
+    <DialogShell title="Rename" onClose={() => {}} footer={footer}>
+      <input aria-label="Name" value={name} onChange={({ target }) => setName(target.value)} />
+      <div popover="auto">
+        <input aria-label="Colour" />
+      </div>
+    </DialogShell>
+  );
+}
+
+test("Enter in a field presses the main button with what was typed, and a text alone is read out", async () => {
+  const host = document.body.appendChild(document.createElement("div"));
+  const root = createRoot(host);
+  const applied: string[] = [];
+  root.render(<Rename apply={(name) => applied.push(name)} />);
+  await vi.waitFor(() => expect(document.activeElement?.ariaLabel).toBe("Name"));
+  expect(document.querySelector("dialog")!.getAttribute("aria-describedby")).toBeNull();
+  await userEvent.keyboard("{Enter}A-101{Enter}");
+  await vi.waitFor(() => expect(applied).toEqual(["A-101"]));
+  document.querySelector<HTMLElement>("[popover]")!.showPopover();
+  document.querySelector<HTMLElement>("[popover] input")!.focus();
+  await userEvent.keyboard("red{Enter}");
+  await new Promise((done) => setTimeout(done, 20));
+  expect(applied).toHaveLength(1);
+  root.render(
+    <DialogShell title="Remove protection" onClose={() => {}} footer={<Button>Close</Button>}>
+      <p>This drawing has no password.</p>
+    </DialogShell>,
+  );
+  await vi.waitFor(() =>
+    expect(document.querySelector("dialog")!.ariaDescribedByElements?.[0]?.textContent).toContain("no password"),
+  );
+  root.unmount();
+  host.remove();
 });
 
 test("the keys begin in the body, and stay near the row that was moved or removed", async () => {

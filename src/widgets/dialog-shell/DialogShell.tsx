@@ -1,6 +1,8 @@
 import { editsText } from "@app/model/shortcuts/shortcutKeys";
 import { closeWithDrawing } from "@app/state/drawing/front";
+import { noteUnfinished } from "@app/state/unfinishedWork";
 import {
+  type KeyboardEvent,
   type MouseEvent,
   type ReactNode,
   useContext,
@@ -46,6 +48,8 @@ const FIRST_CONTROLS = [
   ":is(.body, footer) button:not(:disabled)",
 ];
 
+const MAIN_BUTTON = ".btn.primary";
+
 /** The frame of every dialog. Whatever lies behind it can't be reached while it is open. */
 export function DialogShell({
   title,
@@ -73,13 +77,14 @@ export function DialogShell({
   useLayoutEffect(() => {
     const element = dialog.current!;
     element.showModal();
+    if (!asksForFields(element)) element.setAttribute("aria-describedby", textId);
     firstControl(element)?.focus();
     const stopKeeping = keepReachable(element);
     return () => {
       stopKeeping();
       element.close();
     };
-  }, []);
+  }, [textId]);
   useEffect(() => {
     const element = dialog.current!;
     // Other ways than the Escape key by which a browser closes dialogs. Only the owner may take it off the page.
@@ -93,6 +98,18 @@ export function DialogShell({
   }, [onClose]);
 
   const typedIn = useRef<HTMLInputElement>(null);
+  /** Whoever closes the window is asked about what was typed for a button. */
+  const endWait = useRef<() => void>(null);
+  const endWaiting = () => {
+    endWait.current?.();
+    endWait.current = null;
+  };
+  useEffect(
+    () => () => {
+      endWait.current?.();
+    },
+    [],
+  );
   const closeFromBackdrop = (event: MouseEvent<HTMLDialogElement>) => {
     const isOpening = event.detail > 1; // the second half of the double click that opened it
     if (holdsBackdrop || isOpening || event.target !== event.currentTarget || !isBeside(event)) return;
@@ -112,10 +129,16 @@ export function DialogShell({
       aria-labelledby={titleId}
       aria-describedby={isQuestion ? textId : undefined}
       onMouseDown={closeFromBackdrop}
+      onKeyDown={pressMainButton}
       onInput={({ target, currentTarget }) => {
-        if (editsText(target)) typedIn.current = target as HTMLInputElement;
         currentTarget.dataset.begun = "";
+        if (!editsText(target)) return;
+        typedIn.current = target as HTMLInputElement;
+        if (awaitsButton(typedIn.current, currentTarget))
+          endWait.current ??= noteUnfinished(`What you typed in "${title}" is not applied yet.`);
       }}
+      onSubmit={endWaiting}
+      onClick={({ target }) => (target as Element).closest(MAIN_BUTTON) && endWaiting()}
     >
       <header>
         <h2 id={titleId}>{title}</h2>
@@ -127,6 +150,12 @@ export function DialogShell({
       {footer && <footer>{footer}</footer>}
     </dialog>
   );
+}
+
+/** Else all that it has to say is its text, which screen readers would pass over on the way to the button. */
+function asksForFields(dialog: HTMLDialogElement): boolean {
+  const body = dialog.querySelector(":scope > .body")!;
+  return body.querySelector(`${CONTROL}, [role='status']`) !== null || body.scrollHeight > body.clientHeight;
 }
 
 function firstControl(dialog: HTMLDialogElement): HTMLElement | null {
@@ -189,7 +218,20 @@ function keepReachable(dialog: HTMLDialogElement): () => void {
 /** What was typed for the main button, or for that of its own form, would be lost by a stray press. */
 function awaitsButton(field: HTMLInputElement, dialog: HTMLDialogElement): boolean {
   const isInForm = field.isConnected && field.value !== "" && field.form?.querySelector("[type=submit]");
-  return Boolean(isInForm || dialog.querySelector(":scope > footer .btn.primary"));
+  return Boolean(isInForm || dialog.querySelector(`:scope > footer ${MAIN_BUTTON}`));
+}
+
+/** What opens over a dialog: Enter there is about that alone. */
+const OVER_DIALOG = "dialog, [role='dialog'], [popover]";
+
+/** Fields of a form see to it themselves. */
+function pressMainButton(event: KeyboardEvent<HTMLDialogElement>): void {
+  const { key, target, currentTarget: dialog } = event;
+  if (key !== "Enter" || event.repeat || event.defaultPrevented || event.nativeEvent.isComposing) return;
+  if (!(target instanceof HTMLInputElement) || !editsText(target) || target.form) return;
+  if (target.closest(OVER_DIALOG) !== dialog) return;
+  // What the field itself does with the key is known by then, and nothing more is typed yet.
+  queueMicrotask(() => dialog.querySelector<HTMLElement>(":scope > footer [data-takes-enter]")?.click());
 }
 
 /** The backdrop has no element of its own: presses on it are the dialog's, outside its box. */

@@ -37,7 +37,7 @@ export function NameField({ label, name, maxLength, small, buttons, onClose }: N
     if (current && given.current !== null && given.current !== current.value) take();
   };
   useEscape(true, () => give(null));
-  useKeepWhenTypingEnds(true, leave);
+  useKeepWhenTypingEnds(true, leave, "ends");
   const keep = useEffectEvent(() => {
     if (field.current!.value !== name) leave();
   });

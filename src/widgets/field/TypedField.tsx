@@ -69,7 +69,7 @@ export function TypedField<Value>({
     store();
     putBack();
   };
-  useKeepWhenTypingEnds(typed !== null, store, about !== undefined);
+  useKeepWhenTypingEnds(typed !== null, store, about ? "taken" : "stores");
   // A field that goes away isn't left before.
   const keep = useEffectEvent(take);
   useEffect(() => (typing ? () => keep() : undefined), [typing]);

@@ -95,7 +95,8 @@ export function MenuButtonRow({ row, onPick }: { readonly row: MenuItem; readonl
       disabled={disabled}
       title={help}
       tabIndex={-1}
-      onClick={onPick}
+      // The second half of a double click belongs to what opened the menu, which may lie over it.
+      onClick={({ detail }) => detail < 2 && onPick()}
       // Not as it enters: a menu may open under a pointer that rests.
       onPointerMove={({ currentTarget }) => currentTarget.focus({ preventScroll: true })}
     >

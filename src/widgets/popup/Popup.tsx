@@ -1,4 +1,5 @@
 import { closeWithDrawing } from "@app/state/drawing/front";
+import { useKeepWhenTypingEnds } from "@app/state/textEditing";
 import type { Size } from "@quorvel/core/geometry/geometry";
 import { type ReactNode, type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
 import { classNames } from "../classNames";
@@ -16,7 +17,10 @@ export interface PopupProps {
   readonly label: string;
   readonly role?: "dialog" | "menu" | "listbox";
   readonly onClose: () => void;
-  /** What leaving it by a press or with Tab does instead of closing it: the same as its button, where something was typed. */
+  /**
+   * Where something was typed: does the same as its button. Leaving it by a press or with Tab does that instead of closing it,
+   * as a save does, and whatever takes the drawing or the window away.
+   */
   readonly onLeave?: () => void;
   readonly children: ReactNode;
   readonly className?: string;
@@ -28,7 +32,9 @@ export interface PopupProps {
   readonly place?: PlaceRule;
 }
 
-const FIRST_CONTROL = ":is(input, select, textarea, button, [tabindex]):not(:disabled, [tabindex='-1'])";
+/** One that takes something away isn't for the key that opened the popup, nor for letters that are typed at once. */
+const REMOVING = "[aria-label^='Remove '], [aria-label^='Delete ']";
+const FIRST_CONTROL = `:is(input, select, textarea, button, [tabindex]):not(:disabled, [tabindex='-1'], ${REMOVING})`;
 const CHOSEN_ROW = "[role='menuitemradio'][aria-checked='true']:not(:disabled)";
 const MENU_ROW = "[role^='menuitem']:not(:disabled), [role='option'][aria-selected='true']";
 
@@ -41,7 +47,7 @@ export function Popup({
   label,
   role = "dialog",
   onClose,
-  onLeave = onClose,
+  onLeave,
   children,
   className,
   isForDrawing = false,
@@ -54,8 +60,9 @@ export function Popup({
     if (!leaving) return onClose();
     if (!isForDrawing && leaving instanceof PointerEvent) keepFromDrawing(leaving);
     leaveFieldOf(popup.current);
-    onLeave();
+    (onLeave ?? onClose)();
   });
+  useKeepWhenTypingEnds(onLeave !== undefined, () => onLeave?.(), "ends");
   useFocusReturn(popup);
   const closeOnChange = useEffectEvent(onClose);
   useEffect(() => (outlivesDrawing ? undefined : closeWithDrawing(() => closeOnChange())), [outlivesDrawing]);

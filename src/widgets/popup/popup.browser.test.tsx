@@ -1,8 +1,11 @@
 import "@app/widgets/look";
+import { endTextEdit } from "@app/state/textEditing";
+import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import { expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { TypedField } from "../field/TypedField";
+import { Menu } from "../menu/Menu";
 import { Popup } from "./Popup";
 
 test("a press beside a popup stores what was typed in its field before it closes", async () => {
@@ -26,6 +29,48 @@ test("a press beside a popup stores what was typed in its field before it closes
   host.remove();
 });
 
+test("what waits for a popup's button counts when its drawing is left", async () => {
+  const host = document.body.appendChild(document.createElement("div"));
+  const root = createRoot(host);
+  const told: string[] = [];
+  const show = (isTyped: boolean) =>
+    root.render(
+      <Popup
+        anchor={{ x: 0, y: 0 }}
+        label="Link"
+        onClose={() => told.push("closed")}
+        onLeave={isTyped ? () => told.push("stored") : undefined}
+      >
+        <input />
+      </Popup>,
+    );
+  show(false);
+  await expect.element(page.getByRole("dialog")).toBeVisible();
+  endTextEdit();
+  expect(told).toEqual([]);
+  show(true);
+  await vi.waitFor(() => {
+    endTextEdit();
+    expect(told).toEqual(["stored"]);
+  });
+  root.unmount();
+  host.remove();
+});
+
+test("a popup gives the focus to no button that takes something away", async () => {
+  const host = document.body.appendChild(document.createElement("div"));
+  const root = createRoot(host);
+  root.render(
+    <Popup anchor={{ x: 0, y: 0 }} label="Columns" onClose={() => {}}>
+      <button type="button" aria-label="Remove Rating" />
+      <input aria-label="New column" />
+    </Popup>,
+  );
+  await expect.element(page.getByLabelText("New column")).toHaveFocus();
+  root.unmount();
+  host.remove();
+});
+
 test("a popup closes when Tab leads past it, and would cover what has the focus", async () => {
   const host = document.createElement("div");
   document.body.append(host);
@@ -45,6 +90,34 @@ test("a popup closes when Tab leads past it, and would cover what has the focus"
   expect(onClose).not.toHaveBeenCalled();
   await userEvent.keyboard("{Tab}");
   expect(onClose).toHaveBeenCalledOnce();
+  root.unmount();
+  host.remove();
+});
+
+test("a double click on a button picks nothing from the menu that opens over it", async () => {
+  const onPick = vi.fn();
+  const host = document.createElement("div");
+  document.body.append(host);
+  const root = createRoot(host);
+  const menu = (
+    <Menu
+      label="Page"
+      rows={[{ id: "delete", label: "Delete" }]}
+      {...{ onPick, anchor: { x: 0, y: 0 } }}
+      onClose={() => {}}
+    />
+  );
+  const open = () => flushSync(() => root.render(menu));
+  root.render(
+    <button type="button" onClick={open} style={{ position: "fixed", left: 10, top: 10, width: 40, height: 20 }}>
+      More
+    </button>,
+  );
+  await userEvent.dblClick(page.getByText("More"));
+  await expect.element(page.getByText("Delete")).toBeVisible();
+  expect(onPick).not.toHaveBeenCalled();
+  await page.getByText("Delete").click();
+  expect(onPick).toHaveBeenCalledExactlyOnceWith("delete");
   root.unmount();
   host.remove();
 });

@@ -1,5 +1,7 @@
 /** The same text twice is only spoken twice when the region was empty in between. */
 const PAUSE_MS = 30;
+/** Browsers tell screen readers of changes at most that often: a region that comes together with its text isn't heard. */
+const MOVED_MS = 200;
 
 let region: HTMLElement | null = null;
 let pending: ReturnType<typeof setTimeout> | undefined;
@@ -38,7 +40,7 @@ function speak(element: HTMLElement): void {
   const place = [...document.querySelectorAll("dialog:modal")].at(-1) ?? document.body;
   if (element.parentElement !== place) {
     place.append(element);
-    pending = setTimeout(() => speak(element), PAUSE_MS);
+    pending = setTimeout(() => speak(element), MOVED_MS);
     return;
   }
   element.textContent = waiting.join(" ");

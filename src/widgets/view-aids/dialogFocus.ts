@@ -1,4 +1,6 @@
 const MODAL = '[role="dialog"][aria-modal="true"], [role="alertdialog"], dialog[open]';
+/** The dialog's work may have brought another drawing to the front. */
+const LEFT_TAB = '[role="tab"][aria-selected="false"]';
 const MAX_REMEMBERED = 8;
 
 export function isModalOpen(): boolean {
@@ -70,6 +72,7 @@ function canTakeFocus(element: HTMLElement): boolean {
     element.isConnected &&
     element.checkVisibility({ visibilityProperty: true }) &&
     !element.matches(":disabled") &&
+    !element.matches(LEFT_TAB) &&
     !element.closest(MODAL)
   );
 }

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { windowSwitches } from "./launchOptions";
 
-test("the browser keeps no passwords and nothing that is typed, and its other settings stay", async () => {
+test("the browser saves no page, no passwords and nothing that is typed, and its other settings stay", async () => {
   const profile = await mkdtemp(join(tmpdir(), "profile-"));
   const file = join(profile, "Default", "Preferences");
   await mkdir(join(profile, "Default"));
@@ -16,5 +16,7 @@ test("the browser keeps no passwords and nothing that is typed, and its other se
     credentials_enable_service: false,
     zoom: 1,
   });
+  const shared = JSON.parse(await readFile(join(profile, "Local State"), "utf8"));
+  expect(shared).toEqual({ select_file_dialogs: { allowed: false } });
   await rm(profile, { recursive: true });
 });

@@ -132,6 +132,9 @@ function prepareProfile(profile: string): void {
     autofill: merge("autofill", { profile_enabled: false, credit_card_enabled: false }),
   };
   writeFileSync(file, JSON.stringify({ ...settings, ...ours }));
+  // Its own Ctrl+S, which no page hears of while the list of a dropdown is open, would save the page in place of the drawing.
+  const shared = join(profile, "Local State");
+  writeFileSync(shared, JSON.stringify({ ...readSettings(shared), select_file_dialogs: { allowed: false } }));
 }
 
 function readSettings(file: string): { readonly [name: string]: unknown } {

@@ -1,5 +1,6 @@
 // Runs in the page, inside the bridge script: the page's end of the messages to and from the host.
 import type { PickedFile } from "@quorvel/core/bridge/files";
+import { wait } from "@quorvel/core/events/wait";
 import { DOCUMENT_HEADER, HOST_CHANNELS, HOST_PATHS, KEY_HEADER } from "../pages/addresses";
 import { encodeParts } from "../pages/encoding";
 import type { HostMessage, PageMessage } from "../pages/pageMessages";
@@ -7,6 +8,9 @@ import { offerHostTools } from "./hostTools";
 import { readMessages } from "./messageStream";
 import { PickedFiles } from "./pickedFiles";
 import { keepWindowManners } from "./windowManners";
+
+/** Between two tries to hear from the host again. */
+const FOLLOW_AGAIN_MS = 50;
 
 type Listener = (args: unknown[]) => void;
 type Waiting = { resolve: (reply: unknown) => void; reject: (error: Error) => void };
@@ -85,11 +89,22 @@ export function connectHost(key: string): HostConnection {
     else request?.resolve(message.reply);
   }
 
+  /**
+   * The stream should end with the page or with the host, which ends the window. But the browser stops all that a page reads
+   * when it is to save that page: its own Ctrl+S does so while the list of a dropdown is open, and no page hears of that key.
+   */
   async function follow(): Promise<void> {
-    const { body } = await fetchFromHost(HOST_PATHS.stream, bare({ headers }));
-    for await (const message of readMessages(body!)) receive(message as HostMessage);
+    for (;;) {
+      try {
+        const { ok, body } = await fetchFromHost(HOST_PATHS.stream, bare({ headers }));
+        if (!ok) return; // another document counts by now
+        for await (const message of readMessages(body!)) receive(message as HostMessage);
+      } catch {
+        await wait(FOLLOW_AGAIN_MS);
+      }
+    }
   }
-  follow().catch(() => {}); // the stream ends with the page or with the host, which ends the window
+  void follow();
 
   const picked = new PickedFiles();
   offerHostTools(picked, () => lastPost);

@@ -10,7 +10,7 @@ export class DocumentLink {
   #current: string | null = null;
   readonly #past = new Set<string>();
   #stream: ServerResponse | null = null;
-  /** What was sent before the document began to listen. */
+  /** What was sent while the document didn't listen. */
   #waiting: HostMessage[] = [];
   readonly #onNewDocument: () => void;
 
@@ -36,9 +36,12 @@ export class DocumentLink {
     return true;
   }
 
-  /** Starts the endless answer that carries every message to the document. */
+  /** Starts the endless answer that carries every message to the document, which asks for another when the browser ends it. */
   listen(stream: ServerResponse): void {
     this.#stream = stream;
+    stream.on("close", () => {
+      if (this.#stream === stream) this.#stream = null;
+    });
     stream.writeHead(200, { "content-type": "application/octet-stream", "cache-control": "no-store" });
     stream.flushHeaders();
     for (const message of this.#waiting.splice(0)) this.send(message);
@@ -49,8 +52,12 @@ export class DocumentLink {
       this.#waiting.push(message);
       return;
     }
+    const document = this.#current;
+    const parts = encodeParts(message);
+    const last = parts.pop()!;
     this.#stream.cork();
-    for (const part of encodeParts(message)) this.#stream.write(part);
+    for (const part of parts) this.#stream.write(part);
+    this.#stream.write(last, (error) => error && document === this.#current && this.send(message));
     this.#stream.uncork();
   }
 

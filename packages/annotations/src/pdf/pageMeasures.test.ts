@@ -97,12 +97,15 @@ describe("measures in a PDF", () => {
     const part = document.context.obj({ BBox: [0, 0, 90, 90], Name: textString("Detail"), Measure: measure });
     const detail = document.context.register(part);
     node.set(VP, document.context.obj([detail]));
-    const written = (ratio: number) => {
+    const written = (ratio: number, bbox = [0, 0, 90, 90], name = "Detail") => {
       const scale = makeScale(1, "mm", ratio, "mm");
-      writeViewports(node, [{ bbox: [0, 0, 90, 90], name: "Detail", measure: toPdfMeasure({ scale, precision }) }]);
+      writeViewports(node, [{ bbox, name, measure: toPdfMeasure({ scale, precision }) }]);
       return String(node.get(VP));
     };
     expect(written(50)).toBe(`[ ${detail} ]`);
+    expect(written(50, [-2, -2, 92, 92], "Page")).toBe(`[ ${detail} ]`); // all but the margins
+    expect(written(50, [0, 0, 400, 400], "Page")).not.toContain(String(detail));
+    node.set(VP, document.context.obj([detail]));
     expect(written(20)).not.toContain(String(detail));
   });
 

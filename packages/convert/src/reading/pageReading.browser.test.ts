@@ -42,6 +42,19 @@ test("a page is read as it is shown, with the looks of its texts and its lines",
   expect(file).toContain("Door Width");
 });
 
+test.each([0, 0.02, -0.02])("the rows of a scan whose lines lean by %d stay together", async (lean) => {
+  const rows = [0, 1, 2, 3].map((row) => ["Pipe", "laid", "to", "falls", `${row}.50`]);
+  const texts = rows.flatMap((words, row) =>
+    words.map((word, index) => {
+      const [x, y] = [index < 4 ? 10 + 24 * index : 560, 80 - 16 * row];
+      // The read words of a scan have sizes of their own.
+      return `/F1 ${10 + index / 10} Tf 1 0 0 1 ${x + lean * y} ${y - lean * x} Tm (${word}) Tj`;
+    }),
+  );
+  const [{ lines }] = await readPagesForWriting(testDrawing([`BT ${texts.join(" ")} ET`], { width: 600 }));
+  expect(lines.map(recordedLineText)).toEqual(rows.map((words) => words.join(" ")));
+});
+
 test("ruled lines part texts that stand close together, those outside a clip don't", async () => {
   const show = (x: number, y: number, text: string) => `1 0 0 1 ${x} ${y} Tm (${text}) Tj`;
   const texts = [show(83, 50, "100"), show(100.5, 50, "25"), show(20, 20, "far 12"), show(88, 60, "a b")];

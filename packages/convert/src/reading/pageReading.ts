@@ -14,6 +14,7 @@ import {
 import { drawPageAsPicture, encodePicture, type PictureType } from "../pictures/drawnPages";
 import { withOpenFile } from "../pictures/openFile";
 import { POINTS_PER_INCH } from "../pictures/pictureOptions";
+import { leanOfLines } from "./leaningLines";
 import type { PagePictureFile, PageReading } from "./pageRecord";
 import { isCrossed, levelLetters, markParted, partedText } from "./partedTexts";
 import { RuleReader } from "./ruledLines";
@@ -95,7 +96,7 @@ async function readLines(page: RendererPage, painted: Painted | null): Promise<P
   const toView = page.getViewport({ scale: 1 }).transform as unknown as Matrix;
   const { items } = await page.getTextContent();
   const styles = new FontStyles(page);
-  const lines = new LineBuilder();
+  const shows: TextShow[] = [];
   const rules = painted?.marks.rules ?? [];
   let letters: ReturnType<typeof levelLetters> | null = null;
   for (const item of items) {
@@ -107,12 +108,15 @@ async function readLines(page: RendererPage, painted: Painted | null): Promise<P
     if (!Number.isFinite(place.x) || !Number.isFinite(place.top)) continue;
     const show = { ...place, text, ...styles.of(item.fontName) };
     if (!painted || !isCrossed(rules, show)) {
-      lines.add(show);
+      shows.push(show);
       continue;
     }
     letters ??= levelLetters(drawnGlyphs(painted.list, await fontsOf(page, painted.list)).glyphs, toView);
-    for (const part of partedText(show, rules, letters, item.dir === "rtl")) lines.add(part);
+    shows.push(...partedText(show, rules, letters, item.dir === "rtl"));
   }
+  const lines = new LineBuilder();
+  const lean = leanOfLines(shows);
+  for (const show of shows) lines.add({ ...show, x: show.x + lean * show.top, top: show.top - lean * show.x });
   return rules.length > 0 ? lines.lines.map((line) => markParted(line, rules)) : lines.lines;
 }
 

@@ -31,6 +31,7 @@ import {
   segmentsIntersect,
 } from "./polygon";
 import { pointInQuad, quadFromRect, quadsFromQuadPoints, quadToQuadPoints } from "./quad";
+import { readerSpace, sameRectsOn } from "./readerSpace";
 import { inflateRect, keepRectInside, rectFromCoords, rectIntersection, rectsEqual } from "./rect";
 
 const at = (x: number, y: number): Point => ({ x, y });
@@ -133,6 +134,15 @@ test.each<[PageRotation, Point]>([
   const view = makePageView(page, { zoom: 2, offsetX: 3, offsetY: 7 });
   expect(pageToView(view, at(10, 120))).toEqual(corner);
   expect(pointsEqual(viewToPage(view, corner), at(10, 120))).toBe(true);
+});
+
+test("a title block is found on sheets of another size, and on prints of them", () => {
+  const space = (width: number, height: number, rotation: PageRotation = 0) =>
+    readerSpace(makePageGeometry(0, { x1: 50, y1: 50, x2: 50 + width, y2: 50 + height }, { rotation }));
+  const [fromCorner, printed] = sameRectsOn(space(1000, 500, 90), space(1000, 800), rectFromCoords(950, 70, 1030, 90));
+  // As people see it the other sheet is 500 wide and 1000 high: its right end is the page's upper end.
+  expect(fromCorner).toEqual(rectFromCoords(1010, 450, 1030, 530));
+  expect(printed).toEqual(rectFromCoords(1000, 500, 1025, 540));
 });
 
 test("colours convert to and from PDF and hexadecimal forms", () => {

@@ -1,7 +1,7 @@
 import type { Matrix, PageGeometry, PageRotation, Point, Rect, Size } from "./geometry";
 import { composeMatrices, invertMatrix, transformPoint } from "./matrix";
 import { makePageView, pageToViewMatrix, viewSize } from "./page";
-import { rectFromTwoPoints, transformRect } from "./rect";
+import { moveRect, rectCentre, transformRect } from "./rect";
 
 /**
  * A sheet as people have it before them: upright, x to the right and y upwards, from the lower left corner of what is
@@ -33,8 +33,18 @@ export function hangingRect({ fromPage, toPage }: ReaderSpace, point: Point, { w
   return transformRect(toPage, { x1: x, y1: y - height, x2: x + width, y2: y });
 }
 
-/** The part of one sheet that lies where `rect` lies on another one. */
-export function sameRectOn(to: ReaderSpace, from: ReaderSpace, { x1, y1, x2, y2 }: Rect): Rect {
-  const matrix = composeMatrices(from.fromPage, to.toPage);
-  return rectFromTwoPoints(transformPoint(matrix, { x: x1, y: y1 }), transformPoint(matrix, { x: x2, y: y2 }));
+/**
+ * The parts of one sheet that may hold what `rect` holds on another one, the likelier first. Sheets of all sizes have their
+ * title blocks as far from the nearest corner; on prints of another size everything is larger or smaller.
+ */
+export function sameRectsOn(to: ReaderSpace, from: ReaderSpace, rect: Rect): readonly Rect[] {
+  const seen = transformRect(from.fromPage, rect);
+  const { x, y } = rectCentre(seen);
+  const fromCorner = moveRect(
+    seen,
+    x > from.width / 2 ? to.width - from.width : 0,
+    y > from.height / 2 ? to.height - from.height : 0,
+  );
+  const printed = transformRect([to.width / from.width, 0, 0, to.height / from.height, 0, 0], seen);
+  return [fromCorner, printed].map((part) => transformRect(to.toPage, part));
 }

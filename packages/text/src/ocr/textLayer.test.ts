@@ -12,6 +12,7 @@ import {
   ocrLayerFont,
   ocrWordFromBox,
   ocrWordsFromBlocks,
+  wordsToAdd,
   writeOcrTextLayer,
 } from "./textLayer";
 
@@ -107,6 +108,23 @@ test("a second reading takes the place of the first, and only where it was", asy
   writeOcrTextLayer(document, 0, [wordAt("first", 91), wordAt("line", 70)]);
   const texts = listPageObjects(document, 0).map((object) => object.kind === "text" && object.text);
   expect(texts).toEqual(["other", "first", "line"]);
+});
+
+test("only words that a page lacks as text are added to it", async () => {
+  const font = "/Resources << /Font << /F 5 0 R >> >>";
+  const shown = "BT /F 12 Tf 10 60 Td (Contract pr) Tj (ice) Tj ET BT 0 12 -12 0 150 10 Tm /F 1 Tf (Notice) Tj ET";
+  const document = await loadPdfAsIs(
+    testPdf({
+      3: testPage(`/Contents 4 0 R ${font}`),
+      4: testStream(shown),
+      5: "<< /Type /Font /Subtype /Type1 /BaseFont /Helvetica >>",
+    }),
+  );
+  writeOcrTextLayer(document, 0, [wordAt("sca1e", 20)]);
+  const said = [wordAt("Contract", 60), wordAt("Price:", 60, { x: 59, width: 28 })];
+  const turned = wordAt("NOTICE", 10, { x: 150, dx: 0, dy: 1, width: 34 });
+  const lacking = [wordAt("Contract", 90), wordAt("Sum", 60), wordAt("scale", 20)];
+  expect(wordsToAdd(document, 0, [...said, turned, ...lacking])).toEqual(lacking);
 });
 
 test("text that isn't a layer of ours is never corrected", async () => {

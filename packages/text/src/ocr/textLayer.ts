@@ -4,6 +4,7 @@
  */
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import { pointDistance } from "@quorvel/core/geometry/point";
+import { pointInQuad } from "@quorvel/core/geometry/quad";
 import { rectCentre, rectContainsPoint, rectFromPoints } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { openPageObjects } from "@quorvel/editing/content/objects/page-objects/listPageObjects";
@@ -172,12 +173,40 @@ export function surestWords(words: readonly OcrWord[]): OcrWord[] {
   return words.filter((word) => left.has(word));
 }
 
+/**
+ * The words that a page doesn't have as text where they stand: read off a text and written over it, they would be found and
+ * counted twice. Those of an earlier reading make way for the new ones, so they don't count.
+ */
+export function wordsToAdd(document: PDFDocument, index: PageIndex, words: readonly OcrWord[]): readonly OcrWord[] {
+  if (!isContentWhole(pageByIndex(document, index))) return words;
+  const { objects, leave } = openPageObjects(document, index);
+  leave();
+  const texts = objects.flatMap((object) => {
+    const letters = object.kind === "text" && !isOurs(object) ? lettersOf(object.text) : "";
+    return letters === "" ? [] : [{ ...object, letters }];
+  });
+  return words.filter((word) => {
+    const middle = rectCentre(rectFromPoints(cornersOf(word)));
+    const read = lettersOf(word.text);
+    // One operation may show a whole line, or a part of the word.
+    const isSame = (letters: string) => letters.includes(read) || read.includes(letters);
+    return !texts.some(
+      ({ bounds, quad, letters }) => rectContainsPoint(bounds, middle) && pointInQuad(quad, middle) && isSame(letters),
+    );
+  });
+}
+
+const lettersOf = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, "");
+
+/** Whether it belongs to a layer of ours. A word that was edited since has the same face under another name. */
+function isOurs(object: PageObject): boolean {
+  return object.kind === "text" && object.invisible && object.baseFont === FACE;
+}
+
 /** Takes away the words of our layers in an area. */
 function removeWordsIn(document: PDFDocument, index: PageIndex, area: Rect): void {
   if (!isContentWhole(pageByIndex(document, index))) return;
   const { objects, remove } = openPageObjects(document, index);
-  // A word that was edited since has the same face under another name.
-  const isOurs = (object: PageObject) => object.kind === "text" && object.invisible && object.baseFont === FACE;
   const words = objects.filter((object) => isOurs(object) && rectContainsPoint(area, rectCentre(object.bounds)));
   if (words.length > 0) remove(words.map(({ id }) => id));
 }

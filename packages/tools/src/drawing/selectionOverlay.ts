@@ -1,6 +1,7 @@
 import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { PageRotation } from "@quorvel/core/geometry/geometry";
+import { addRotations } from "@quorvel/core/geometry/page";
 import { moveRect } from "@quorvel/core/geometry/rect";
 import { groupBy } from "@quorvel/core/groupBy";
 import { editHandles } from "../editing/edit-handles/editHandles";
@@ -13,8 +14,11 @@ import type { MarkupShift, ToolContext } from "./base/tool";
 export interface OverlayPage {
   readonly index: number;
   readonly unitsPerPixel: number;
-  /** Without one the page stands as its file says. */
-  readonly rotation: PageRotation | undefined;
+}
+
+/** How a page is turned on the screen. */
+export function shownTurn(context: ToolContext, page: number): PageRotation {
+  return addRotations(context.page(page)?.rotation, context.viewerRotation);
 }
 
 function asEdited(markups: readonly Annotation[], previews: readonly Annotation[]): Annotation[] {
@@ -43,7 +47,7 @@ export function selectionItems(
   const rights = context.store.rights;
   const selected = selectedOn(context, page.index, previews);
   const handles = handleContextFor(context, page);
-  const view = { unitsPerPixel, viewRotation: page.rotation ?? context.page(page.index)?.rotation };
+  const view = { unitsPerPixel, viewRotation: shownTurn(context, page.index) };
   return selected.flatMap((markup) => [
     selectionOutline(markup, view, canEditMarkup(markup, rights)),
     ...(handles ? handleItems(editHandles(markup, handles), unitsPerPixel) : []),
@@ -88,15 +92,12 @@ export function shiftItems({ moving, by }: MarkupShift, page: number, unitsPerPi
 }
 
 /** Null where the selected markups have no handles. */
-export function handleContextFor(
-  context: ToolContext,
-  { index, unitsPerPixel, rotation }: OverlayPage,
-): HandleContext | null {
+export function handleContextFor(context: ToolContext, { index, unitsPerPixel }: OverlayPage): HandleContext | null {
   const page = context.page(index);
   if (!page || context.selection.size > MOST_WITH_HANDLES) return null;
   return {
     zoom: unitsPerPixel > 0 ? 1 / unitsPerPixel : 1,
-    viewRotation: rotation ?? page.rotation,
+    viewRotation: shownTurn(context, index),
     page,
     textDirection: context.textDirection?.bind(context) ?? null,
     drawnCaption: context.drawnCaption?.bind(context) ?? null,

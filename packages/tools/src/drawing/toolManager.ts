@@ -1,7 +1,7 @@
 import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { Emitter } from "@quorvel/core/events/emitter";
-import type { PageRotation, Point } from "@quorvel/core/geometry/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { handleAt } from "../editing/edit-handles/editHandles";
 import type { EditHandle } from "../editing/edit-handles/handleKinds";
@@ -12,7 +12,7 @@ import { InkTool } from "./ink-select-pan/inkTool";
 import { PanTool } from "./ink-select-pan/panTool";
 import { PathTool } from "./point-by-point/pathTool";
 import { axisDistance } from "./pointerDrag";
-import { handleContextFor, type OverlayPage, selectionItems, shiftItems, withPreviews } from "./selectionOverlay";
+import { handleContextFor, selectionItems, shiftItems, withPreviews } from "./selectionOverlay";
 
 export interface ToolManagerOptions extends Partial<ToolOptions> {
   /** Milliseconds; a press held longer is no tap. */
@@ -57,7 +57,6 @@ export class ToolManager {
   #isMultiTouch = false;
   #pan: Pan | null = null;
   #ownPanTool: PanTool | null = null;
-  readonly #rotations = new Map<number, PageRotation>();
 
   constructor(context: ToolContext, { tapMs = 400, stylusMode = false, ...options }: ToolManagerOptions = {}) {
     this.#context = context;
@@ -170,8 +169,7 @@ export class ToolManager {
   // Input
 
   handlePointer(pointer: ViewerPointer): void {
-    const { page, view, phase } = pointer;
-    if (view && page !== null) this.#rotations.set(page, view.rotation);
+    const { phase } = pointer;
     if (phase === "down") this.#pointerDown(pointer);
     else if (phase === "move") this.#pointerMove(pointer);
     else if (phase === "up") this.#pointerUp(pointer);
@@ -349,7 +347,7 @@ export class ToolManager {
     const drawn = tool.overlay(page, unitsPerPixel);
     if (this.shift) return [...shiftItems(this.shift, page, unitsPerPixel), ...drawn];
     const selected = tool.editsSelection
-      ? selectionItems(this.#context, this.#shown(page, unitsPerPixel), this.#previews)
+      ? selectionItems(this.#context, { index: page, unitsPerPixel }, this.#previews)
       : [];
     return [...selected, ...drawn];
   }
@@ -357,13 +355,8 @@ export class ToolManager {
   /** The edit handle under the pointer that a press would take hold of. */
   handleAt({ page, pdf, view }: ViewerPointer): EditHandle | null {
     if (!this.#active?.editsSelection || page === null || !pdf || !view) return null;
-    const { zoom, rotation } = view;
-    const shown = handleContextFor(this.#context, { index: page, unitsPerPixel: 1 / zoom, rotation });
+    const shown = handleContextFor(this.#context, { index: page, unitsPerPixel: 1 / view.zoom });
     return shown && handleAt(this.#context.selection.annotations, pdf, shown);
-  }
-
-  #shown(index: number, unitsPerPixel: number): OverlayPage {
-    return { index, unitsPerPixel, rotation: this.#rotations.get(index) };
   }
 
   get #previews(): readonly Annotation[] {

@@ -55,6 +55,7 @@ test.each([
   const item = snapIndicator({ kind, point: at(5, 5) }, 1);
   expect(stepsOf(item.path)).toBe(steps);
   expect(boundsOf(item)?.y2).toBe(14);
+  expect(boundsOf(snapIndicator({ kind, point: at(5, 5) }, 1, 90))?.x1).toBe(-4); // up on a page that is turned by 90
 });
 
 test("marks of the select tool and of the path tools", () => {

@@ -12,7 +12,9 @@ import type { PathOp } from "@quorvel/annotations/geometry/paths/pathOp";
 import { countStyleOf, isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import type { Annotation, NoteMarkup } from "@quorvel/annotations/model/markupRecord";
 import { BLACK, RED, WHITE, withAlpha } from "@quorvel/core/geometry/colour";
-import type { Colour, Point, Rect } from "@quorvel/core/geometry/geometry";
+import type { Colour, PageRotation, Point, Rect } from "@quorvel/core/geometry/geometry";
+import { turnPoint } from "@quorvel/core/geometry/page";
+import { addPoints } from "@quorvel/core/geometry/point";
 import { inflateRect, rectCorners } from "@quorvel/core/geometry/rect";
 import { freeTextFrameQuad, HANDLE_PIXELS } from "../selection/freeTextFrame";
 import { type HitView, noteSquare } from "../selection/hitShapes";
@@ -108,16 +110,17 @@ export function handleItems(handles: readonly EditHandle[], unitsPerPixel: numbe
   });
 }
 
-/** Shows by its form what the pointer has snapped to. */
+/** Shows by its form what the pointer has snapped to, on a page that is shown turned like that. */
 export function snapIndicator(
   { kind, point }: { readonly kind: string; readonly point: Point },
   unitsPerPixel: number,
+  turn: PageRotation = 0,
 ): PathItem {
   const half = (SNAP_SIZE * unitsPerPixel) / 2;
-  return overlayItem(snapPath(kind, point, half), strokeOf(SNAP_ORANGE, 2, unitsPerPixel));
+  return overlayItem(snapPath(kind, point, half, turn), strokeOf(SNAP_ORANGE, 2, unitsPerPixel));
 }
 
-function snapPath(kind: string, point: Point, half: number): PathOp[] {
+function snapPath(kind: string, point: Point, half: number, turn: PageRotation): PathOp[] {
   const { x, y } = point;
   switch (kind) {
     case "online":
@@ -125,11 +128,14 @@ function snapPath(kind: string, point: Point, half: number): PathOp[] {
     case "midpoint": {
       const side = TRIANGLE_SIDE * half;
       const corners = [
-        { x, y: y + half },
-        { x: x - side, y: y - half / 2 },
-        { x: x + side, y: y - half / 2 },
+        { x: 0, y: half },
+        { x: -side, y: -half / 2 },
+        { x: side, y: -half / 2 },
       ];
-      return pathFromPoints(corners, true);
+      return pathFromPoints(
+        corners.map((corner) => addPoints(point, turnPoint(corner, turn))),
+        true,
+      );
     }
     case "intersection":
       return [

@@ -75,6 +75,45 @@ function isBefore(one: { readonly dist2: number; readonly a: number; readonly b:
   return (one.dist2 - best.dist2 || one.a - best.segA || one.b - best.segB) < 0;
 }
 
+/** How far a corner can lie off its lines: all are rounded to whole hundredths. */
+const TOUCHING = 1.5;
+/** The sine of the least angle between lines that count as meeting. */
+const LEAST_SINE = 0.05;
+
+/**
+ * Where other lines meet the line that a point lies on, nearest to the point and no farther away than `reach`; null when
+ * lines meet at the point itself.
+ */
+export function meetingBeside(
+  g: CollectedGeometry,
+  segments: PackedBoxIndex,
+  point: Point,
+  reach: number,
+): Point | null {
+  const near = segmentsNear(g, segments, point, reach);
+  const own = near.filter(({ distance }) => distance <= TOUCHING);
+  const met = own.flatMap(({ id }) => near.flatMap((other) => meetingOf(g, id, other.id) ?? []));
+  const [nearest] = met
+    .map(({ x, y }) => ({ x, y, distance: Math.hypot(x - point.x, y - point.y) }))
+    .sort((a, b) => a.distance - b.distance);
+  if (!nearest || nearest.distance <= TOUCHING || nearest.distance > reach) return null;
+  return { x: nearest.x, y: nearest.y };
+}
+
+/** Where two segments cross, share a corner, or one ends on the other. */
+function meetingOf(g: CollectedGeometry, a: number, b: number): Point | null {
+  const { segAx, segAy, segBx, segBy, segShape, segFlags } = g;
+  // The pieces of a curve only stand for it.
+  if (segShape[a] === segShape[b] && segFlags[a] & segFlags[b] & SEGMENT_FLAGS.chord) return null;
+  const [ux, uy] = [segBx[a] - segAx[a], segBy[a] - segAy[a]];
+  const [vx, vy] = [segBx[b] - segAx[b], segBy[b] - segAy[b]];
+  const whole = ux * vy - uy * vx;
+  if (Math.abs(whole) <= LEAST_SINE * Math.hypot(ux, uy) * Math.hypot(vx, vy)) return null;
+  const share = ((segAx[b] - segAx[a]) * vy - (segAy[b] - segAy[a]) * vx) / whole;
+  const at = pointOn(g, a, share);
+  return [a, b].every((id) => distanceTo(g, id, at.x, at.y) <= TOUCHING) ? at : null;
+}
+
 /** Those within a distance, the nearest first. */
 function segmentsNear(g: CollectedGeometry, segments: PackedBoxIndex, { x, y }: Point, reach: number) {
   const near: { readonly id: number; readonly distance: number }[] = [];

@@ -2,7 +2,7 @@ import type { Matrix, Point } from "@quorvel/core/geometry/geometry";
 import { invertMatrix, SingularMatrixError, transformPoint } from "@quorvel/core/geometry/matrix";
 import { normaliseRotation, pageToViewMatrix } from "@quorvel/core/geometry/page";
 import { pointDistance } from "@quorvel/core/geometry/point";
-import { type Crossings, findCrossings, type NearestCrossing, nearestCrossing } from "./crossings";
+import { type Crossings, findCrossings, meetingBeside, type NearestCrossing, nearestCrossing } from "./crossings";
 import {
   type CollectedGeometry,
   type CollectorOptions,
@@ -161,6 +161,20 @@ export class PageGeometryIndex {
     if (!best) return notFound(x, y);
     const { dist2, ...answer } = best;
     return { ...answer, found: true, x: best.x / UNITS, y: best.y / UNITS, distance: Math.sqrt(dist2) / UNITS };
+  }
+
+  /**
+   * Where lines meet within `reach` of the end of a line, or of the middle of a very short one. Null where nothing else is
+   * met, and for all other points.
+   */
+  meetingBeside({ x, y, modeName, segmentIds }: SnapResult, reach: number): Point | null {
+    const isShort = () => {
+      const { ax, ay, bx, by } = this.segment(segmentIds[0]);
+      return Math.hypot(bx - ax, by - ay) <= reach;
+    };
+    if (modeName !== "endpoint" && !(modeName === "midpoint" && isShort())) return null;
+    const met = meetingBeside(this.g, this.segmentTree, { x: x * UNITS, y: y * UNITS }, reach * UNITS);
+    return met && { x: met.x / UNITS, y: met.y / UNITS };
   }
 
   /** Like `snapToNearest`, in the device pixels of the page drawn at a resolution. */

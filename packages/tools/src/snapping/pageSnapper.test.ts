@@ -23,6 +23,47 @@ test("answers once the page's index stands", async () => {
   expect(load).toHaveBeenCalledTimes(1);
 });
 
+describe("the end of a dimension line, which goes on past the place that it measures to", () => {
+  // The extension line and the tick cross it at 10.
+  const dimension = PageGeometryIndex.build((collector) => {
+    for (const [x1, y1, x2, y2] of [
+      [8, 0, 500, 0],
+      [10, 6, 10, -3],
+      [9, -2, 11, 2],
+      [300, 40, 300, 0],
+    ]) {
+      collector.addPath([
+        ["M", x1, y1],
+        ["L", x2, y2],
+      ]);
+    }
+  });
+
+  test.each([
+    ["from far off the place is taken", { x: 7, y: 0 }, 20, { x: 10, y: 0 }],
+    ["also by the tick's end", { x: 8.8, y: -2.2 }, 20, { x: 10, y: 0 }],
+    ["from near the end itself", { x: 7, y: 0 }, 4, { x: 8, y: 0 }],
+    ["an end with nothing beside it stays", { x: 501, y: 0 }, 20, { x: 500, y: 0 }],
+    ["so does one on another line", { x: 301, y: 1 }, 20, { x: 300, y: 0 }],
+  ])("%s", async (_, pointer, radius, expected) => {
+    const snapper = new PageSnapper(() => dimension);
+    await snapper.preload(0);
+    expect(snapper.snap(0, pointer, radius)?.point).toEqual(expected);
+  });
+
+  test("the end of an arc isn't taken for one", async () => {
+    const arc = PageGeometryIndex.build((collector) =>
+      collector.addPath([
+        ["M", 10, 0],
+        ["C", 10, 5.5, 5.5, 10, 0, 10],
+      ]),
+    );
+    const snapper = new PageSnapper(() => arc);
+    await snapper.preload(0);
+    expect(snapper.snap(0, { x: 10, y: -1 }, 40)?.point).toEqual({ x: 10, y: 0 });
+  });
+});
+
 test("keeps the pages used last", async () => {
   const load = vi.fn(() => index);
   const snapper = new PageSnapper(load, { capacity: 3 });

@@ -1,6 +1,13 @@
 import type { Point } from "@quorvel/core/geometry/geometry";
+import { pointDistance } from "@quorvel/core/geometry/point";
 import { GeometryLimitError } from "./geometryCollector";
 import { type PageGeometryIndex, SNAP_MODES, type SnapKind, type SnapPriority } from "./pageGeometryIndex";
+
+/**
+ * Dimension lines, their ticks and extension lines go on a little past the place that they measure to. Within this share
+ * of the radius, a few pixels, people can't tell such an end from the place itself, and mean the latter.
+ */
+const ALIKE = 0.25;
 
 /** Gives the geometry index of a page, counted from 0. */
 export type PageIndexLoader = (page: number) => PageGeometryIndex | Promise<PageGeometryIndex>;
@@ -68,7 +75,10 @@ export class PageSnapper {
     const { index } = this.entry(page);
     if (!index) return null;
     const options = { modes: this.snapModes, maxDistance: radius, priority: this.priority };
-    const { x, y, modeName, distance } = index.snapToNearest(point.x, point.y, options);
+    const found = index.snapToNearest(point.x, point.y, options);
+    const { x, y, modeName, distance } = found;
+    const met = this.snapModes & SNAP_MODES.Intersection ? index.meetingBeside(found, radius * ALIKE) : null;
+    if (met) return { point: met, kind: "intersection", distance: pointDistance(point, met) };
     return modeName && { point: { x, y }, kind: modeName, distance };
   }
 

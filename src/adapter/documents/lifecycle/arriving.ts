@@ -21,7 +21,7 @@ export async function leaveFor(
 ): Promise<void> {
   if (!adapter.state.doc) return;
   await beforeLeaving(drawFirst(adapter, next, place)).catch(() => {}); // the viewer draws it again
-  if (!signal?.aborted) await adapter.leaveDrawing(turn);
+  if (!signal?.aborted) await adapter.leaveDrawing(turn, signal);
 }
 
 /** Waits for what is done behind the drawing in front, as long as that can stay there. */

@@ -167,8 +167,11 @@ async function readOwnMarkups(adapter: Adapter, open: OpenDrawing): Promise<void
   }
 }
 
-/** Notes on the drawing in front what it was like, and takes it off the screen. Never fails. */
-export async function leaveFront(adapter: Adapter, turn: Turn): Promise<void> {
+/**
+ * Notes on the drawing in front what it was like, and takes it off the screen. Never fails. It stays for whoever goes on with it
+ * before that, which the signal tells.
+ */
+export async function leaveFront(adapter: Adapter, turn: Turn, signal?: AbortSignal): Promise<void> {
   const open = adapter.state.doc;
   if (!open) return;
   const { drawing } = open;
@@ -176,10 +179,11 @@ export async function leaveFront(adapter: Adapter, turn: Turn): Promise<void> {
     attempt(() => adapter.endTextEdit());
     attempt(() => open.mk?.history.flush());
   };
-  finishEditing();
+  if (!signal) finishEditing();
   await adapter.settleBackgroundWork("writing");
   await Promise.resolve(attempt(() => draftHooks.flush?.(drawing))).catch(report);
   if (adapter.state.doc !== open || turn.isOver) return; // whoever has the turn now leaves it
+  if (signal?.aborted) return;
   finishEditing(); // the person may have gone on meanwhile
   const { viewer } = adapter.state;
   if (viewer) {

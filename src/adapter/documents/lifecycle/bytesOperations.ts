@@ -1,10 +1,9 @@
-import { readFileBytes, readTrackedFile } from "@app/state/app-store/fileReading";
+import { canBeHeld, readFileBytes, readTrackedFile } from "@app/state/app-store/fileReading";
 import type { LifecycleOperations } from "@app/state/engine-access/operations/lifecycle";
 import { markupFileBytes } from "@quorvel/pdf/files/pageExtract";
 import { PdfObjects } from "@quorvel/pdf/objects/reader/pdfObjects";
 import type { Adapter } from "../../engine/adapter";
 import type { InnerLifecycleOperations } from "../../engine/innerOperations";
-import { canBeHeld } from "./fileBytes";
 
 type BytesOperations = Pick<
   LifecycleOperations,

@@ -1,4 +1,4 @@
-import { readFileBytes } from "@app/state/app-store/fileReading";
+import { canBeHeld, readFileBytes } from "@app/state/app-store/fileReading";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
@@ -12,8 +12,6 @@ import { openProtectedBytes } from "../protectedOpening";
 import { isSignedFileBytes } from "../saving/signedOriginals";
 import { damagedText } from "./shownFile";
 
-/** Browsers hold little more than this in one piece. */
-const MAX_WHOLE_BYTES = 2 ** 30;
 /** The page answers while a file with very many objects is looked through. */
 const SLICE_MS = 12;
 
@@ -86,11 +84,6 @@ export function lossText(name: string, { isCutOff, isRebuilt }: ReadableBytes): 
 }
 
 export async function wholeBytes(file: BlobLike): Promise<Uint8Array> {
-  if (file.size > MAX_WHOLE_BYTES) throw new Error("it is too large to be read whole");
+  if (!canBeHeld(file)) throw new Error("it is too large to be read whole");
   return readFileBytes(file);
-}
-
-/** A file that can't be held has to be read by ranges, whatever else speaks against it. */
-export function canBeHeld({ size }: BlobLike): boolean {
-  return size <= MAX_WHOLE_BYTES;
 }

@@ -1,4 +1,5 @@
 import { appStore } from "@app/state/app-store/appStore";
+import { canBeHeld } from "@app/state/app-store/fileReading";
 import { withPageLabels } from "@app/state/app-store/pageLabels";
 import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import type { LifecycleOperations, Preview } from "@app/state/engine-access/operations/lifecycle";
@@ -14,7 +15,7 @@ import { leaveFor } from "./arriving";
 import { awaitFirstPaint } from "./awaitFirstPaint";
 import { assertWanted, bringToFront } from "./bringToFront";
 import { staysOnDisk } from "./fileByParts";
-import { canBeHeld, wholeBytes } from "./fileBytes";
+import { wholeBytes } from "./fileBytes";
 import { sheetRecords } from "./sheets";
 import { openShownFile, type ShownFile } from "./shownFile";
 import { budgetFor, viewerOf } from "./viewerOf";

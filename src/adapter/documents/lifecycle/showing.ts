@@ -93,9 +93,9 @@ export function showingOperations(adapter: Adapter): ShowingOperations {
       return drawing;
     },
 
-    async leaveDrawing(turn) {
+    async leaveDrawing(turn, signal) {
       const { preview } = adapter.state;
-      await leaveFront(adapter, turn);
+      await leaveFront(adapter, turn, signal);
       if (!turn.isOver && preview === adapter.state.preview) await closePreview(adapter);
     },
     close: (turn) => adapter.leaveDrawing(turn),

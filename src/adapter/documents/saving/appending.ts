@@ -1,3 +1,4 @@
+import { canBeHeld } from "@app/state/app-store/fileReading";
 import type { Drawing } from "@app/state/drawing/drawing";
 import type { SavePicture } from "@app/state/drawing/savePicture";
 import type { AppendPlan } from "@app/state/engine-access/operations/saving";
@@ -6,7 +7,7 @@ import { joinBytes, sameBytes } from "@quorvel/core/bytes";
 import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import { bytesAsBlob, readByteRange } from "@quorvel/pdf/files/byte-ranges/blobs";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
-import { canBeHeld, wholeBytes } from "../lifecycle/fileBytes";
+import { wholeBytes } from "../lifecycle/fileBytes";
 import { hasClaims, updateWithTrueClaims } from "./claims";
 import { isSignedFileBytes } from "./signedOriginals";
 import { saveReport } from "./wholeFiles";

@@ -6,6 +6,7 @@ import { pdfWithMarkups, withoutFormerStates } from "@quorvel/annotations/pdf/wr
 import { joinBytes } from "@quorvel/core/bytes";
 import { scanPdfSignatures } from "@quorvel/forms/digital/verification/revisions/scanSignatures";
 import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
+import { isUpdatedFile } from "@quorvel/pdf/objects/syntax/startxref";
 import type { DocumentSecurity } from "@quorvel/pdf/security/document-security/documentSecurity";
 import { encryptFile, updateEncryptedFile } from "../file-work/fileWork";
 import { wholeBytes } from "../lifecycle/fileBytes";
@@ -35,10 +36,12 @@ type FilePicture = Pick<SavePicture, "bytes" | "markups" | "options" | "unseen">
 export async function saveReport(picture: FilePicture, mode?: WrittenMarkups): Promise<SaveReport> {
   const { disk, lock } = picture.drawing;
   const bytes = await bytesOf(picture);
-  const written = await plainFile(bytes, writtenOf(picture, mode));
-  if (written === disk?.plain) return { bytes: disk.bytes, breaks: [] };
-  const plain = await fileWithTrueClaims(written, picture.drawing);
+  const written = await plainFile(bytes, writtenOf({ ...picture, bytes }, mode));
   const signed = disk && isSignedFileBytes(disk.plain) ? disk : null;
+  // Whoever can open a protected file can also read what was deleted in it. Its plain bytes don't tell of that.
+  const mayKeepFile = !mode || signed !== null || (disk !== null && !isUpdatedFile(disk.bytes));
+  if (written === disk?.plain && mayKeepFile) return { bytes: disk.bytes, breaks: [] };
+  const plain = await fileWithTrueClaims(written, picture.drawing);
   if (signed || isSignedFileBytes(bytes)) {
     const base = signed ?? { bytes, plain: bytes, from: bytes };
     return signedReport(base, plain, lock);
@@ -51,7 +54,7 @@ export async function saveParts(picture: SavePicture, mode?: WrittenMarkups): Pr
   const { disk, lock } = picture.drawing;
   const bytes = await bytesOf(picture);
   const isPlain = !lock && !isSignedFileBytes(disk?.plain ?? bytes) && !isSignedFileBytes(bytes);
-  const { markups, options, forgets } = writtenOf(picture, mode);
+  const { markups, options, forgets } = writtenOf({ ...picture, bytes }, mode);
   const written = isPlain && !forgets ? await markupsAsUpdate(bytes, markups, await optionsFor(bytes, options)) : null;
   if (written) {
     const isChanged = written.length > 0 || bytes !== disk?.plain;

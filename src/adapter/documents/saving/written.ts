@@ -24,8 +24,8 @@ export function writtenOf(
 ): Written {
   if (mode === true) return withUnannotated(hidden(markups, options));
   const kept = mode && mode !== "all" ? markupsKept(markups, mode, unseen) : markups;
-  // What was deleted isn't to be found in a copy either. A signed file keeps its signed part, and one that isn't held would
-  // have to be read whole.
+  // What was deleted isn't to be found in a copy either. A signed file keeps its signed part, and `withoutRemains` clears
+  // one that isn't held.
   const canForget = mode !== false && bytes instanceof Uint8Array && !isSignedFileBytes(bytes);
   const holdsDeleted = canForget && hasDeleted(markups, options);
   const forgets = holdsDeleted || (canForget && isUpdatedFile(bytes));

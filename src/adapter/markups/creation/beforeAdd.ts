@@ -47,13 +47,14 @@ export function beforeAdd(adapter: Adapter, markup: Annotation, tool: Tool): Ann
     data,
   };
   if (markup.type === "stamp") return updateAnnotation(markup, { ...common, ...dynamicStampOf(markup, data) });
+  const named = updateAnnotation(markup, common);
   const { measure } = markup;
-  if (!measure) return relabelled(adapter, updateAnnotation(markup, common));
+  if (!measure) return relabelled(adapter, named);
 
   const isReversed = tool instanceof LineToolBase && tool.isReversed;
-  const measured = measuredFields(adapter, markup, measure, isReversed);
-  const patch = { ...common, measure: measured.measure, data: { ...data, ...measured.data } };
-  const labelled = relabelled(adapter, updateAnnotation(markup, patch));
+  const measured = measuredFields(adapter, named, measure, isReversed);
+  const patch = { measure: measured.measure, data: { ...data, ...measured.data } };
+  const labelled = relabelled(adapter, updateAnnotation(named, patch));
   const caption = adapter.state.doc?.mk?.takeoff.captionSnaps([labelled]).get(labelled.id);
   return caption ? updateAnnotation(labelled, caption) : labelled;
 }
@@ -109,8 +110,9 @@ function runData(adapter: Adapter, markup: Annotation, isReversed: boolean): Mar
   const { joinRun } = measureStore.get();
   if (!joinRun) adapter.needDoc().lastRun = null; // nobody said that this one goes on with the last
   const offer = adapter.matchlineOffer(markup, isReversed);
+  const run: MarkupData = joinRun || offer ? { [MARKUP_DATA_KEYS.run]: runRefText(adapter.runTagFor(markup)) } : {};
   measureStore.set({ continueOffer: offer, continueMark: null });
-  return joinRun || offer ? { [MARKUP_DATA_KEYS.run]: runRefText(adapter.runTagFor(markup.page)) } : {};
+  return run;
 }
 
 /** The width and depth that make a volume of a length. */

@@ -14,7 +14,7 @@ import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readPageScales } from "@quorvel/annotations/pdf/page-measures/pageScales";
 import { makeElement, makeJsonElement, type XmlElement } from "@quorvel/core/guardedXml";
 import { parseJson } from "@quorvel/core/parseJson";
-import { readTypedValues, typedValuesOf, typedValuesText } from "@quorvel/forms/fields/typedValues";
+import { readTypedValues, type TypedValues, typedValuesOf, typedValuesText } from "@quorvel/forms/fields/typedValues";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { withMarkedJoins } from "../../measuring/matchlines/markers";
 import { layersOf, layersToKeep, readLayerStates } from "./layerStates";
@@ -129,16 +129,25 @@ export function putDrawingElements(
     if (frontDrawing() === drawing) measureAsDrawing();
   }
 
-  const typed = readTypedValues(textIn(TYPED_VALUES) ?? "[]");
+  const typed = typedIn(elements);
   if (typed.size > 0) {
-    drawing.forms = new Map([...typed, ...typedValuesOf(drawing.forms)]); // what was typed since is newer
-    formHooks.restored?.(drawing, { undoable });
+    const own = typedValuesOf(drawing.forms);
+    // What was typed since a draft is newer, but whoever loads a file wants what that says.
+    drawing.forms = new Map(undoable ? [...own, ...typed] : [...typed, ...own]);
+    const left = formHooks.restored?.(drawing, { undoable });
+    if (left) warnings.push(left);
   }
 
   const others = elements.filter(({ name }) => name !== INCOMPLETE && (!MAX_TEXT.has(name) || name === VIEWPORTS));
   const isReplaced = ({ name }: XmlElement) => replace || others.some((other) => other.name === name);
   drawing.beside = [...drawing.beside.filter((element) => !isReplaced(element)), ...others];
   return warnings;
+}
+
+/** What people typed into the form. */
+export function typedIn(elements: readonly XmlElement[]): TypedValues {
+  const element = elements.find(({ name }) => name === TYPED_VALUES);
+  return readTypedValues(element ? ownTextOf(element).slice(0, MAX_TEXT.get(TYPED_VALUES)) : "[]");
 }
 
 /** The markup layers that are hidden or locked; null when the elements don't tell of layers. */

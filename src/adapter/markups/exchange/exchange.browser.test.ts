@@ -117,6 +117,8 @@ test("what can't be taken from a text is told in a sentence", async () => {
   });
   expect(drawing.store.has("far")).toBe(false);
   expect(appStore.get().layers.filter(({ name }) => name.startsWith("Layer "))).toHaveLength(50);
+  // People see one markup with an answer, and are told of one.
+  expect(await adapter.importXfdf(writeXfdf([square("c"), square("answer", 0, { inReplyTo: "c" })]))).toBe(1);
 });
 
 test("what stands beside the markups is kept, and a text takes the place of all only where it is whole", async () => {
@@ -154,6 +156,15 @@ test("what stands beside the markups is kept, and a text takes the place of all 
   drawing.store.add(square("later"));
   await adapter.replaceMarkups(part);
   expect(drawing.store.has("later")).toBe(true);
+});
+
+test("what a person draws before the kept markups come stays, and stays selected", async () => {
+  const drawing = await openRead();
+  drawing.store.add(square("mine"));
+  adapter.select(["mine"]);
+  const touched = new Map([["mine", drawing.store.get("mine")!] as const, ["a", null] as const]);
+  await adapter.replaceMarkups(writeXfdf([square("a"), square("kept")]), touched);
+  expect([idsIn(drawing), appStore.get().selection]).toEqual([["kept", "mine"], ["mine"]]);
 });
 
 test("a page that lost its scale tells other programs of none", async () => {

@@ -5,6 +5,7 @@ import { drawingElements, layersIn, putDrawingElements } from "./drawingElements
 import { fileMarkupOperations } from "./fileMarkups";
 import { labelRecord } from "./labelRecord";
 import { switchLayers } from "./layerStates";
+import { addMissingLayers } from "./markupLayerNames";
 import { appearancesOf, lookOperations } from "./ownLooks";
 import { xfdfOperations } from "./xfdfTexts";
 
@@ -19,6 +20,7 @@ export function exchangeOperations(adapter: Adapter): ExchangeOperations & Inner
     restoreOthers(open, elements) {
       for (const warning of putDrawingElements(open, elements, { replace: true })) console.warn(warning);
       switchLayers(adapter, layersIn(open, elements) ?? [], { replace: true });
+      addMissingLayers(adapter, open.drawing.store.all()); // colleagues' markups also come while it isn't in front
       adapter.attachOwnLooks(open, appearancesOf(open.drawing.looks));
     },
     labelRecord,

@@ -37,7 +37,7 @@ import { userUnit } from "./fileMarkups";
 import { preparedMarkups } from "./incomingMarkups";
 import { labelRecord } from "./labelRecord";
 import { layersOf, switchLayers, unseenMarkups } from "./layerStates";
-import { addMissingLayers } from "./markupLayerNames";
+import { putBack } from "./touchedMarkups";
 
 type XfdfOperations = Omit<ExchangeOperations, "importPdfMarkups" | "elementsBesideMarkups">;
 
@@ -63,10 +63,10 @@ export function xfdfOperations(adapter: Adapter): XfdfOperations {
       if (undoable) history?.flush();
       const told = newer > 0 ? { ...read, warnings: [newerText(newer), ...read.warnings] } : read;
       finish(adapter, told, { replace: replaceElements, keepsOwn: !replaceElements, undoable }, tell);
-      return read.markups.length;
+      return countAsListed(read.markups);
     },
 
-    async replaceMarkups(xfdf) {
+    async replaceMarkups(xfdf, touched = new Map()) {
       const read = await readForDrawing(adapter, xfdf);
       if (!read) return 0;
       const { open, elements } = read;
@@ -77,6 +77,7 @@ export function xfdfOperations(adapter: Adapter): XfdfOperations {
       store.transaction(() => {
         if (isWhole) store.clear();
         store.put(markups);
+        putBack(store, touched);
       }, IMPORTED);
       finish(adapter, read, { replace: isWhole });
       return markups.length;
@@ -206,7 +207,6 @@ function finish(
     const unseen = layers.filter(({ name }) => !seen.has(name));
     switchLayers(adapter, unseen, how);
   }
-  addMissingLayers(adapter, markups);
   adapter.publish();
   adapter.state.viewer?.markup.invalidate();
   // Texts can come before the drawing has read its own markups.
@@ -224,6 +224,12 @@ function straysText(strays: readonly Annotation[]): string {
   });
   const more = strays.length - named.length;
   return [...named, ...(more > 0 ? [`And ${more} more.`] : [])].join(" ");
+}
+
+/** Answers and the other markers of a count stand in lists with the markup that they belong to. */
+function countAsListed(markups: readonly Annotation[]): number {
+  const ids = new Set(markups.map(({ id }) => id));
+  return markups.filter(({ inReplyTo }) => !inReplyTo || !ids.has(inReplyTo)).length;
 }
 
 /** How many of the drawing's markups were changed after those that take their places. XFDF tells whole seconds. */

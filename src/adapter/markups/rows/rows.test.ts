@@ -201,6 +201,12 @@ test("a person's change leaves the drawing unsaved and brings the labels up to d
   expect(store.has("a")).toBe(false);
 });
 
+test("the layers of colleagues' markups are listed", () => {
+  const { store } = testDrawing();
+  store.add([{ ...square("theirs"), data: { layer: "HVAC" } }], { origin: "remote" });
+  expect(appStore.get().layers).toContainEqual({ name: "HVAC", visible: true, locked: false });
+});
+
 test("status changes of this run are told from others", () => {
   const data = { [MARKUP_DATA_KEYS.history]: [{ status: "rejected", author: "Bob", date: "2020" }] };
   const { adapter, row } = testDrawing(square("a", { data }));

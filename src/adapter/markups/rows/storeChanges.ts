@@ -1,3 +1,5 @@
+import { countText } from "@app/model/wording";
+import { showToast } from "@app/state/app-store/toasts";
 import { noteChange } from "@app/state/drawing/changes";
 import { recentreCaption } from "@quorvel/annotations/drawing/captions/captionAnchoring";
 import { alignLabelWith } from "@quorvel/annotations/measuring/labels/movedLabels";
@@ -11,6 +13,7 @@ import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { followWithLinks } from "../attachedLinks";
+import { addMissingLayers } from "../exchange/markupLayerNames";
 import { isLabelled, relabelled } from "../relabelled";
 import { givePictures } from "../stampPictures";
 import { publishAfterPaint, publishChanged } from "./publishing";
@@ -36,8 +39,14 @@ export function followChange(adapter: Adapter, change: StoreChange): void {
   givePictures(adapter, open, change);
   followWithLinks(open.mk.store, change);
   const { added, modified, removed } = change;
-  // Measurements keep their scale when they are dragged to another sheet.
-  if (change.source === "move") adapter.askAboutScale(carriedToOtherPages(open, modified));
+  const isFromElsewhere = change.origin === "import" || change.origin === "remote";
+  // Markups of colleagues can be on layers that nobody here has made.
+  if (isFromElsewhere && !open.importHold) addMissingLayers(adapter, [...added, ...modified.map(({ after }) => after)]);
+  if (change.source === "move") {
+    // Measurements keep their scale when they are dragged to another sheet.
+    adapter.askAboutScale(carriedToOtherPages(open, modified));
+    tellOfUnmoved(open.mk.selection.annotations, modified);
+  }
   const canWait = !isPageMove && added.length + modified.length > MANY_MARKUPS && removed.length === 0;
   if (!open.importHold) (canWait ? publishAfterPaint : publishChanged)(adapter);
   redraw(adapter, change, isPageMove);
@@ -59,6 +68,14 @@ export function followChange(adapter: Adapter, change: StoreChange): void {
 function carriedToOtherPages({ drawing }: OpenDrawing, modified: StoreChange["modified"]): Annotation[] {
   const carried = modified.filter(({ before, after }) => before.page !== after.page);
   return carried.flatMap(({ after }) => drawing.store.get(after.id) ?? []);
+}
+
+/** A drag takes along what is selected on its own sheet. The others may be out of sight. */
+function tellOfUnmoved(selected: readonly Annotation[], modified: StoreChange["modified"]): void {
+  const pages = new Set(modified.map(({ before }) => before.page));
+  const moved = new Set(modified.map(({ after }) => after.id));
+  const count = selected.filter(({ id, page }) => !moved.has(id) && !pages.has(page)).length;
+  if (count > 0) showToast(`${countText(count, "selected markup")} on other sheets stayed in place.`);
 }
 
 /** The markups whose label, or its place, has to follow the change. */

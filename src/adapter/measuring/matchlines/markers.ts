@@ -1,6 +1,7 @@
 import type { Matchline, MatchlineJoin } from "@app/model/measuring/rules/matchlines";
 import type { MarkerPart, SheetName } from "@app/state/engine-access/operations/matchlines";
 import { markupOnSheet } from "@quorvel/annotations/geometry/bounds/carryMarkup";
+import { transformWithPage } from "@quorvel/annotations/geometry/bounds/moveAndReshape";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { linkedPageOf } from "@quorvel/annotations/model/markupPages";
 import { type Annotation, type MarkupOf, newId, systemClock } from "@quorvel/annotations/model/markupRecord";
@@ -10,13 +11,14 @@ import { WHITE } from "@quorvel/core/geometry/colour";
 import type { Colour, Point, Rect } from "@quorvel/core/geometry/geometry";
 import { transformPoint } from "@quorvel/core/geometry/matrix";
 import { clamp, roundTo } from "@quorvel/core/geometry/numbers";
-import { midpoint, pointsEqual } from "@quorvel/core/geometry/point";
+import { midpoint, pointsEqual, subtractPoints } from "@quorvel/core/geometry/point";
 import type { ReaderSpace } from "@quorvel/core/geometry/readerSpace";
-import { transformRect } from "@quorvel/core/geometry/rect";
+import { moveRect, rectCentre, transformRect } from "@quorvel/core/geometry/rect";
 import { groupBy } from "@quorvel/core/groupBy";
 import { attributeOf } from "@quorvel/core/guardedXml";
 import { linkToXfdf } from "@quorvel/core/links/linkRecord";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
+import { fromTo } from "../../markups/attachedLinks";
 import { addJoin, joinTargetOf, mapAcrossJoin, matchlineSide } from "./joins";
 
 const COLOUR: Colour = { r: 10, g: 108, b: 255, a: 1 };
@@ -134,12 +136,21 @@ export function joinIdOf(markup: Annotation): string | null {
   return markup.type === "unknown" ? attributeOf(markup.element, LINK_ATTRIBUTE) : null;
 }
 
-/** Tells the page that a markup leads to: its own for a link, that of their link for the other markers of a matchline. */
+/**
+ * Tells the page that a markup leads to: its own for a link, that of their link for the other markers of a matchline, or
+ * that of its other line where somebody has deleted the link.
+ */
 export function pagesLedTo(markups: readonly Annotation[]): (markup: Annotation) => PageIndex | null {
   const keyOf = (markup: Annotation) => `${markup.page} ${joinIdOf(markup)}`;
   const links = markups.filter((markup) => linkedPageOf(markup) !== null && joinIdOf(markup) !== null);
   const pages = new Map(links.map((link) => [keyOf(link), linkedPageOf(link)]));
-  return (markup) => linkedPageOf(markup) ?? pages.get(keyOf(markup)) ?? null;
+  const joins = new Map(withMarkedJoins([], markups).map((join) => [join.id, join]));
+  const pageBehind = (markup: Annotation) => {
+    const join = joins.get(joinIdOf(markup) ?? "");
+    const side = join && matchlineSide(join, markup.page + 1);
+    return side ? side.otherPage - 1 : null;
+  };
+  return (markup) => linkedPageOf(markup) ?? pages.get(keyOf(markup)) ?? pageBehind(markup);
 }
 
 /** The drawing's joins with those that colleagues made in a session, which only their markers tell of. */
@@ -166,26 +177,49 @@ export function withMarkedJoins(
   return all;
 }
 
-/** Markers that tell the number that a sheet had before it was moved, with its present one. */
-export function renumberedMarkers(
+/** Markers that tell what a sheet was called before, with its present name or number. */
+export function renamedMarkers(
   markups: readonly Annotation[],
   joins: readonly MatchlineJoin[],
-  sheetName: SheetName,
+  place: Omit<MarkerPlace, "page" | "parts">,
 ): Annotation[] {
   const byId = new Map(joins.map((join) => [join.id, join]));
   return markups.flatMap((markup) => {
     const given = markup.data[MARKUP_DATA_KEYS.matchlineLabel];
-    if (markup.contents !== given || !NUMBERED.test(given)) return [];
     const join = byId.get(joinIdOf(markup) ?? "");
     const side = join && matchlineSide(join, markup.page + 1);
-    if (!side) return [];
-    const label = sheetTargetLabel(sheetName, side.otherPage);
-    // A name that the sheet has got since may not fit in the box.
-    const contents = NUMBERED.test(label) ? label : `to sheet ${side.otherPage}`;
-    if (contents === given) return [];
-    return [
-      updateAnnotation(markup, { contents, data: { ...markup.data, [MARKUP_DATA_KEYS.matchlineLabel]: contents } }),
-    ];
+    if (markup.type !== "freetext" || markup.contents !== given || !side) return [];
+    const label = sheetTargetLabel(place.sheetName, side.otherPage);
+    if (label === given) return [];
+    const boxFor = (name: SheetName) => {
+      const [text] = matchlineMarkers(join, { ...place, page: markup.page + 1, sheetName: name, parts: ["text"] });
+      return (text as MarkupOf<"freetext">).box;
+    };
+    const [before, after] = [boxFor(() => given.replace(/^to (sheet (?=\d+$))?/, "")), boxFor(place.sheetName)];
+    // It stays where a person has put it.
+    const { x, y } = subtractPoints(rectCentre(markup.box), rectCentre(before));
+    const data = { ...markup.data, [MARKUP_DATA_KEYS.matchlineLabel]: label };
+    const renamed = updateAnnotation(markup, { contents: label, data, box: moveRect(after, x, y) });
+    const isItsLink = (other: Annotation) =>
+      other.type === "unknown" && other.page === markup.page && joinIdOf(other) === join.id;
+    const way = fromTo(markup.rect, renamed.rect);
+    return [renamed, ...markups.filter(isItsLink).map((link) => transformWithPage(link, way))];
+  });
+}
+
+/**
+ * Markers of earlier versions don't say what they were given to tell. Those that tell the right number learn it before
+ * their sheets move.
+ */
+export function markersWithLabels(markups: readonly Annotation[]): Annotation[] {
+  const byId = new Map(withMarkedJoins([], markups).map((join) => [join.id, join]));
+  return markups.flatMap((markup) => {
+    const { data, contents } = markup;
+    if (markup.type !== "freetext" || data[MARKUP_DATA_KEYS.matchlineLabel] !== undefined) return [];
+    const join = byId.get(joinIdOf(markup) ?? "");
+    const side = join && matchlineSide(join, markup.page + 1);
+    if (contents !== `to sheet ${side?.otherPage}`) return [];
+    return [updateAnnotation(markup, { data: { ...data, [MARKUP_DATA_KEYS.matchlineLabel]: contents } })];
   });
 }
 

@@ -5,27 +5,38 @@ import { measureStore } from "@app/state/panel-stores/measureStore";
 import { measureGeometryOf } from "@quorvel/annotations/geometry/bounds/measured";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import { pointDistance } from "@quorvel/core/geometry/point";
-import { readerSpace } from "@quorvel/core/geometry/readerSpace";
+import { type ReaderSpace, readerSpace } from "@quorvel/core/geometry/readerSpace";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import type { Adapter } from "../../engine/adapter";
 import type { InnerMatchlineOperations } from "../../engine/innerOperations";
-import { continuationOffer, joinTargetOf } from "./joins";
+import { continuationOffer, joinTargetOf, mapAcrossJoin, matchlineSide } from "./joins";
 import {
   joinIdOf,
   type MarkerPlace,
   matchlineMarkers,
   missingMarkerParts,
-  renumberedMarkers,
+  renamedMarkers,
   staleMarkerIds,
   viewCornerFor,
   withMarkedJoins,
 } from "./markers";
-import { nextRunRef, shareLabelled } from "./runLabels";
+import { areTwoThings, nextRunRef, shareLabelled } from "./runLabels";
 
-/** How near to a matchline a length has to end to go on behind it. */
 const NEAR_PIXELS = 14;
 const NEAR_UNITS = 10;
+
+/** The points that a length was measured along. */
+function measuredPath(markup: Annotation): readonly Point[] {
+  const geometry = measureGeometryOf(markup);
+  if (geometry?.kind === "distance") return [geometry.start, geometry.end];
+  return geometry?.kind === "perimeter" ? geometry.points : [];
+}
+
+function endsOf(path: readonly Point[]): readonly Point[] {
+  return path.length > 0 ? [path[0], path[path.length - 1]] : [];
+}
 
 /** The markers of sheets that join at a matchline, and the lengths that go on over them. */
 export function matchlineOperations(adapter: Adapter): MatchlineOperations & InnerMatchlineOperations {
@@ -50,16 +61,45 @@ export function matchlineOperations(adapter: Adapter): MatchlineOperations & Inn
     if (!state.isOneHistoryStep) history.flush();
   }
 
+  function sheetOf(page: PageNumber): ReaderSpace {
+    const { backend } = adapter.needDoc();
+    // The other one may have been taken out of the drawing since.
+    return readerSpace(backend.geometry(Math.min(page, backend.pageCount) - 1));
+  }
+
   function markersOf(join: MatchlineJoin, sheetName: SheetName, partsOf: (page: PageIndex) => MarkerPlace["parts"]) {
     const { drawing, backend } = adapter.needDoc();
     const author = drawing.store.currentUser ?? appStore.get().author;
     return [join.from, join.to]
       .filter((page) => page <= backend.pageCount)
       .flatMap((page) => {
-        // The other one may have been taken out of the drawing since.
-        const sheetOf = (number: PageNumber) => readerSpace(backend.geometry(Math.min(number, backend.pageCount) - 1));
         return matchlineMarkers(join, { page, sheetOf, author, sheetName, parts: partsOf(page - 1) });
       });
+  }
+
+  /** How near to a matchline a length has to end to go on behind it, in units of the page. */
+  function reachOn(page: PageIndex): number {
+    const [from, to] = [adapter.pdfToClient(page, 0, 0), adapter.pdfToClient(page, 100, 0)];
+    const pixelsPerUnit = from && to ? pointDistance(from, to) / 100 : 0;
+    return pixelsPerUnit > 0 ? NEAR_PIXELS / pixelsPerUnit : NEAR_UNITS;
+  }
+
+  /** Where sheets join, a run goes on at the same place of a matchline; elsewhere over any other sheet. */
+  function isNextPart(markup: Annotation, last: Annotation): boolean {
+    if (markup.page === last.page) return false;
+    if (measureStore.get().continueMark?.page === markup.page + 1) return true; // the person has said so
+    const joins = presentJoins().filter((join) =>
+      [markup, last].some(({ page }) => matchlineSide(join, page + 1) !== null),
+    );
+    if (joins.length === 0) return !areTwoThings(markup, last);
+    const [ends, lastEnds] = [markup, last].map((part) => endsOf(measuredPath(part)));
+    const reach = reachOn(markup.page);
+    return joins.some((join) =>
+      lastEnds.some((end) => {
+        const behind = mapAcrossJoin(join, last.page + 1, end);
+        return behind?.page === markup.page + 1 && ends.some((point) => pointDistance(point, behind.point) <= reach);
+      }),
+    );
   }
 
   return {
@@ -84,11 +124,12 @@ export function matchlineOperations(adapter: Adapter): MatchlineOperations & Inn
       replaceMarkers([...stale], missing);
       return stale.size + missing.length;
     },
-    renumberMatchlineMarkers(joins, sheetName) {
-      const store = state.doc?.drawing.store;
-      const renumbered = store ? renumberedMarkers(store.all(), joins, sheetName) : [];
+    renameMatchlineMarkers(joins, sheetName) {
+      if (!state.doc) return;
+      const { store } = state.doc.drawing;
+      const renamed = renamedMarkers(store.all(), joins, { sheetOf, sheetName, author: "" });
       // Nobody undoes it: it follows the sheets, also when they are moved back.
-      if (renumbered.length > 0) store?.put(renumbered, { origin: "import", source: "matchline", keepDates: true });
+      if (renamed.length > 0) store.put(renamed, { origin: "import", source: "matchline", keepDates: true });
     },
 
     matchlineMarkerPicked(selectedIds) {
@@ -110,23 +151,14 @@ export function matchlineOperations(adapter: Adapter): MatchlineOperations & Inn
 
     matchlineOffer(markup, isReversed) {
       const joins = presentJoins();
-      const geometry = joins.length > 0 ? measureGeometryOf(markup) : null;
-      const path =
-        geometry?.kind === "distance"
-          ? [geometry.start, geometry.end]
-          : geometry?.kind === "perimeter" && geometry.points;
-      if (!path) return null;
-      const { page } = markup;
-      const [from, to] = [adapter.pdfToClient(page, 0, 0), adapter.pdfToClient(page, 100, 0)];
-      const pixelsPerUnit = from && to ? pointDistance(from, to) / 100 : 0;
-      const tolerance = pixelsPerUnit > 0 ? NEAR_PIXELS / pixelsPerUnit : NEAR_UNITS;
-      return continuationOffer(joins, page + 1, isReversed ? path.toReversed() : path, tolerance);
+      const path = joins.length > 0 ? measuredPath(markup) : [];
+      return continuationOffer(joins, markup.page + 1, isReversed ? path.toReversed() : path, reachOn(markup.page));
     },
 
     endRun() {
       if (state.doc) state.doc.lastRun = null;
     },
-    runTagFor: (page) => nextRunRef(adapter.needDoc(), page),
+    runTagFor: (markup) => nextRunRef(adapter.needDoc(), (last) => isNextPart(markup, last)),
     scheduleRunLabels(rows) {
       const open = state.doc;
       const changes = open?.mk ? shareLabelled(adapter, open, rows) : [];

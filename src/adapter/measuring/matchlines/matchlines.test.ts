@@ -2,6 +2,7 @@ import type { MarkupRow } from "@app/model/markupRow";
 import type { MatchlineJoin } from "@app/model/measuring/rules/matchlines";
 import { measureStore } from "@app/state/panel-stores/measureStore";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import { linkFromXfdf } from "@quorvel/core/links/linkRecord";
 import type { Tool } from "@quorvel/tools/drawing/base/tool";
@@ -9,7 +10,7 @@ import { afterEach, expect, test } from "vitest";
 import { beforeAdd } from "../../markups/creation/beforeAdd";
 import { lengthAt, measuringDrawing, scaleOf } from "../testMeasuring";
 import { addJoin, mapAcrossJoin } from "./joins";
-import { markerLabelBox, withMarkedJoins } from "./markers";
+import { markerLabelBox, markersWithLabels, pagesLedTo, withMarkedJoins } from "./markers";
 
 const upright = (x: number) =>
   [
@@ -61,13 +62,41 @@ test("markers tell the present numbers of sheets that were moved, without a step
   store.put(store.all().map((markup) => (markup.page === 0 ? { ...markup, page: 1 } : markup)));
   open.mk?.history.flush();
   const steps = open.mk?.history.state;
-  adapter.renumberMatchlineMarkers([moved], sheetName);
+  adapter.renameMatchlineMarkers([moved], sheetName);
   const texts = store.all().filter(({ type }) => type === "freetext");
   expect(texts.map(({ contents }) => contents)).toEqual(["to A-101", "to sheet 2"]);
   expect(open.mk?.history.state).toEqual(steps);
-  store.update(texts[1].id, { contents: "to sheet 12" }); // the number on the sheet itself
-  adapter.renumberMatchlineMarkers([join], sheetName);
-  expect(store.get(texts[1].id)?.contents).toBe("to sheet 12");
+  const textOn = (page: number) => store.all().find((markup) => markup.type === "freetext" && markup.page === page)!;
+  const { x1, x2 } = textOn(1).rect;
+  adapter.renameMatchlineMarkers([moved], () => "Ground floor");
+  expect(textOn(1)).toMatchObject({ contents: "to Ground floor", rect: { x1 } });
+  expect(textOn(1).rect.x2).toBeGreaterThan(x2 + 25);
+  const link = store.all().find(({ type, page }) => type === "unknown" && page === 1);
+  expect(Math.abs(link!.rect.x2 - textOn(1).rect.x2)).toBeLessThan(1);
+  store.update(textOn(2).id, { contents: "to sheet 12" }); // the number on the sheet itself
+  adapter.renameMatchlineMarkers([join], sheetName);
+  expect(textOn(2).contents).toBe("to sheet 12");
+});
+
+test("markers of earlier versions learn what they were given to tell", () => {
+  const { adapter, store } = measuringDrawing();
+  adapter.placeMatchlineMarkers(join, () => "", []);
+  const { matchlineLabel } = MARKUP_DATA_KEYS;
+  const old = store.all().map((markup) => {
+    const { [matchlineLabel]: _, ...data } = markup.data;
+    return markup.page === 2 && markup.type === "freetext"
+      ? { ...markup, data, contents: "to sheet 9" }
+      : { ...markup, data };
+  });
+  expect(markersWithLabels(old).map(({ page, data }) => [page, data[matchlineLabel]])).toEqual([[0, "to sheet 3"]]);
+});
+
+test("a matchline leads to the other sheet without its link, too", () => {
+  const { adapter, store } = measuringDrawing();
+  adapter.placeMatchlineMarkers(join, sheetName, []);
+  const ledTo = (markups: readonly Annotation[]) => markups.map(pagesLedTo(markups));
+  expect(ledTo(store.all())).toEqual([2, 2, 2, 0, 0, 0]);
+  expect(ledTo(store.all().filter(({ type }) => type !== "unknown"))).toEqual([2, 2, 0, 0]);
 });
 
 test("a selected marker leads to the other sheet", async () => {
@@ -99,8 +128,9 @@ test("runs go on over other pages only, and their parts tell their share", async
   const { adapter, store, labelOf } = measuringDrawing();
   const { run } = MARKUP_DATA_KEYS;
   const refs = [0, 1, 1].map((page, index) => {
-    const ref = adapter.runTagFor(page);
-    store.add(lengthAt(`${index}`, scaleOf(10), { page, data: { [run]: `${ref.id}:${ref.order}` } }));
+    const length = lengthAt(`${index}`, scaleOf(10), { page });
+    const ref = adapter.runTagFor(length);
+    store.add({ ...length, data: { [run]: `${ref.id}:${ref.order}` } });
     return ref;
   });
   expect(refs.map(({ order }) => order)).toEqual([1, 2, 1]);
@@ -135,22 +165,34 @@ test("a colleague knows of a join by its markers", () => {
   expect(withMarkedJoins([], [...store.all(), ...copies])).toEqual([]); // a sheet doesn't join its copy
 });
 
-test("a length is a part of the last run only when the person says so", () => {
+test("a length is a part of the last run only when it goes on with it", () => {
   const { adapter, store } = measuringDrawing();
-  measureStore.set({ joins: [join] });
   const tool = { name: "length" } as Tool;
-  const runOf = (id: string, page: number, x: number) => {
-    const ends = { start: { x: 250, y: 90 }, end: { x, y: 90 } };
-    const [added] = store.add(beforeAdd(adapter, lengthAt(id, scaleOf(10), { page, ...ends }), tool));
-    return String(added.data[MARKUP_DATA_KEYS.run]).split(":");
+  const runs: string[] = [];
+  /** The number of the run that a new length is a part of, and its place there. */
+  const draw = (page: number, from: number, to: number, { y = 90, subject = "" } = {}) => {
+    const ends = { start: { x: from, y }, end: { x: to, y } };
+    const length = lengthAt(`${page} ${from} ${to} ${y}`, scaleOf(10), { page, subject, ...ends });
+    const [{ data }] = store.add(beforeAdd(adapter, length, tool));
+    const [id, order] = String(data[MARKUP_DATA_KEYS.run]).split(":");
+    if (!runs.includes(id)) runs.push(id);
+    return `${runs.indexOf(id) + 1}:${order}`;
   };
-  const [first] = runOf("a", 0, 495);
-  expect(runOf("b", 2, 55)).toEqual([expect.not.stringMatching(first), "1"]); // after "Not now"
-  const [second] = runOf("c", 0, 495);
+  measureStore.set({ joins: [join] });
+  expect([draw(0, 250, 495), draw(2, 250, 55)]).toEqual(["1:1", "2:1"]); // after "Not now"
   measureStore.set({ joinRun: true });
-  expect(runOf("d", 2, 300)).toEqual([second, "2"]);
-  adapter.endRun(); // "Not now"
-  expect(runOf("e", 0, 300)).toEqual([expect.not.stringMatching(second), "1"]);
+  expect([draw(0, 250, 495, { y: 400 }), draw(2, 45, 300, { y: 400 })]).toEqual(["3:1", "3:2"]);
+  expect(draw(0, 250, 495, { y: 200 })).toBe("4:1"); // the next pipe
+  expect(draw(2, 45, 300, { y: 300 })).toBe("5:1"); // comes from somewhere else
+  expect(draw(1, 250, 300)).toBe("6:1"); // not behind the matchline
+  measureStore.set({ continueMark: { page: 3, p: { x: 45, y: 90 } } });
+  expect(draw(2, 100, 300)).toBe("6:2"); // after "Continue on sheet 3"
+  adapter.endRun();
+  expect(draw(0, 100, 300)).toBe("7:1");
+
+  measureStore.set({ joins: [] });
+  expect(draw(1, 100, 300, { subject: "Duct" })).toBe("7:2"); // nobody named the first part
+  expect(draw(2, 100, 310, { subject: "Pipe" })).toBe("8:1");
 });
 
 test("a run goes on at the same place of a sheet with half the scale", () => {

@@ -2,8 +2,7 @@ import type { MarkupRow } from "@app/model/markupRow";
 import { collectRuns, runOfTotalText } from "@app/model/measuring/rules/measuredRuns";
 import { newRunId, type RunRef, readRunRef } from "@app/model/measuring/rules/runRef";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
-import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import type { PageIndex } from "@quorvel/core/pageCounting";
+import { type Annotation, MARKUP_TYPE_NAMES } from "@quorvel/annotations/model/markupRecord";
 import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { relabelled } from "../../markups/relabelled";
@@ -12,17 +11,25 @@ import { withLabel } from "../labels/relabel";
 /** How the share of a run's part ends: " of 12.5 m". */
 const SHARE_END = / of -?[\d.,]+ \S.*$/;
 
-/** Names the run that a new length on a page is a part of: the last one, if that was left on another page. */
-export function nextRunRef(open: OpenDrawing, page: PageIndex): RunRef {
+/** Names the run that a new length is a part of: the last one, where `goesOn` says so of its last part. */
+export function nextRunRef(open: OpenDrawing, goesOn: (last: Annotation) => boolean): RunRef {
   const { lastRun, drawing } = open;
-  const orders = drawing.store.all().flatMap(({ data }) => {
-    const ref = readRunRef(data[MARKUP_DATA_KEYS.run]);
-    return ref && ref.id === lastRun?.id ? [ref.order] : [];
+  const parts = drawing.store.all().flatMap((markup) => {
+    const ref = readRunRef(markup.data[MARKUP_DATA_KEYS.run]);
+    return ref && ref.id === lastRun ? [{ ref, markup }] : [];
   });
-  const goesOn = lastRun !== null && lastRun.page !== page && orders.length > 0;
-  const ref = goesOn ? { id: lastRun.id, order: Math.max(...orders) + 1 } : { id: newRunId(), order: 1 };
-  open.lastRun = { id: ref.id, page };
+  const last = parts.sort((a, b) => a.ref.order - b.ref.order).at(-1);
+  const ref = last && goesOn(last.markup) ? { ...last.ref, order: last.ref.order + 1 } : { id: newRunId(), order: 1 };
+  open.lastRun = ref.id;
   return ref;
+}
+
+const TOOL_NAMES: ReadonlySet<string> = new Set([MARKUP_TYPE_NAMES.length, MARKUP_TYPE_NAMES.polylength]);
+
+/** Whether people gave both a name, and not the same one. */
+export function areTwoThings(...markups: readonly Annotation[]): boolean {
+  const names = markups.flatMap(({ subject }) => (subject && !TOOL_NAMES.has(subject) ? [subject] : []));
+  return new Set(names).size > 1;
 }
 
 /** The parts of runs whose label doesn't tell their share, with one that does. */

@@ -11,9 +11,10 @@ import type { PageScaleOperations } from "@app/state/engine-access/operations/pa
 import { measureStore } from "@app/state/panel-stores/measureStore";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import { type DrawingScale, metresPerPoint } from "@quorvel/measure/scales/drawingScale";
-import { type MeasureSettings, type Scale, scaleKey } from "@quorvel/measure/scales/scale";
+import { type MeasureSettings, type Scale, scaleKey, withUserUnit } from "@quorvel/measure/scales/scale";
 import type { Adapter } from "../../engine/adapter";
 import { toEngineScale } from "../../engine/engineScale";
 import type { InnerPageScaleOperations } from "../../engine/innerOperations";
@@ -85,6 +86,16 @@ export function pageScaleOperations(adapter: Adapter): PageScaleOperations & Inn
     settingsFor(markup) {
       const scale = scaleFor(markup);
       return scale ? settingsAt(scale) : null;
+    },
+
+    scaleIn(page, { x1, y1, x2, y2 }) {
+      const userUnit = adapter.needDoc().backend.geometry(page).userUnit;
+      const across = createAnnotation("line", {
+        ...{ page, start: { x: x1, y: y1 }, end: { x: x2, y: y2 }, startEnding: "None", endEnding: "None" },
+        ...{ leader: null, caption: null },
+        measure: { kind: "distance", settings: withUserUnit(settingsAt(GROUND_SCALE), userUnit), label: "" },
+      });
+      return adapter.onGroundMap(across) ? groundScaleOf(across) : scaleFor(across);
     },
 
     onGroundMap(markup) {

@@ -57,7 +57,10 @@ export class ToolController implements TakeoffController {
       }),
       host.tools.events.on("calibration-measured", ({ page, start, end }) => {
         const viewport = this.viewports.containing(page, [start, end]);
-        measureStore.set({ calibrationViewport: viewport && viewportRow(viewport) });
+        measureStore.set(({ knownLength }) => ({
+          calibrationViewport: viewport && viewportRow(viewport),
+          knownLength: knownLength && { ...knownLength, text: "" }, // another line has another length
+        }));
       }),
     ];
     this.#publishViewports();

@@ -11,8 +11,8 @@ import { ghostLook } from "./rescaleMarkups";
 export const PLACING_TOOL = "placeSaved";
 
 export interface SavedShape {
-  /** As it lies on a page. */
-  markupsOn(page: PageIndex): readonly Annotation[];
+  /** As it lies at a place of a page. */
+  markupsAt(page: PageIndex, point: Point): readonly Annotation[];
   place(page: PageIndex, point: Point): void;
 }
 
@@ -53,8 +53,12 @@ export class PlaceSavedTool extends DrawingTool {
   protected override extraOverlay(page: PageIndex, unitsPerPixel: number): DrawingItem[] {
     const ghost = this.#ghost;
     if (ghost?.page !== page) return [];
+    const { point } = ghost;
     const geometry = this.context?.page(page);
-    const copies = placeCopies(this.shape.markupsOn(page), page, ghost.point, { idGenerator: () => "ghost", geometry });
+    const copies = placeCopies(this.shape.markupsAt(page, point), page, point, {
+      idGenerator: () => "ghost",
+      geometry,
+    });
     return copies.flatMap((copy) => markupDrawingList(ghostLook(copy), { unitsPerPixel }));
   }
 }

@@ -57,9 +57,9 @@ export function placingOperations(adapter: Adapter): PlacingOperations {
       const markups = open?.mk && viewer ? markupsIn(xfdf) : [];
       if (!open?.mk || markups.length === 0) return false;
       const tool = new PlaceSavedTool({
-        markupsOn: (page) => shapeOnSheet(markups, factor(page), adapter.readerSpace(page + 1)),
+        markupsAt: (page, point) => shapeOnSheet(markups, factor(page, point), adapter.readerSpace(page + 1)),
         place(page, point) {
-          const ids = adapter.pasteMarkupsFromPdf(xfdf, page, point, layer, factor(page));
+          const ids = adapter.pasteMarkupsFromPdf(xfdf, page, point, layer, factor(page, point));
           if (ids.length > 0) onPlaced?.(page, ids);
         },
       });

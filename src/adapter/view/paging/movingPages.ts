@@ -15,7 +15,7 @@ import type { Adapter } from "../../engine/adapter";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { moveHalfDrawn } from "../../markup-engine/halfDrawn";
 import { appearancesOf } from "../../markups/exchange/ownLooks";
-import { pagesLedTo } from "../../measuring/matchlines/markers";
+import { markersWithLabels, pagesLedTo } from "../../measuring/matchlines/markers";
 import { forgetHits } from "../selection-and-search/textHits";
 import { checkInsertionMap, checkRemovalMap, splitByPageMap } from "./pageMaps";
 
@@ -102,6 +102,7 @@ export function movingOperations(adapter: Adapter): MovingOperations {
 
 function moveMarkups(open: OpenDrawing, { oldToNew }: PageMoves): void {
   const { store, heldIds, looks } = open.drawing;
+  store.put(markersWithLabels(store.all()), MOVED);
   const before = new Map(store.all().map((markup) => [markup.id, markup]));
   const { doomed, moved } = splitByPageMap(store.all(), oldToNew);
   for (const markup of moved) {
@@ -182,8 +183,6 @@ function moveMeasuring(open: OpenDrawing, { oldToNew, newToOld }: PageMoves): vo
     });
     viewports.load(placed, newToOld.length);
   }
-  const lastPage = open.lastRun && (oldToNew[open.lastRun.page] ?? null);
-  open.lastRun = open.lastRun && lastPage !== null ? { id: open.lastRun.id, page: lastPage } : null;
 }
 
 function mayMoveInPlace({ drawing, forms }: OpenDrawing): boolean {

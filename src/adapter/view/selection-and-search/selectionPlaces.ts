@@ -9,8 +9,9 @@ import { countStyleOf, isCountMarker, notePosition } from "@quorvel/annotations/
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, isShownMarkup } from "@quorvel/annotations/model/markupRecord";
 import { readFlag } from "@quorvel/annotations/model/reviewData";
-import type { Matrix, Point, Rect } from "@quorvel/core/geometry/geometry";
+import type { Matrix, PageRotation, Point, Rect } from "@quorvel/core/geometry/geometry";
 import { pointDistance } from "@quorvel/core/geometry/point";
+import { hangingRect, type ReaderSpace } from "@quorvel/core/geometry/readerSpace";
 import {
   inflateRect,
   rectCentre,
@@ -47,6 +48,7 @@ const MIN_SIZE = 8;
 export function placeOperations(adapter: Adapter): PlaceOperations {
   const { state } = adapter;
   const selected = () => state.doc?.mk?.selection.annotations ?? [];
+  const sheetOf = (page: PageIndex) => adapter.readerSpace(page + 1);
 
   /** A page lies in the window as a plane: three of its points place the thousands of handles that there can be. */
   function clientRects(page: PageIndex, boxes: readonly Rect[]): ClientRect[] {
@@ -61,20 +63,25 @@ export function placeOperations(adapter: Adapter): PlaceOperations {
     });
   }
 
-  /** A point, and how far another one is from it on the screen. */
-  function turned(page: PageIndex, centre: Point, from: Point, edge: Point) {
-    const [place, start, end] = [centre, from, edge].map(({ x, y }) => adapter.pdfToClient(page, x, y));
-    return place && start && end ? { ...place, size: Math.max(MIN_SIZE, pointDistance(start, end)) } : null;
+  /** The centre of a symbol, and how far its corners are from the middle of its box. */
+  function turnedSymbol(page: PageIndex, centre: Point, box: Rect) {
+    const [place, middle, corner] = [centre, rectCentre(box), { x: box.x2, y: box.y2 }].map(({ x, y }) =>
+      adapter.pdfToClient(page, x, y),
+    );
+    return place && middle && corner ? { ...place, size: Math.max(MIN_SIZE, pointDistance(middle, corner)) } : null;
   }
 
+  /** The middle of a box, and how far up it reaches from there on the screen. */
   function turnedBox(page: PageIndex, box: Rect) {
-    const centre = rectCentre(box);
-    return turned(page, centre, centre, { x: centre.x, y: box.y2 });
+    const [shown] = clientRects(page, [box]);
+    if (!shown) return null;
+    const { x, y, width, height } = shown;
+    return { x: x + width / 2, y: y + height / 2, size: Math.max(MIN_SIZE, height / 2) };
   }
 
   return {
     selectionClientRect() {
-      const { boxes, hasText } = wholeOf(selected());
+      const { boxes, hasText } = wholeOf(selected(), sheetOf);
       const rects = [...boxes].flatMap(([page, box]) => clientRects(page, [box]));
       if (rects.length === 0) return null;
       const shown = rects.map(({ x, y, width, height }) => rectFromCoords(x, y, x + width, y + height));
@@ -86,7 +93,7 @@ export function placeOperations(adapter: Adapter): PlaceOperations {
       const mk = state.doc?.mk;
       const { id: typedId } = textEditState();
       if (!mk || (typedId !== null && mk.selection.has(typedId))) return [];
-      const pages = wholeOf(selected()).boxes.keys();
+      const pages = wholeOf(selected(), sheetOf).boxes.keys();
       return [...pages].flatMap((page) => {
         const zoom = state.viewer?.pageView(page)?.zoom;
         return zoom ? clientRects(page, [...selectedLabels(mk, page), ...handles(mk, page, zoom)]) : [];
@@ -121,14 +128,14 @@ export function placeOperations(adapter: Adapter): PlaceOperations {
       const symbols = [...groups.values()].flatMap((members) => members.find((member) => member.page === page) ?? []);
       const place =
         groups.size === 1
-          ? turned(page, notePosition(first), rectCentre(rect), { x: rect.x2, y: rect.y2 })
+          ? turnedSymbol(page, notePosition(first), rect)
           : turnedBox(page, rectUnionAll(symbols.map(shownBounds)));
       return place && { ...place, rotation: countStyleOf(first).rotation ?? 0 };
     },
 
     selectedMixed() {
       const markups = selected();
-      const { isMixed, boxes } = wholeOf(markups);
+      const { isMixed, boxes } = wholeOf(markups, sheetOf);
       if (!isMixed || !adapter.selectionMayEdit()) return null;
       const [[page, box]] = boxes;
       const place = turnedBox(page, box);
@@ -141,18 +148,23 @@ interface SelectedWhole {
   readonly boxes: ReadonlyMap<PageIndex, Rect>;
   readonly hasText: boolean;
   readonly isMixed: boolean;
+  /** Of the first sheet when it was read. */
+  readonly turn: PageRotation | undefined;
 }
+
+type SheetOf = (page: PageIndex) => ReaderSpace | null;
 
 const wholes = new WeakMap<readonly Annotation[], SelectedWhole>();
 
 /** Every frame asks for it, and thousands of markups may be selected: it is read once until they change. */
-function wholeOf(markups: readonly Annotation[]): SelectedWhole {
+function wholeOf(markups: readonly Annotation[], sheetOf: SheetOf): SelectedWhole {
   const known = wholes.get(markups);
-  if (known) return known;
+  const turn = markups.length > 0 ? sheetOf(markups[0].page)?.turn : undefined;
+  if (known && known.turn === turn) return known;
   const boxes = new Map<PageIndex, Rect>();
   for (const markup of markups) {
     const { page } = markup;
-    const rect = shownBounds(markup);
+    const rect = boundsOnScreen(markup, sheetOf);
     const box = boxes.get(page);
     boxes.set(page, box ? rectUnion(box, rect) : rect);
   }
@@ -160,9 +172,19 @@ function wholeOf(markups: readonly Annotation[]): SelectedWhole {
     boxes,
     hasText: markups.some(isTextMarkupWithQuads),
     isMixed: isMixedSelection(markups),
+    turn,
   };
   wholes.set(markups, whole);
   return whole;
+}
+
+/** The icon of a note hangs upright from its position, which the box in the file only does on an upright sheet. */
+function boundsOnScreen(markup: Annotation, sheetOf: SheetOf): Rect {
+  const sheet = markup.type === "text" && !isCountMarker(markup) ? sheetOf(markup.page) : null;
+  if (!sheet || markup.type !== "text") return shownBounds(markup);
+  const { position, rect } = markup;
+  const size = { width: rectWidth(rect) * sheet.userUnit, height: rectHeight(rect) * sheet.userUnit };
+  return hangingRect(sheet, position, size);
 }
 
 function readsWithoutScale(markup: Annotation): boolean {

@@ -15,6 +15,7 @@ import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { hubStore } from "@app/state/hubStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { geometryBounds } from "@quorvel/annotations/geometry/bounds/markupBounds";
+import type { ReviewStatus } from "@quorvel/annotations/model/markupRecord";
 import { newId } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
@@ -119,6 +120,20 @@ test("views know the library's scales before the drawing has them", async () => 
   await open(item);
   expect(before).toMatchObject([{ scales: {}, comingScales: { scales: { 1: scale } } }]);
   expect(appStore.get()).toMatchObject({ scales: { 1: scale }, comingScales: null });
+});
+
+test("a drawing belongs to its file before it has the markups, so that a crash leads back there", async () => {
+  const item = await add("a");
+  const lay = libraryHooks.layMarkups!;
+  let goOn = () => {};
+  const pause = new Promise<void>((end) => {
+    goOn = end;
+  });
+  vi.spyOn(libraryHooks, "layMarkups").mockImplementationOnce((drawing) => pause.then(() => lay(drawing)));
+  await openFromLibrary(item);
+  expect([idsOf(frontDrawing()!), libraryHooks.fileOf!(frontDrawing()!)]).toEqual([[], item.id]);
+  goOn();
+  expect(idsOf(await open(item))).toEqual(["a"]);
 });
 
 test("changed pages are saved, too, with the markups on them", async () => {
@@ -246,6 +261,24 @@ test("pages that another window has changed are offered before anything is drawn
   (toast!.action as ToastChoice).run();
   await vi.waitFor(() => expect(viewerStore.get().tabs.tabs.map(({ drawing }) => drawing)).not.toContain(before));
   expect([viewerStore.get().tabs.tabs.length, frontDrawing()?.bytes?.length]).toEqual([1, plan.length + 1]);
+});
+
+test("two people can review the same markup, and both find what the other decided", async () => {
+  const item = await add("a");
+  const drawing = await open(item);
+  const reviewed = (status: ReviewStatus, author: string, date: string) => {
+    const markup = drawing.store.get("a")!;
+    return { ...markup, data: { "review.status": status, "review.history": [{ status, author, date }] } };
+  };
+  await library().saveMarkups(item.id, writeXfdf([reviewed("accepted", "Bob", "2026-05-01T10:00:00.000Z")]));
+  drawing.store.put([reviewed("rejected", "Ann", "2026-05-01T11:00:00.000Z")]);
+  expect(await saveToLibrary()).toBe("Saved to My documents as plan.pdf.");
+  for (const { data } of [drawing.store.get("a")!, readXfdf((await library().readMarkups(item.id))!).annotations[0]!]) {
+    expect(data).toMatchObject({
+      "review.status": "rejected",
+      "review.history": [{ author: "Bob" }, { author: "Ann" }],
+    });
+  }
 });
 
 test("a markup that the person changes while others' come in stays theirs, and neither version is lost", async () => {

@@ -1,14 +1,11 @@
 import { comingScales } from "@app/adapter/markups/exchange/comingScales";
+import { followPerson, type TouchedMarkups } from "@app/adapter/markups/exchange/touchedMarkups";
 import type { ComingScales } from "@app/state/app-store/appState";
 import { noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
 import { engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { draftHooks } from "@app/state/engine-access/hooks/adapterHooks";
-import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-
-/** What the person did while markups came in: those that they changed as they are now, and null for deleted ones. */
-type TouchedMarkups = Map<string, Annotation | null>;
 
 /** The markups that the library keeps beside a file, until the open drawing has them. */
 interface WaitingMarkups {
@@ -60,9 +57,8 @@ export async function layMarkups(drawing: Drawing): Promise<boolean> {
         return false;
       }
       showing = showings;
-      await engineFor(drawing).replaceMarkups(kept.xfdf); // does nothing when the drawing is left meanwhile
+      await engineFor(drawing).replaceMarkups(kept.xfdf, kept.touched); // does nothing when the drawing is left meanwhile
     }
-    putBack(drawing, kept.touched);
   } catch (error) {
     isLaid = false;
     reportEngineFailure("Loading saved markups", error);
@@ -70,28 +66,6 @@ export async function layMarkups(drawing: Drawing): Promise<boolean> {
   dropAwaitedMarkups(drawing.id);
   kept.laid(isLaid);
   return true;
-}
-
-/** Gives the person's own markups back, where those that came in took their place. */
-export function putBack({ store }: Drawing, touched: Readonly<TouchedMarkups>): void {
-  const drawn = [...touched.values()].filter((markup) => markup !== null);
-  const deleted = [...touched].filter(([id, markup]) => !markup && store.has(id)).map(([id]) => id);
-  store.transaction(
-    () => {
-      store.put(drawn);
-      store.remove(deleted);
-    },
-    { origin: "import", source: "import", keepDates: true },
-  );
-}
-
-/** Notes what the person does, until the function that it gives is called. */
-export function followPerson(drawing: Drawing, touched: TouchedMarkups): () => void {
-  return drawing.store.events.on("change", ({ origin, added, modified, removed }) => {
-    if (origin === "import" || origin === "remote") return;
-    for (const markup of [...added, ...modified.map(({ after }) => after)]) touched.set(markup.id, markup);
-    for (const { id } of removed) touched.set(id, null);
-  });
 }
 
 onFrontChange(({ drawing }) => {

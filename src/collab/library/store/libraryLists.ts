@@ -4,7 +4,8 @@ import { builtInStatusSets, type StatusSet } from "@app/model/review-statuses/st
 import { hubStore } from "@app/state/hubStore";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import { isProject } from "../../projects/projectRecords";
-import { addSharedProject, dropSharedProject, isShared, projectsApi } from "../shared-spaces/sharedProjects";
+import { changeSharedProject } from "../shared-spaces/sharedProjectChanges";
+import { dropSharedProject, isShared, projectsApi } from "../shared-spaces/sharedProjects";
 import { announceChange, library, localStore } from "./opened";
 
 /**
@@ -49,14 +50,7 @@ export async function saveProjects(projects: readonly Project[]): Promise<void> 
  * project is kept. Gives the record as it is now.
  */
 export async function updateProject(id: string, change: (project: Project) => Project): Promise<Project> {
-  if (isShared(id)) {
-    const newest = (await projectsApi().list()).find((project) => project.id === id);
-    if (newest) addSharedProject(newest); // whoever is refused a change sees why
-    const changed = change(newest ?? missingProject());
-    const stored = changed === newest ? changed : await projectsApi().put(changed);
-    addSharedProject(stored);
-    return stored;
-  }
+  if (isShared(id)) return changeSharedProject(id, change);
   const kept = await changeStored("projects", (stored) => {
     const list = elementsOf(stored);
     const index = list.findIndex((project) => isProject(project) && project.id === id);

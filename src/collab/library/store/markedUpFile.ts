@@ -56,7 +56,11 @@ export async function markedUpFile(
   const { id, name } = item;
   const bytes = contents ?? (await library().read(id));
   const text = await library().readMarkups(id, bytes);
-  if (text === null) return bytes;
+  if (text === null && !leavesOutHidden) return bytes;
+  if (text === null) {
+    const { withoutHiddenMarkups } = await import("@app/drawings/exporting/hiddenInFile");
+    return withoutHiddenMarkups(bytes, name);
+  }
   try {
     const { markups, options } = await contentsOf(text, bytes);
     const picture = { drawing: { disk: null, lock: null }, bytes, markups, options, unseen: options.hiddenByLayer };

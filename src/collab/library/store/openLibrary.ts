@@ -25,6 +25,7 @@ import type { LocalBackend } from "./libraryItems";
 import { readLists } from "./libraryLists";
 import { MemoryBackend } from "./memoryBackend";
 import { library, setOpenedLibrary } from "./opened";
+import { fileComingTo } from "./openingDrawings";
 import { originOf, recordOrigin } from "./origins";
 import { followOthersMarkups } from "./othersMarkups";
 import { isAccountBehind, keepInLibrary, keepLeft, saveBack, saveToLibrary } from "./savingDrawings";
@@ -159,7 +160,7 @@ async function hasFile(home: string): Promise<boolean> {
 function fillHooks(): void {
   const frontOrigin = () => originOf(frontDrawing());
   libraryHooks.fromLibrary = () => frontOrigin()?.kind === "library";
-  libraryHooks.fileOf = (drawing) => libraryFileOf(drawing)?.id ?? fileBehind(drawing);
+  libraryHooks.fileOf = (drawing) => libraryFileOf(drawing)?.id ?? fileComingTo(drawing) ?? fileBehind(drawing);
   libraryHooks.hasFile = hasFile;
   libraryHooks.standInFor = standInFor;
   libraryHooks.accountOf = (drawing) => {

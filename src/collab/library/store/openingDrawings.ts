@@ -14,6 +14,11 @@ import { recordOrigin } from "./origins";
 /** The files of drawings that don't have the library's markups yet. */
 const early = new WeakMap<Drawing, LibraryItem>();
 
+/** The id of the file that such a drawing is from: after a crash it opens from there. */
+export function fileComingTo(drawing: Drawing): string | null {
+  return early.get(drawing)?.id ?? null;
+}
+
 /** False when no tab has the file as it is now. */
 async function showTabOf({ id, saved }: LibraryItem): Promise<boolean> {
   const tab = viewerStore.get().tabs.tabs.find(({ drawing }) => {

@@ -1,5 +1,6 @@
 import { markupAsRead } from "@app/adapter/documents/saving/asRead";
 import { SCALES, VIEWPORTS } from "@app/adapter/markups/exchange/drawingElements";
+import { followPerson, putBack } from "@app/adapter/markups/exchange/touchedMarkups";
 import { isSameBeside, movedBeside } from "@app/drawings/drafts/pageWays";
 import { besideOf, putBeside } from "@app/drawings/save-state/layingOver";
 import { close } from "@app/drawings/tabs/drawingTabs";
@@ -15,7 +16,7 @@ import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import type { XmlElement } from "@quorvel/core/guardedXml";
 import { isSameList } from "@quorvel/core/isSameList";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import { followPerson, putBack } from "./keptMarkups";
+import { withReviewsOf } from "../../shared-folder/review/joinReviews";
 import { type LibraryFile, libraryFileOf, recordLibraryFile } from "./libraryFiles";
 import type { LibraryItem } from "./libraryItems";
 import { library } from "./opened";
@@ -131,7 +132,7 @@ async function putTheirs(drawing: Drawing, put: readonly Annotation[], removed: 
   const count = await engineFor(drawing).importXfdf(writeXfdf(put)).finally(unfollow);
   const theirs = new Set([...put.map(({ id }) => id), ...removed]);
   const both = [...touched].filter(([id]) => theirs.has(id));
-  if (both.length > 0) putBack(drawing, new Map(both));
+  if (both.length > 0) putBack(drawing.store, new Map(both));
   return count > 0 && both.length === 0;
 }
 
@@ -156,8 +157,11 @@ function othersChanges(drawing: Drawing, before: string | null, theirs: string):
   for (const id of changedIds) {
     const [old, changed, mine] = [then, there, here].map((side) => side.texts.get(id));
     if (changed === old || changed === mine) continue;
-    if (mine !== old) return null;
-    const markup = there.markups.get(id);
+    const [own, theirs] = [here, there].map((side) => side.markups.get(id));
+    // Two people may review the same markup: neither changed the markup itself.
+    const joined = own && theirs && withReviewsOf(own, theirs);
+    if (mine !== old && !joined) return null;
+    const markup = mine === old ? theirs : joined;
     if (markup) put.push(markup);
     else removed.push(id);
   }

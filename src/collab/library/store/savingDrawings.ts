@@ -291,7 +291,7 @@ async function saveToAccount(
   }
   let savedName = "";
   const write: SaveWriter = async (picture, announce) => {
-    const { bytes, breaks } = await currentAdapter().savePdfReport({ picture });
+    const { bytes, breaks } = await currentAdapter().savePdfReport({ picture, hideMarkups: "all" });
     if (!(await agreesToBreak(breaks, "Save"))) return null;
     await announce([bytes]);
     ({ name: savedName } = await connector.write(folder, `${drawingBaseName(name)} (marked up).pdf`, bytes));

@@ -387,6 +387,7 @@ export class LiveSessionClient {
       if (open.has(drawing) || closed === sheets) continue;
       closed.release();
       this.#sheets.delete(drawing);
+      this.#state.changes.keepForLater(closed.docId, []); // the person was asked about what nobody else has
     }
     const docId = sheets?.docId ?? null;
     if (liveStore.get()?.docId !== docId) liveStore.patch({ docId });
@@ -412,7 +413,7 @@ export class LiveSessionClient {
       return view && this.#sheets.has(drawing) ? liveSavingOf(view) : null;
     };
     setSessionNotice((text) => showToast(text, "error"));
-    let { page, doc } = appStore.get();
+    let { page, doc, layers } = appStore.get();
     let hidesAll = hiddenMarkupHooks.hideMarkups?.();
     this.#offs = [
       onSignOut(this.server.server, () => this.leave(), this.#person),
@@ -424,13 +425,13 @@ export class LiveSessionClient {
       appStore.subscribe(() => {
         const now = appStore.get();
         const hides = hiddenMarkupHooks.hideMarkups?.();
-        const isNews = now.page !== page || now.doc !== doc;
+        const isNews = now.page !== page || now.doc !== doc || now.layers !== layers;
         const isHiding = hides !== hidesAll;
-        ({ page, doc } = now);
+        ({ page, doc, layers } = now);
         hidesAll = hides;
         if (isNews) {
           this.#tellPresence();
-          this.#sendSoon(); // pages may have gone or returned
+          this.#sendSoon(); // pages may have gone or returned, and hidden markups be shown
         }
         if (isHiding || this.#inFront?.isReadyToJoin) this.#send();
       }),
@@ -471,7 +472,7 @@ export class LiveSessionClient {
 
   statusOp(docId: string, id: string, model: string, value: string): void {
     this.#send(); // the server has to know the markup first
-    this.#state.setStatus(docId, id, model, value);
+    if (!this.#sheetsOf(docId)?.withholds(id)) this.#state.setStatus(docId, id, model, value);
   }
 
   #tellPresence(isForced = false): void {
@@ -514,6 +515,7 @@ export class LiveSessionClient {
       .catch(() => []);
     if (this.#isEnded) return;
     this.#state.resume(kept);
+    this.#send(); // which takes back what was hidden
     const copies = await this.#copies.all();
     if (!this.#isEnded) this.#state.restore(copies);
   }

@@ -1,6 +1,9 @@
 import { markupAsRead } from "@app/adapter/documents/saving/asRead";
+import { onHiddenLayers } from "@app/adapter/markups/exchange/joinedLayers";
 import { idsOnHiddenLayers } from "@app/adapter/markups/exchange/layerStates";
+import { putMarkupLayers } from "@app/commands/markup-and-view/layers";
 import { pageWay } from "@app/drawings/drafts/pageWays";
+import type { MarkupLayer } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { DEFAULT_AUTHOR } from "@app/state/authorName";
@@ -21,15 +24,19 @@ import {
   applyRemoteMarkups,
   REMOTE_CHANGE,
   readMarkupAhead,
+  readPayload,
   reviewsIn,
   type SheetsOfSession,
 } from "../shared-markups/applyRemoteMarkups";
 import type { LiveSessionState } from "../shared-markups/LiveSessionState";
 import { collectLocalMarkups, payloadOf } from "../shared-markups/localMarkups";
 import type { RemoteChange } from "../shared-markups/RemoteNews";
-import { statusOpsSince } from "../shared-markups/statusChanges";
+import type { LocalMarkup } from "../shared-markups/SharedDocument";
+import { type StatusChoice, statusesInstead, statusOpsSince } from "../shared-markups/statusChanges";
 
 const SLICE_MS = 12;
+/** What is kept through a crash has a limit, and changes that are on their way need room, too. */
+const MOST_HIDDEN_KEPT = 1000;
 
 /** What holds until the drawing has other pages. */
 type PageWays = Pick<SheetsOfSession, "pageIds" | "toSession" | "toDrawing" | "ahead">;
@@ -43,6 +50,8 @@ export class SharedSheets {
   readonly #offeredIds = new Set<string>();
   readonly #deletedIds = new Set<string>();
   readonly #statusLengths = new Map<string, number>();
+  /** What undoing and redoing have done to the review states since the last `send`. */
+  #redecided: readonly StatusChoice[] = [];
   /** The review states that markups brought along, by id. Nobody else in the session knows of them. */
   readonly #ownReviews = new Map<string, MarkupData>();
   readonly #stacking = new SharedStacking();
@@ -56,6 +65,12 @@ export class SharedSheets {
   /** Nothing has happened here since the last `send`: thousands of changes can come from others in a moment. */
   #isTold = false;
   #hidesAll = false;
+  /** The layers at the last `send`. */
+  #layers: readonly MarkupLayer[] = [];
+  /** What the others don't get before it is shown here. */
+  #hidden: readonly (LocalMarkup & { readonly isHidden: true })[] = [];
+  /** The ids of all markups that the others didn't get with the last `send`. */
+  #withheld: ReadonlySet<string> = new Set();
   /** The person was told that a session shares markups, and no pages. */
   #knowsOfPages = false;
   /** The same of the markup list's columns. */
@@ -103,6 +118,10 @@ export class SharedSheets {
       if (touched.every(({ type }) => type !== "unknown")) this.#sharedChanges++;
       if (origin === "remote") return;
       this.#stacking.follow(change);
+      if (origin === "undo" || origin === "redo") {
+        const redecided = modified.flatMap(({ before, after }) => statusesInstead(before, after));
+        this.#redecided = [...this.#redecided, ...redecided];
+      }
       for (const { id } of removed) {
         this.#deletedIds.add(id);
         this.#offeredIds.delete(id);
@@ -112,7 +131,9 @@ export class SharedSheets {
     const stopColumns = onColumnDefsSet(() => {
       if (frontDrawing() !== drawing || this.#knowsOfColumns) return;
       this.#knowsOfColumns = true;
-      showToast("Only you see the columns as you changed them: the others have those that came with the drawing.");
+      showToast(
+        "Only you see the columns as you changed them, but what you fill in goes to the others with the markups.",
+      );
     });
     this.#unfollow = () => {
       stopColumns();
@@ -143,24 +164,37 @@ export class SharedSheets {
       this.#stacking.readFile(drawing.store.all().filter(({ id }) => this.#fileIds.has(id)));
       state.catchUp(docId);
     }
+    const laid = this.#layLeftHidden();
     const hidesAll = hiddenMarkupHooks.hideMarkups?.() ?? false;
+    const { layers } = appStore.get();
     const hasSamePages = drawing.pageIds === this.#sentPageIds;
-    if (this.#isTold && hasSamePages && hidesAll === this.#hidesAll) {
+    const isSame = hasSamePages && hidesAll === this.#hidesAll && layers === this.#layers;
+    if (this.#isTold && isSame && laid.length === 0) {
       this.#keepTyped();
       return;
     }
     this.#isTold = state.takesChanges;
     this.#hidesAll = hidesAll;
+    this.#layers = layers;
     this.#change(() => this.#stacking.settle(drawing.store));
     const markups = drawing.store.all();
     const way = this.#pageWays().toSession;
-    const unseen = idsOnHiddenLayers(appStore.get().layers, markups);
+    const unseen = idsOnHiddenLayers(layers, markups);
     const local = collectLocalMarkups(markups, { sharedIds: state.sharedIds(docId), hidesAll, unseen, way });
     const sent = new Set(local.map(({ id }) => id));
+    const unsent = markups.filter(({ id }) => !sent.has(id) && !this.#fileIds.has(id));
+    const all = { sharedIds: new Set(unsent.map(({ id }) => id)), hidesAll: false, way };
+    const hidden = collectLocalMarkups(unsent, all).slice(-MOST_HIDDEN_KEPT);
+    this.#hidden = hidden.map((markup) => ({ ...markup, isHidden: true }));
     this.#isAllSent = state.takesChanges && markups.every(({ id }) => sent.has(id) || this.#fileIds.has(id));
     state.syncLocal(docId, local, { isDeleted: (id) => this.#deletedIds.has(id), fileIds: this.#offeredIds });
     this.#noteReviews();
-    for (const { id, model, value } of statusOpsSince(markups, author, this.#statusLengths)) {
+    const redecided = [...this.#redecided.filter(({ id }) => sent.has(id)), ...this.#decidedBefore(markups, sent)];
+    this.#redecided = [];
+    this.#withheld = new Set(markups.flatMap(({ id }) => (sent.has(id) ? [] : id)));
+    for (const { id } of redecided) this.#statusLengths.delete(id);
+    const looked = markups.filter(({ id }) => sent.has(id) || !this.#statusLengths.has(id));
+    for (const { id, model, value } of [...redecided, ...statusOpsSince(looked, author, this.#statusLengths)]) {
       state.setStatus(docId, id, model, value);
     }
     if (!hasSamePages && !this.#knowsOfPages) {
@@ -172,6 +206,20 @@ export class SharedSheets {
       state.catchUp(docId); // pages that are back don't have what others did meanwhile
     }
     this.noteKept();
+    for (const rid of laid) state.changes.settled(rid); // kept anew by now
+  }
+
+  /** The others don't have the markup yet: its review states go to them with it. */
+  withholds(id: string): boolean {
+    return this.#withheld.has(id);
+  }
+
+  /** The review states of markups that go to the others only now. */
+  #decidedBefore(markups: readonly Annotation[], sent: ReadonlySet<string>): readonly StatusChoice[] {
+    const shown = markups.filter(({ id }) => this.#withheld.has(id) && sent.has(id));
+    return shown.flatMap((markup) =>
+      statusesInstead({ ...markup, data: this.#ownReviews.get(markup.id) ?? {} }, markup),
+    );
   }
 
   /** Reads what the session holds already. Only then the drawing takes part in it. */
@@ -284,6 +332,28 @@ export class SharedSheets {
     this.#keepTyped();
   }
 
+  /** What an earlier visit left on hidden layers comes back as it was: hidden. Gives the names under which it was kept. */
+  #layLeftHidden(): readonly string[] {
+    const { state, docId, drawing } = this;
+    const { store } = drawing;
+    const left = state.leftHidden(docId);
+    if (left.size === 0 || frontDrawing() !== drawing) return [];
+    const sheets = this.#sheets((id) => id);
+    const server = { rev: 0, owner: state.you?.id ?? "", statuses: [], deleted: false };
+    const back = [...left.values()].flatMap(({ rid, op }) => {
+      const markup = store.get(op.id) ?? readPayload({ ...op, ...server }, sheets);
+      return markup ? { rid, markup } : [];
+    });
+    left.clear();
+    const missing = back.flatMap(({ markup }) => (store.has(markup.id) ? [] : markup));
+    const { layers } = appStore.get();
+    const ids = new Set(missing.map(({ id }) => id));
+    const { markups, hidden } = onHiddenLayers(missing, ids, { layers, drawn: store.all() });
+    putMarkupLayers(hidden);
+    store.put(markups, { origin: "import", source: "import", keepDates: true });
+    return back.map(({ rid }) => rid);
+  }
+
   /** The others get what somebody types once it is typed. After a crash they get it when the person is back. */
   #keepTyped(): void {
     const { drawing, docId, state } = this;
@@ -295,7 +365,8 @@ export class SharedSheets {
     });
     const sharedIds = markups.length > 0 ? state.sharedIds(docId) : new Set<string>();
     const way = this.#pageWays().toSession;
-    state.changes.keepTyped(docId, collectLocalMarkups(markups, { sharedIds, hidesAll: true, way }));
+    const typed = collectLocalMarkups(markups, { sharedIds, hidesAll: true, way });
+    state.changes.keepForLater(docId, isOwn ? typed : [...typed, ...this.#hidden]);
   }
 
   /** Once the server has all markups, nothing is unsaved but what no session keeps, as page scales. */

@@ -271,6 +271,49 @@ test("others hear of a comment once it is typed, and only then it counts as kept
   expect(isUnsaved(plan)).toBe(false);
 });
 
+test("hidden markups stay with the person, also through a crash, and reach the others once they are shown", async () => {
+  const layers = [{ name: "Internal", visible: false, locked: false }];
+  const onLayer = (id: string) => ({ ...square(id), data: { layer: "Internal" } });
+  bob.drawing.store.add(onLayer("b"));
+  bob.send();
+  const plan = await openPlan();
+  appStore.set({ layers });
+  const kept = vi.spyOn(outbox(), "add").mockResolvedValue(true);
+  plan.store.add([onLayer("note"), { ...onLayer("answer"), inReplyTo: "b", replyType: "reply" }]);
+  await settle();
+  expect(bob.sheet).toBe("answer b"); // whoever has the markup gets the answer
+  const change = kept.mock.calls.map(([, , one]) => one).find(({ op }) => op.id === "note")!;
+  kept.mockRestore();
+
+  appStore.set({ layers: [] });
+  vi.spyOn(outbox(), "pending").mockResolvedValueOnce([{ ...change, rid: "former-1" }]);
+  LiveSessionClient.start(client().server, session);
+  await settle();
+  const again = await openPlan();
+  await settle();
+  const hidden = appStore.get().layers.find(({ visible }) => !visible)?.name;
+  expect([ids(again), again.store.get("note")?.data.layer, bob.sheet]).toEqual(["answer b note", hidden, "answer b"]);
+  appStore.set({ layers: [] });
+  await settle();
+  expect(bob.sheet).toBe("answer b note");
+});
+
+test("a hidden markup can be reviewed, and the others get the review state with it", async () => {
+  const plan = await openPlan();
+  appStore.set({ layers: [{ name: "Internal", visible: false, locked: false }], author: "Ann", toast: null });
+  const data = { layer: "Internal" };
+  plan.store.add({ ...square("note"), data });
+  await settle();
+  const history = [{ status: "accepted", author: "Ann", date: "2026-05-01T09:00:00Z" }];
+  plan.store.update("note", { data: { ...data, "review.status": "accepted", "review.history": history } });
+  await settle();
+  expect([appStore.get().toast, bob.sheet]).toEqual([null, ""]);
+  appStore.set({ layers: [] });
+  await settle();
+  const { markups } = server.live.sessions.get(session)!;
+  expect(markups.get(`${docId}/note`)?.statuses.map(({ value }) => value)).toEqual(["Accepted"]);
+});
+
 test("whoever leaves keeps an own copy where the session allows copies, and only there", async () => {
   const plan = await openPlan();
   plan.store.add(square("a"));

@@ -132,6 +132,16 @@ export class ChangeRequests {
     this.send({ t: "op", rid: id, op: putOp(request) });
   }
 
+  /**
+   * Asks whoever drew a markup to bring it back, which this person has deleted: by anybody else it would be theirs from then
+   * on. The session's owner takes this request away as any other that can't be met.
+   */
+  askBack({ docId, id: markup, page, rev }: SessionMarkup): void {
+    const id = `${PREFIX}${shortHash(markup)}-${rev}`;
+    const payload = writeXfdf([], { other: [makeJsonElement(ELEMENT, { back: markup })] });
+    this.send({ t: "op", rid: id, op: putOp({ docId, id, page, parentId: null, payload }) });
+  }
+
   /** The server's copy is what this person asked for, and not what somebody else made of it. */
   isAsAsked(copy: SessionMarkup): boolean {
     return this.#asked.size > 0 && this.#asked.has(stateText(copy, copy.deleted ? null : hashOf(copy)));
@@ -211,10 +221,26 @@ export const authorOf = readOnce((markup: Pick<SessionMarkup, "id" | "payload">)
 const hashOf = readOnce(({ payload }: SessionMarkup) => shortHash(payload));
 const readRequest = readOnce(readChange);
 
-function readChange({ docId, payload }: SessionMarkup): RequestedChange | null {
+/** The id of the markup that a request wants back; null for all others. */
+export function askedBack(request: SessionMarkup): string | null {
   try {
-    const element = readXfdf(payload).other.find(({ name }) => localName(name) === ELEMENT);
-    const fields = element && parseJson(textOf(element));
+    const fields = fieldsOf(request);
+    return isPlainObject(fields) && typeof fields.back === "string" ? fields.back : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Fails for what can't be read. */
+function fieldsOf({ payload }: SessionMarkup): unknown {
+  const element = readXfdf(payload).other.find(({ name }) => localName(name) === ELEMENT);
+  return element && parseJson(textOf(element));
+}
+
+function readChange(request: SessionMarkup): RequestedChange | null {
+  const { docId } = request;
+  try {
+    const fields = fieldsOf(request);
     const markup = isPlainObject(fields) ? readMarkup({ ...fields, docId }) : null;
     if (!isPlainObject(fields) || !markup || isChangeRequest(markup)) return null;
     const op: MarkupOp =

@@ -6,6 +6,7 @@ import type { Attendee, PermissionId, SessionMarkup, SessionSnapshot } from "../
 import { ChangeRequests, type Claim } from "./ChangeRequests";
 import { type ChangeHooks, OwnChanges } from "./OwnChanges";
 import { type RemoteChange, RemoteNews } from "./RemoteNews";
+import { PATIENCE_MS, ReturnedMarkups } from "./ReturnedMarkups";
 import { ANSWERED, type AnswerHooks, ServerAnswers } from "./ServerAnswers";
 import {
   type AppliedMarkup,
@@ -14,6 +15,7 @@ import {
   NO_REVISION,
   SharedDocuments,
   type SharedSheetFacts,
+  type UnsharedMarkup,
 } from "./SharedDocument";
 import { type SessionFacts, withNews } from "./sessionFacts";
 import type { KeptChange, UnansweredChange } from "./unansweredChange";
@@ -46,6 +48,8 @@ export class LiveSessionState {
   readonly #news = new RemoteNews(this.#documents);
   readonly #requests: ChangeRequests;
   readonly #answers: ServerAnswers;
+  readonly #returned: ReturnedMarkups;
+  #looking: ReturnType<typeof setTimeout> | undefined;
 
   constructor(private readonly hooks: SessionHooks) {
     this.#requests = new ChangeRequests(
@@ -55,6 +59,7 @@ export class LiveSessionState {
     this.changes = new OwnChanges(this.#documents, hooks, (rid) => this.#requests.withdraw(rid));
     const parts = { documents: this.#documents, changes: this.changes, news: this.#news, requests: this.#requests };
     this.#answers = new ServerAnswers(this, parts, hooks);
+    this.#returned = new ReturnedMarkups(this, this.#documents, this.changes, this.#requests);
   }
 
   /** To be called for each new connection, before anything is sent over it. */
@@ -97,7 +102,7 @@ export class LiveSessionState {
   syncLocal(docId: string, markups: readonly LocalMarkup[], facts = WHOLE_DRAWING): number {
     if (!this.takesChanges && !this.keepsAside) return 0;
     const changes = this.#documents.of(docId).changesTo(markups, facts);
-    for (const { op, isOffer } of changes) this.changes.enqueue(op, isOffer);
+    for (const { op, isOffer } of changes) if (!this.#returned.leavesToOwner(op)) this.changes.enqueue(op, isOffer);
     return changes.length;
   }
 
@@ -173,8 +178,12 @@ export class LiveSessionState {
   /** Takes over what an earlier visit could not send any more, the oldest first. */
   resume(kept: readonly KeptChange[]): void {
     const touched = new Set<string>();
-    for (const { rid, op, next, base } of kept) {
+    for (const { rid, op, next, base, isHidden } of kept) {
       if (this.changes.isOwn(rid) || this.changes.get(rid)) continue;
+      if (isHidden && op.type === "put") {
+        this.leftHidden(op.docId).set(op.id, { rid, op, isHidden });
+        continue;
+      }
       const isAnswered =
         (next ?? op).type === "delete" && this.#documents.of(op.docId).hasOthersAnswers(op.id, this.you?.id);
       if (isAnswered) this.hooks.notice(ANSWERED, "info");
@@ -224,6 +233,11 @@ export class LiveSessionState {
     for (const docId of new Set(restored.map((copy) => copy.docId))) this.catchUp(docId);
   }
 
+  /** What an earlier visit left on hidden layers, by id. Whoever puts it on the sheets again takes it out. */
+  leftHidden(docId: string): Map<string, UnsharedMarkup> {
+    return this.#documents.of(docId).leftHidden;
+  }
+
   /** Deletes markups of a drawing that needn't be open. */
   delete(docId: string, ids: readonly string[]): void {
     for (const id of ids) this.changes.enqueue({ type: "delete", docId, id, baseRev: 0 });
@@ -233,7 +247,9 @@ export class LiveSessionState {
   /** Gives back what was deleted, unless it is there again. */
   bringBack(markups: readonly SessionMarkup[]): void {
     for (const markup of markups) {
-      if (!this.#documents.of(markup.docId).standing(markup.id)) this.changes.enqueue(putOp(markup));
+      const op = putOp(markup);
+      if (this.#documents.of(markup.docId).standing(markup.id) || this.#returned.leavesToOwner(op)) continue;
+      this.changes.enqueue(op);
     }
     this.#showOwn(markups);
   }
@@ -312,8 +328,19 @@ export class LiveSessionState {
     if (gone.length > 0) this.hooks.confirmed(gone); // a later visit doesn't give them back
     this.#fulfilRequests();
     this.#answers.showAnswersAgain();
+    const answeredIn = this.#returned.giveBack();
     this.#showNews();
+    for (const docId of answeredIn) this.catchUp(docId);
+    if (this.#returned.isWaiting) this.#lookLater();
     if (news.length > 0) this.hooks.changed();
+  }
+
+  /** Somebody may not do what is theirs to do, without a word. */
+  #lookLater(): void {
+    this.#looking ??= setTimeout(() => {
+      this.#looking = undefined;
+      this.receive([]);
+    }, PATIENCE_MS);
   }
 
   /** False for what is nothing new. */
@@ -323,6 +350,7 @@ export class LiveSessionState {
     const request = this.#requests.hear(message);
     if (request) {
       this.#answers.heardOfRequest(request);
+      if (message.t === "markup" && this.#returned.bringBackFor(message)) this.catchUp(message.markup.docId);
       return true;
     }
     switch (message.t) {
@@ -435,7 +463,8 @@ export class LiveSessionState {
     return last?.value === value && last.author === this.you?.id;
   }
 
-  #othersChanged({ markup, removed, by }: MarkupMessage): void {
+  #othersChanged(message: MarkupMessage): void {
+    const { markup, removed, by } = message;
     const changed = [markup, ...removed];
     if (by !== this.you?.id) {
       const { confirmed, waiting } = this.#documents.of(markup.docId);
@@ -445,9 +474,12 @@ export class LiveSessionState {
       if (isLoss && former.owner === this.you?.id) {
         const answers = removed.flatMap(({ id }) => confirmed.get(id) ?? []).filter(({ deleted }) => !deleted);
         this.hooks.deleted([former, ...answers], by);
+        this.#documents.of(markup.docId).takenBy.set(markup.id, by);
       } else this.#answers.tellOfRemoved(removed);
     }
-    for (const one of changed) this.#documents.of(one.docId).learn(one);
+    this.#returned.hear(message);
+    this.#documents.of(markup.docId).learn(markup);
+    for (const one of removed) this.#documents.of(one.docId).learnOfGone(one);
     this.#news.addFree(
       markup.docId,
       changed.filter(({ docId }) => docId === markup.docId),

@@ -164,15 +164,19 @@ export class OwnChanges {
     }
   }
 
-  /** Keeps markups for the next visit with what somebody is typing about them. Those of before that aren't among them are let go. */
-  keepTyped(docId: string, markups: readonly LocalMarkup[]): void {
+  /**
+   * Keeps for the next visit what the others don't get yet: markups with what somebody is typing about them, and hidden ones.
+   * Those of before that aren't among them are let go.
+   */
+  keepForLater(docId: string, markups: readonly (LocalMarkup & Pick<KeptChange, "isHidden">)[]): void {
     const { typed } = this.documents.of(docId);
-    for (const markup of markups) {
+    for (const { isHidden, ...markup } of markups) {
       const { id, payload } = markup;
       const op = this.rebased(putOp({ docId, ...markup }), false);
       const before = typed.get(id);
-      if (before?.op.payload === payload && before.op.baseRev === op.baseRev) continue;
-      const kept = { rid: before?.rid ?? this.newRequest(), op, base: this.#baseOf(op) };
+      const isKept = before?.op.payload === payload && before.isHidden === isHidden;
+      if (isKept && before.op.baseRev === op.baseRev) continue;
+      const kept = { rid: before?.rid ?? this.newRequest(), op, base: this.#baseOf(op), isHidden };
       typed.set(id, kept);
       this.hooks.keep({ ...kept, next: null });
     }

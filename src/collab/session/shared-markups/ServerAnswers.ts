@@ -81,7 +81,8 @@ export class ServerAnswers {
     }
     const document = this.#documents.of(markup.docId);
     const { confirmed, waiting } = document;
-    document.learn(markup);
+    if (markup.owner === this.view.you?.id) document.learn(markup);
+    else document.learnOfGone(markup);
     this.hooks.confirmed([markup, ...removed]);
     // Those that came meanwhile, as from another window of this person's, or that somebody else asked to delete.
     this.tellOfRemoved(removed.filter(({ id }) => !waiting.has(id) && confirmed.get(id)?.deleted === false));
@@ -93,7 +94,7 @@ export class ServerAnswers {
   /** They went with another markup, whatever was done to them here. */
   #settleRemoved(docId: string, removed: readonly SessionMarkup[]): void {
     if (removed.length === 0) return;
-    for (const markup of removed) this.#documents.of(markup.docId).learn(markup);
+    for (const markup of removed) this.#documents.of(markup.docId).learnOfGone(markup);
     const ids = removed.filter((markup) => markup.docId === docId).map(({ id }) => id);
     this.#news.add(docId, [], ids);
   }
@@ -108,6 +109,7 @@ export class ServerAnswers {
     const wasThere = !change.isOffer && this.#mayBeThere(change.op);
     if (current) this.#documents.of(current.docId).learn(current);
     if (change.op.type === "status") {
+      this.#documents.of(change.op.docId).returned.delete(change.op.id);
       this.#tellRefusal(reason, current);
       this.#changes.settled(rid);
       if (current) this.#news.addFree(current.docId, [current]);

@@ -1,9 +1,9 @@
 import { readPdfDate } from "@quorvel/annotations/xfdf/reader/dates";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { type PutOp, putOp } from "../protocol/sessionMessages";
-import type { SessionMarkup } from "../protocol/sessionRecords";
+import type { SessionMarkup, SessionStatus } from "../protocol/sessionRecords";
 import { isInFile } from "./inFile";
-import type { MarkupOp, UnansweredChange } from "./unansweredChange";
+import type { KeptChange, MarkupOp, UnansweredChange } from "./unansweredChange";
 
 /** A markup of the drawing as it is sent. */
 export interface LocalMarkup {
@@ -29,7 +29,7 @@ export interface SharedSheetFacts {
 }
 
 /** A markup that is kept for the next visit, and not on its way to the server. */
-export interface UnsharedMarkup {
+export interface UnsharedMarkup extends Pick<KeptChange, "isHidden"> {
   /** The request that was refused, or that would send it: the markup is kept under its name. */
   readonly rid: string;
   readonly op: PutOp;
@@ -53,8 +53,19 @@ export class SharedDocument {
   readonly unshared = new Map<string, UnsharedMarkup>();
   /** With what the person is typing about them. */
   readonly typed = new Map<string, UnsharedMarkup>();
+  /** What an earlier visit left on hidden layers, until it is on the sheets again. */
+  readonly leftHidden = new Map<string, UnsharedMarkup>();
   /** As the server told of them once, and no longer does. Whoever has to give them back may be gone. */
   readonly missing = new Map<string, SessionMarkup>();
+  /**
+   * What this person deleted of others', and answers that went with what they answered, with the time since when they are left
+   * to their owners to bring back.
+   */
+  readonly gone = new Map<string, number>();
+  /** This person's markups that somebody else deleted, with who did. */
+  readonly takenBy = new Map<string, string>();
+  /** Markups that were deleted and came back, with the review states that they had. */
+  readonly returned = new Map<string, { readonly at: number; readonly statuses: readonly SessionStatus[] }>();
 
   constructor(readonly docId: string) {}
 
@@ -75,9 +86,25 @@ export class SharedDocument {
 
   /** What the server calls deleted wasn't lost. */
   learn(markup: SessionMarkup): void {
-    this.confirmed.set(markup.id, markup);
-    this.untold.delete(markup.id);
-    if (markup.deleted) this.missing.delete(markup.id);
+    const { id, deleted } = markup;
+    const former = this.confirmed.get(id);
+    const { statuses } = this.returned.get(id) ?? former ?? markup;
+    const isBack = former?.deleted === true && !deleted;
+    if (isBack) this.returned.set(id, { at: Date.now(), statuses });
+    if (deleted) this.returned.delete(id);
+    if (!deleted) {
+      this.gone.delete(id);
+      this.takenBy.delete(id);
+    }
+    this.confirmed.set(id, deleted && statuses.length > markup.statuses.length ? { ...markup, statuses } : markup);
+    this.untold.delete(id);
+    if (deleted) this.missing.delete(id);
+  }
+
+  /** As `learn`, for others' markups that this person has changed, and for what went with another one. */
+  learnOfGone(markup: SessionMarkup): void {
+    this.learn(markup);
+    if (markup.deleted) this.gone.set(markup.id, 0);
   }
 
   /** What has to be sent since the last call, each with whether it is only an offer. */

@@ -86,7 +86,8 @@ function recordOf(
   return isSameRecord ? record : { ...record, author, data };
 }
 
-function readPayload(
+/** Null for what can't be read, or has no place in the drawing. */
+export function readPayload(
   markup: SessionMarkup,
   { prepare, toDrawing, pageIds, inFile }: SheetsOfSession,
 ): Annotation | null {
@@ -126,6 +127,8 @@ export function withSessionData(
     date: entry.date,
   }));
   const newest = changes.reduce((latest, change) => (change.date >= latest.date ? change : latest), changes[0]);
+  // As before anybody gave one: redoing what was undone finds nobody else's doing there.
+  const isOpenAgain = newest?.status === "open" && former[status] === undefined;
   return {
     ...withoutSessionData(data),
     ...former,
@@ -134,7 +137,8 @@ export function withSessionData(
         .slice(-STATUS_LIMITS.records)
         .map((entry) => ({ model: entry.model, value: entry.value, author: author(entry), date: entry.date })),
     }),
-    ...(newest && { [history]: changes.slice(-MARKUP_LIMITS.history), [status]: newest.status }),
+    ...(newest && { [history]: changes.slice(-MARKUP_LIMITS.history) }),
+    ...(newest && !isOpenAgain && { [status]: newest.status }),
     ...(markup.source === "revit" && { [source]: "revit" }),
   };
 }

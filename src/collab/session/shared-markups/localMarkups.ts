@@ -1,4 +1,4 @@
-import { leftOutIds } from "@app/model/measuring/rules/leftOutMarkups";
+import { leftOutIds, untoldIds } from "@app/model/measuring/rules/leftOutMarkups";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
@@ -21,7 +21,7 @@ const NOT_SENT: readonly string[] = [
 const written = new WeakMap<Annotation, { readonly page: PageIndex; readonly payload: string }>();
 
 export interface LocalMarkupOptions {
-  /** Those stay in when they are hidden. */
+  /** Those stay in when they are hidden, with the answers to them. */
   readonly sharedIds: ReadonlySet<string>;
   readonly hidesAll: boolean;
   /** The ids of the markups on hidden layers. */
@@ -35,10 +35,10 @@ export function collectLocalMarkups(
   markups: readonly Annotation[],
   { sharedIds, hidesAll, unseen, way = (page) => page }: LocalMarkupOptions,
 ): LocalMarkup[] {
-  const leftOut = leftOutIds(markups, hidesAll, unseen);
+  const untold = untoldIds(markups, leftOutIds(markups, hidesAll, unseen), (id) => sharedIds.has(id));
   const collected = markups.flatMap((markup): LocalMarkup[] => {
     const { id, type } = markup;
-    if (type === "unknown" || isChangeRequest(markup) || (leftOut.has(id) && !sharedIds.has(id))) return [];
+    if (type === "unknown" || isChangeRequest(markup) || untold.has(id)) return [];
     const page = way(markup.page);
     if (page < 0 || readId(id) === null) return []; // a server's answers about such an id are no answers
     const parentId = isCommentReply(markup) ? markup.inReplyTo : null;

@@ -1,7 +1,9 @@
-import { reviewStatusSet } from "@app/model/review-statuses/statusSets";
+import { currentStatusMap } from "@app/model/review-statuses/statusPills";
+import { readStatusRecords } from "@app/model/review-statuses/statusRecords";
+import { NO_STATUS, reviewStatusSet } from "@app/model/review-statuses/statusSets";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, REVIEW_STATUS_NAMES } from "@quorvel/annotations/model/markupRecord";
-import { readStatusHistory } from "@quorvel/annotations/model/reviewData";
+import { readReviewStatus, readStatusHistory } from "@quorvel/annotations/model/reviewData";
 
 export interface StatusChoice {
   readonly id: string;
@@ -27,5 +29,19 @@ export function statusOpsSince(
       .slice(before)
       .filter((change) => change.author === author)
       .map(({ status }) => ({ id, model: reviewStatusSet.id, value: REVIEW_STATUS_NAMES[status] }));
+  });
+}
+
+/** The review states that a markup has in place of others. A session only adds to them: undone ones are given over by these. */
+export function statusesInstead(before: Annotation, after: Annotation): StatusChoice[] {
+  const [former, now] = [before, after].map(({ data }) =>
+    currentStatusMap(
+      readReviewStatus(data[MARKUP_DATA_KEYS.status]),
+      readStatusRecords(data[MARKUP_DATA_KEYS.statuses]),
+    ),
+  ) as [Map<string, string>, Map<string, string>];
+  return [...new Set([...former.keys(), ...now.keys()])].flatMap((model) => {
+    const value = now.get(model) ?? NO_STATUS;
+    return value === (former.get(model) ?? NO_STATUS) ? [] : { id: after.id, model, value };
   });
 }

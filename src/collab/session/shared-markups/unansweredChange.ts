@@ -17,4 +17,7 @@ export interface UnansweredChange {
 }
 
 /** What is kept of one for another visit. */
-export type KeptChange = Pick<UnansweredChange, "rid" | "op" | "next" | "base">;
+export interface KeptChange extends Pick<UnansweredChange, "rid" | "op" | "next" | "base"> {
+  /** Nobody else gets the markup before it is shown here. */
+  readonly isHidden?: boolean | undefined;
+}

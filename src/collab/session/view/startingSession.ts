@@ -1,6 +1,6 @@
 import { openDocumentIsSigned } from "@app/commands/pages/command-frame/changeDrawing";
 import { copyOfOpenPdf, notInCopyText } from "@app/drawings/exporting/pdfCopies";
-import { bytesForOthers } from "@app/drawings/exporting/presentFiles";
+import { bytesWithoutHidden } from "@app/drawings/exporting/presentFiles";
 import { isPdfContent } from "@app/model/pdfFiles";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
@@ -27,9 +27,7 @@ export interface SessionDrawing {
 
 export function drawingOfFile(file: File): SessionDrawing {
   const read = async () => {
-    const bytes = await bytesForOthers(file).catch((cause: unknown) => {
-      throw new Error(`${file.name} could not be read.`, { cause });
-    });
+    const bytes = await bytesWithoutHidden(file);
     if (!isPdfContent(bytes)) throw new Error(`${file.name} could not be read as a PDF.`);
     return bytes;
   };

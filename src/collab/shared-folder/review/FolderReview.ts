@@ -1,7 +1,12 @@
 import { elementsAsRead, isAsRead, markupAsRead } from "@app/adapter/documents/saving/asRead";
+import { toldLayers } from "@app/adapter/markups/exchange/drawingElements";
+import { onHiddenLayers } from "@app/adapter/markups/exchange/joinedLayers";
+import { idsOnHiddenLayers } from "@app/adapter/markups/exchange/layerStates";
+import { putMarkupLayers } from "@app/commands/markup-and-view/layers";
 import { DraftTexts } from "@app/drawings/drafts/draftTexts";
 import { type PageWay, pageWay } from "@app/drawings/drafts/pageWays";
 import { keptText } from "@app/model/keptSetting";
+import { leftOutIds, untoldIds } from "@app/model/measuring/rules/leftOutMarkups";
 import type { Toast, ToastAction } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { endOfferOnceSeen, showToast } from "@app/state/app-store/toasts";
@@ -29,6 +34,7 @@ import { attributeIn, markupIn } from "../markupText";
 import { shortHash } from "../shortHash";
 import { CommonPages, orderTold } from "./commonPages";
 import type { SharedFolder } from "./folders";
+import { keepHiddenCopies, readHiddenCopies } from "./hiddenCopies";
 import { FROM_FOLDER, type LostMarkup, type ReviewedSheets, SharedMarkups } from "./SharedMarkups";
 import { type FolderReading, type RefusedFile, SideFiles, type Writer } from "./SideFiles";
 import { readSavedMarks, type SavedMarks, withSavedMarks } from "./savedVersions";
@@ -43,7 +49,7 @@ import {
 } from "./sharedMeasures";
 import { sheetNames } from "./sheetNames";
 import { fitsIntoSideFile, MAX_SIDE_ENTRIES } from "./sideFileText";
-import { copiedId, type SharedVersion } from "./versions";
+import { copiedId, rootOf, type SharedVersion } from "./versions";
 
 /** Changes go into the folder once the person rests for so many milliseconds. */
 const QUIET_MS = 1500;
@@ -100,6 +106,8 @@ export class FolderReview {
   #otherWindows: readonly number[] = [];
   /** The person's own file that the last pass could not read: until it can, nothing is written there. */
   #unreadOwn: string | null = null;
+  /** What this browser keeps of the person's hidden markups; null until that was read. */
+  #hiddenCopies: readonly string[] | null = null;
 
   constructor(
     readonly drawing: Drawing,
@@ -112,10 +120,12 @@ export class FolderReview {
     this.#pageIds = drawing.drafts[0]?.pageIds ?? drawing.pageIds;
     this.#offs = [
       drawing.store.events.on("change", ({ origin, source }) => {
-        if ((origin !== "import" && origin !== "remote") || source === LOADED_BY_PERSON) this.#passSoon();
+        const isOwn = source === LOADED_BY_PERSON || source === "draft";
+        if ((origin !== "import" && origin !== "remote") || isOwn) this.#passSoon();
       }),
       onColumnDefsSet(() => frontDrawing() === drawing && this.#passSoon()),
       onScalesSet(() => frontDrawing() === drawing && this.#passSoon()),
+      onLayersSet(() => frontDrawing() === drawing && this.#passSoon()),
       onFrontChange(({ drawing: front, before }) => {
         if (front === drawing || before === drawing) this.#passSoon(0);
       }),
@@ -215,6 +225,7 @@ export class FolderReview {
     }
     const writer = await this.#writer();
     const reading = await this.#files.readAll(writer);
+    this.#hiddenCopies ??= await readHiddenCopies(this.#hiddenKey(writer)).catch(() => []); // the review goes on without
     if (!reading) throw new Error(`${drawing.name} can't be found in the folder.`);
     await this.#countPages(reading);
     if (this.#isOver) return;
@@ -225,7 +236,9 @@ export class FolderReview {
       if (isInFront) this.#passSoon(BUSY_MS);
       return;
     }
-    const { copies, deleted, rewritten } = this.#markups.pass(reading, this.#sheets(writer.person));
+    const sheets = this.#sheets(writer.person, this.#unshared(reading));
+    const { copies, deleted, rewritten } = this.#markups.pass(reading, sheets);
+    this.#keepHidden(reading, writer, sheets);
     if (isInFront && copies.length > 0) this.#tellCopies(copies);
     if (deleted.length > 0) this.#tellDeleted(deleted, writer.person);
     if (rewritten.length > 0 && hasTab(drawing)) this.#tellRewritten(rewritten, writer.person);
@@ -330,7 +343,62 @@ export class FolderReview {
     return { toFile: pageWay(pageIds, ids), toDrawing: pageWay(ids, pageIds) };
   }
 
-  #sheets(person: string): ReviewedSheets {
+  /** Hidden markups stay with the person until they are shown. Those that the folder has already are everybody's. */
+  #unshared({ own, others }: FolderReading): ReadonlySet<string> {
+    const { drawing } = this;
+    const markups = drawing.store.all();
+    // The drawing that was left last may have changed in the moment before.
+    const layers = frontDrawing() === drawing ? appStore.get().layers : (toldLayers(drawing.beside) ?? []);
+    const hidden = leftOutIds(markups, false, idsOnHiddenLayers(layers, markups));
+    if (hidden.size === 0) return hidden;
+    // Whoever answers a markup has it, if only from the drawing's file.
+    const shared = new Set(
+      [...own, ...others].flatMap(({ id, payload }) => [rootOf(id), attributeIn(payload, "inreplyto")]),
+    );
+    return untoldIds(markups, hidden, (id) => shared.has(rootOf(id)) || this.#markups.knows(id));
+  }
+
+  #hiddenKey({ id }: Writer): string {
+    const { token, name } = this.drawing;
+    return `${token ?? name} ${id}`;
+  }
+
+  /** See `hiddenCopies.ts`. */
+  #keepHidden(reading: FolderReading, writer: Writer, sheets: ReviewedSheets): void {
+    const { drawing } = this;
+    if (frontDrawing() === drawing) this.#layLostHidden(reading, sheets);
+    const unshared = this.#unshared(reading);
+    const own = drawing.store.all().filter(({ id, author }) => unshared.has(id) && author === writer.person);
+    const { toFile } = this.#pageWays();
+    const written = own.flatMap((markup) => this.#texts.element(markup, toFile) ?? []);
+    const payloads = [...this.#lostHidden(reading), ...written];
+    if (isSameList(payloads, this.#hiddenCopies ?? [])) return;
+    this.#hiddenCopies = payloads;
+    keepHiddenCopies(this.#hiddenKey(writer), payloads).catch((error) => {
+      console.warn("What is hidden could not be kept in this browser:", error);
+    });
+  }
+
+  /** What the person had hidden, and neither the drawing nor the folder has. */
+  #lostHidden({ own, others }: FolderReading): readonly string[] {
+    const copies = this.#hiddenCopies ?? [];
+    if (copies.length === 0) return copies;
+    const there = new Set([...this.drawing.heldIds, ...[...own, ...others].map(({ id }) => id)]);
+    return copies.filter((payload) => !there.has(attributeIn(payload, "name") ?? ""));
+  }
+
+  /** It is there again as it was: hidden. What has no page here waits for one. */
+  #layLostHidden(reading: FolderReading, { store, markupOf }: ReviewedSheets): void {
+    const lost = this.#lostHidden(reading).flatMap((payload) => markupOf(payload) ?? []);
+    if (lost.length === 0) return;
+    const ids = new Set(lost.map(({ id }) => id));
+    const { markups, hidden } = onHiddenLayers(lost, ids, { layers: appStore.get().layers, drawn: store.all() });
+    putMarkupLayers(hidden);
+    store.put(markups, FROM_FOLDER);
+    noteChange(this.drawing); // its file lacks them
+  }
+
+  #sheets(person: string, unshared: ReadonlySet<string>): ReviewedSheets {
     const { drawing } = this;
     const { store, heldIds, pageIds } = drawing;
     this.#savedMarks ??= readSavedMarks(drawing.beside);
@@ -342,7 +410,8 @@ export class FolderReview {
       isAsRead: (markup) => isAsRead(drawing, markup),
       asDrafted: (id) => drawing.drafted.get(id),
       savedMarks: (id) => savedMarks.get(id) ?? [],
-      payloadOf: (markup) => this.#texts.element(markup, toFile)?.replace(/\r\n?/g, "\n") ?? null,
+      payloadOf: (markup) =>
+        unshared.has(markup.id) ? null : (this.#texts.element(markup, toFile)?.replace(/\r\n?/g, "\n") ?? null),
       markupOf(payload) {
         const markup = markupIn(payload);
         if (!markup || toDrawing(markup.page) >= pageIds.length) return null;
@@ -454,6 +523,17 @@ function onScalesSet(listener: () => void): () => void {
   return () => {
     for (const off of offs) off();
   };
+}
+
+/** Tells when the layers of the drawing in front have changed: others get what they hid. */
+function onLayersSet(listener: () => void): () => void {
+  let { layers } = appStore.get();
+  return appStore.subscribe(() => {
+    const now = appStore.get().layers;
+    if (now === layers) return;
+    layers = now;
+    listener();
+  });
 }
 
 const windowNumbers = new Map<string, Promise<number>>();

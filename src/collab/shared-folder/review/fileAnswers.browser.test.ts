@@ -1,4 +1,6 @@
 import { TestScreen } from "@app/adapter/engine/testScreen";
+import { setMarkupLayers } from "@app/commands/markup-and-view/layers";
+import { appStore } from "@app/state/app-store/appStore";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
@@ -93,5 +95,25 @@ test("what a colleague saved with this program, and was changed here since, is n
   drawing.store.update(markup!.id, { contents: "Weld 6 mm" });
   expect(await takeAnswers(drawing, byColleague, () => true)).toBe(0);
   expect(drawing.store.all().map(({ contents }) => contents)).toEqual(["Weld 6 mm"]);
+  await screen.end();
+});
+
+test("what a colleague has hidden in the file stays hidden, beside others on a layer of that name", async () => {
+  const screen = await TestScreen.start();
+  setCurrentAdapter(screen.adapter);
+  const box = { x1: 9, y1: 9, x2: 90, y2: 90 };
+  const onLayer = (id: string) => {
+    return { ...createAnnotation("square", { id, page: 0, box, rotation: 0 }), data: { layer: "Internal" } };
+  };
+  const theirs = await screen.open(plan(1));
+  theirs.store.add(onLayer("price"));
+  setMarkupLayers([{ name: "Internal", visible: false, locked: false }]);
+  const { bytes } = await screen.adapter.savePdfReport();
+  const drawing = await screen.open(plan(1));
+  drawing.store.add(onLayer("mine"), { origin: "import" });
+  expect(await takeAnswers(drawing, bytes, () => false)).toBe(1);
+  const shown = new Map(appStore.get().layers.map(({ name, visible }) => [name, visible]));
+  const isShown = (id: string) => shown.get(String(drawing.store.get(id)?.data.layer));
+  expect([isShown("mine"), isShown("price")]).toEqual([true, false]);
   await screen.end();
 });

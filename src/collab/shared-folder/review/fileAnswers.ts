@@ -1,4 +1,9 @@
 import { markupAsRead } from "@app/adapter/documents/saving/asRead";
+import { toldLayers } from "@app/adapter/markups/exchange/drawingElements";
+import { onHiddenLayers } from "@app/adapter/markups/exchange/joinedLayers";
+import { idsOnHiddenLayers } from "@app/adapter/markups/exchange/layerStates";
+import { putMarkupLayers } from "@app/commands/markup-and-view/layers";
+import { appStore } from "@app/state/app-store/appStore";
 import { noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { assertInFront } from "@app/state/drawing/front";
@@ -114,12 +119,14 @@ export async function takeAnswers(
   if ((await loadPdfAsIs(file)).getPageCount() !== filePages.length) return null;
   const engine = engineFor(drawing);
   const markupsOf = async (bytes: Uint8Array) => {
-    const { xfdf, foreign, leftByOthers } = await readPdfAnnotations(bytes);
-    const read = xfdf ? engine.readXfdfForDocument(xfdf).annotations : [];
-    return { markups: read.map((markup) => withCommentApart(markup, foreign.has(markup.id))), leftByOthers };
+    const { xfdf, foreign, leftByOthers, hiddenByLayer } = await readPdfAnnotations(bytes);
+    const { annotations: read, other } = xfdf ? engine.readXfdfForDocument(xfdf) : { annotations: [], other: [] };
+    const markups = read.map((markup) => withCommentApart(markup, foreign.has(markup.id)));
+    const unseen = new Set([...hiddenByLayer, ...idsOnHiddenLayers(toldLayers(other) ?? [], read)]);
+    return { markups, leftByOthers, unseen };
   };
   const { store, heldIds } = drawing;
-  const { markups: there, leftByOthers } = await markupsOf(file);
+  const { markups: there, leftByOthers, unseen } = await markupsOf(file);
   // What colleagues change in this program comes through the folder, and may have been changed again here since.
   const elsewhere = there.filter(({ id }) => leftByOthers.has(id) && !NUMBERED.test(id));
   const onDisk = drawing.disk && elsewhere.length > 0 ? (await markupsOf(drawing.disk.bytes)).markups : null;
@@ -134,7 +141,13 @@ export async function takeAnswers(
     const stamps = there.filter((markup) => markup.type === "stamp" && added.has(markup.id));
     const drawn = await stampLooks(stamps as Extract<Annotation, { type: "stamp" }>[], file);
     const looks = new Map(Array.from(drawn, ([id, look]) => [added.get(id)!.id, look]));
-    await engine.importXfdf(xfdfForOthers(writeXfdf([...added.values()]), { words: new Map(), looks }));
+    assertInFront(drawing);
+    // What somebody has hidden there must not come to light here.
+    const unseenHere = new Set([...added].flatMap(([id, markup]) => (unseen.has(id) ? markup.id : [])));
+    const { layers } = appStore.get();
+    const { markups, hidden } = onHiddenLayers([...added.values()], unseenHere, { layers, drawn: store.all() });
+    putMarkupLayers(hidden);
+    await engine.importXfdf(xfdfForOthers(writeXfdf(markups), { words: new Map(), looks }));
     assertInFront(drawing); // else nothing was put anywhere
   }
   const taking = { origin: "import", source: "import", keepDates: true } as const;

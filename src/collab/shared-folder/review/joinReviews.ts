@@ -13,10 +13,15 @@ const KEYS_BESIDE: readonly string[] = [status, history, statuses, HEIGHT_KEY];
 /** One markup with the review states of both, and as high as the newer; null when they differ in more than these. */
 export function joinReviews(newer: string, older: string): string | null {
   const [markup, other] = [markupIn(newer), markupIn(older)];
-  if (!markup || !other || withoutReviews(markup) !== withoutReviews(other)) return null;
+  const joined = markup && other && withReviewsOf(markup, other);
+  return joined === markup ? newer : joined && textOf(joined);
+}
+
+/** As `joinReviews`, for records. Gives the same one where the other has no more review states. */
+export function withReviewsOf(markup: Annotation, other: Annotation): Annotation | null {
+  if (withoutReviews(markup) !== withoutReviews(other)) return null;
   const data = joinedData(markup.data, other.data);
-  if (JSON.stringify(data) === JSON.stringify(markup.data)) return newer;
-  return textOf({ ...markup, data });
+  return JSON.stringify(data) === JSON.stringify(markup.data) ? markup : { ...markup, data };
 }
 
 function withoutReviews(markup: Annotation): string {

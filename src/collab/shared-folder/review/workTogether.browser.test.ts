@@ -12,6 +12,7 @@ import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { currentColumnDefs, loadColumnDefs, setColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { sharedReviewFolder } from "@app/state/reviewFolder";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { makeJsonElement } from "@quorvel/core/guardedXml";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { LOADED_BY_PERSON } from "@quorvel/tools/editing/markupHistory";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -123,6 +124,70 @@ test("people share a drawing through a picked folder, also while they look at an
   await expect.poll(async () => [await bob.pass(), bob.sheet][1]).toContain("last");
 });
 
+test("hidden markups reach the others once they are shown", async () => {
+  const folder = browserFolder(root);
+  await folder.write(PLAN, "%PDF");
+  const plan = frontDrawing()!;
+  const { store } = plan;
+  const price = square("price", "900", "Ann Lee");
+  const internal = { name: "Internal", visible: false, locked: false };
+  const onLayer = (id: string, text: string) => ({ ...square(id, text, "Ann Lee"), data: { layer: internal.name } });
+  store.add([
+    { ...price, flags: { ...price.flags, hidden: true } },
+    onLayer("note", "ours"),
+    square("a", "door", "Ann Lee"),
+  ]);
+  appStore.set({ layers: [internal] });
+  await workTogether();
+  const bob = new TestReviewer("Bob", "b", folder);
+  await see(bob, "a");
+  expect(bob.sheet).toBe("door");
+  store.put([price]);
+  appStore.set({ layers: [] });
+  await expect.poll(async () => [await bob.pass(), bob.sheet][1]).toBe("900 door ours");
+  store.put([{ ...price, flags: { ...price.flags, hidden: true } }]);
+  await workTogether();
+  await bob.pass();
+  expect(bob.drawing.store.get("price")?.flags.hidden).toBe(true);
+
+  // Answers go to whoever has the note. What is drawn on its layer now stays here, also when the person leaves at once.
+  store.add([{ ...onLayer("answer", "yes"), inReplyTo: "note", replyType: "reply" }, onLayer("late", "100")]);
+  appStore.set({ layers: [internal] });
+  plan.beside = [makeJsonElement("quorvel-layers", [internal])];
+  await openBytes(PDF, "Other.pdf");
+  await see(bob, "answer");
+  expect(bob.sheet).toBe("900 door ours yes");
+});
+
+test("hidden markups are back when somebody else has put an older drawing in the place of the person's", async () => {
+  const folder = browserFolder(root);
+  await folder.write(PLAN, "%PDF");
+  const layers = [{ name: "Internal", visible: false, locked: false }];
+  frontDrawing()!.store.add([
+    { ...square("note", "900", "Ann Lee"), data: { layer: "Internal" } },
+    square("a", "door", "Ann Lee"),
+  ]);
+  appStore.set({ layers });
+  await workTogether();
+  viewerStore.set({ tabs: { tabs: [], active: null } }); // which ends the review
+  await expect.poll(sharedReviewFolder).toBeNull();
+  appStore.set({ layers: [] });
+  await openBytes(PDF, PLAN);
+  await workTogether();
+  const { store } = frontDrawing()!;
+  expect([store.get("note")?.contents, appStore.get().layers]).toEqual(["900", layers]);
+  const bob = new TestReviewer("Bob", "b", folder);
+  await see(bob, "a");
+  expect(bob.sheet).toBe("door");
+  store.remove("note");
+  await workTogether();
+  viewerStore.set({ tabs: { tabs: [], active: null } });
+  await expect.poll(sharedReviewFolder).toBeNull();
+  await openBytes(PDF, PLAN);
+  await workTogether();
+  expect(frontDrawing()!.store.has("note")).toBe(false);
+});
+
 test("whoever asks for the others' markups after saving the drawing as another file is told that the review is over", async () => {
   await browserFolder(root).write(PLAN, "%PDF");
   await workTogether();
@@ -131,15 +196,18 @@ test("whoever asks for the others' markups after saving the drawing as another f
   expect(toast()).toBe(`You no longer work together on ${PLAN}: your drawing is another file now.`);
 });
 
-test("the markups of somebody without the folder reach the others as soon as the person has loaded them", async () => {
+test.each([
+  ["the markups of somebody without the folder", LOADED_BY_PERSON, "Carla"],
+  ["those of a draft", "draft", "Ann Lee"],
+] as const)("%s reach the others as soon as the person has loaded them", async (_, source, author) => {
   const folder = browserFolder(root);
   await folder.write(PLAN, "%PDF");
   await workTogether();
-  const loading = { origin: "import", source: LOADED_BY_PERSON, keepDates: true } as const;
-  frontDrawing()!.store.put([square("c", "from Carla", "Carla")], loading);
+  const loading = { origin: "import", source, keepDates: true } as const;
+  frontDrawing()!.store.put([square("c", "lift", author)], loading);
   const bob = new TestReviewer("Bob", "b", folder);
   await see(bob, "c");
-  expect(bob.drawing.store.get("c")?.author).toBe("Carla");
+  expect(bob.drawing.store.get("c")?.author).toBe(author);
 });
 
 test("a person hears of what they drew or changed that is too large to share, and of nothing else", async () => {

@@ -2,8 +2,8 @@ import { userUnitOn } from "@app/commands/content/contentCommands";
 import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
 import type { PageView, Point, Rect } from "@quorvel/core/geometry/geometry";
-import { rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
-import { place } from "@quorvel/forms/fields/layer/fileLooks";
+import { pageToViewMatrix } from "@quorvel/core/geometry/page";
+import { rectFromTwoPoints, rectHeight, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import type { ViewerLayer } from "@quorvel/viewer/viewer/pdf-viewer/layer";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import { isTooSmallToSign } from "../client/signaturePlaces";
@@ -11,7 +11,6 @@ import { changeFile, changeSigner, pageOfField, requestForm } from "./requestFor
 
 interface LayerPage {
   readonly cover: HTMLElement;
-  readonly element: HTMLElement;
   view: PageView;
 }
 
@@ -34,16 +33,12 @@ export class FieldLayer implements ViewerLayer {
     const cover = document.createElement("div");
     cover.className = "signing-fields";
     cover.style.zIndex = String(this.zIndex);
-    const element = document.createElement("div");
-    cover.append(element);
     cover.addEventListener("pointerdown", (event) => this.#press(event, page));
     cover.addEventListener("pointermove", (event) => this.#move(event));
     cover.addEventListener("pointerup", (event) => this.#release(event));
     cover.addEventListener("pointercancel", () => this.#end());
     root.append(cover);
-    const shown = { cover, element, view };
-    this.#pages.set(page, shown);
-    place(shown);
+    this.#pages.set(page, { cover, view });
     this.draw();
   }
 
@@ -51,7 +46,7 @@ export class FieldLayer implements ViewerLayer {
     const shown = this.#pages.get(page)!;
     if (shown.view === view) return;
     shown.view = view;
-    place(shown);
+    this.draw();
   }
 
   unmount(page: number): void {
@@ -62,12 +57,13 @@ export class FieldLayer implements ViewerLayer {
   draw(): void {
     const { signers, drawnFor, isBulk } = requestForm.get();
     const drawing = frontDrawing();
-    for (const [page, { cover, element }] of this.#pages) {
+    for (const [page, { cover, view }] of this.#pages) {
       cover.toggleAttribute("data-drawing", drawnFor !== null);
       const fields = isBulk ? [] : signers.filter(({ field }) => pageOfField(field, drawing) === page);
-      const boxes = fields.map(({ field, name }) => boxElement(field!.rect, name));
-      if (this.#drag?.page === page) boxes.push(boxElement(this.#drag.rect, ""));
-      element.replaceChildren(...boxes);
+      const toView = pageToViewMatrix({ ...view, offsetX: 0, offsetY: 0 });
+      const boxes = fields.map(({ field, name }) => boxElement(transformRect(toView, field!.rect), name));
+      if (this.#drag?.page === page) boxes.push(boxElement(transformRect(toView, this.#drag.rect), ""));
+      cover.replaceChildren(...boxes);
     }
   }
 
@@ -108,12 +104,12 @@ export class FieldLayer implements ViewerLayer {
   }
 }
 
+/** Upright for the reader, however the sheet is turned. */
 function boxElement(rect: Rect, name: string): HTMLElement {
   const box = document.createElement("div");
   box.textContent = name;
-  box.style.width = `${rectWidth(rect)}px`;
-  box.style.height = `${rectHeight(rect)}px`;
-  box.style.transform = `matrix(1,0,0,-1,${rect.x1},${rect.y2})`;
+  const sides = { left: rect.x1, top: rect.y1, width: rectWidth(rect), height: rectHeight(rect) };
+  for (const [side, length] of Object.entries(sides)) box.style.setProperty(side, `${length}px`);
   return box;
 }
 

@@ -1,7 +1,7 @@
 import { openDocumentIsSigned } from "@app/commands/pages/command-frame/changeDrawing";
 import { allMarkupsHidden, hideModeOfView } from "@app/drawings/exporting/hiddenMarkups";
 import { copyOfOpenPdf, hiddenPdfLayers } from "@app/drawings/exporting/pdfCopies";
-import { bytesForOthers } from "@app/drawings/exporting/presentFiles";
+import { bytesWithoutHidden } from "@app/drawings/exporting/presentFiles";
 import { signatureBreakWarning } from "@app/drawings/exporting/signatureWarning";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
@@ -54,11 +54,8 @@ async function copyAsShown(drawing: Drawing, isSigned: boolean): Promise<ShownCo
   return { ...(await adapter.savePdfReport({ hideMarkups: hideModeOfView() })), left, hiddenLayers: 0 };
 }
 
-export async function bytesOfFile({ name, source }: FileRow): Promise<Uint8Array> {
-  if (!(source instanceof File)) return source.bytes;
-  return bytesForOthers(source).catch((cause: unknown) => {
-    throw new Error(`${name} could not be read`, { cause });
-  });
+export async function bytesOfFile({ source }: FileRow): Promise<Uint8Array> {
+  return source instanceof File ? bytesWithoutHidden(source) : source.bytes;
 }
 
 export async function copySheets(bytes: Uint8Array): Promise<readonly PageGeometry[]> {

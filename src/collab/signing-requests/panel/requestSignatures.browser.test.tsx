@@ -1,6 +1,11 @@
 import "@app/widgets/look";
+import { openBytes } from "@app/drawings/opening/openBytes";
+import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
+import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { makePageView } from "@quorvel/core/geometry/page";
 import { testForm } from "@quorvel/forms/fields/testForm";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
+import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
@@ -12,6 +17,7 @@ import { TestSessionServer } from "../../test-server/TestSessionServer";
 import { requestWatch } from "../client/requestWatch";
 import { layOutPlaces } from "../client/signaturePlaces";
 import { copySheets } from "./drawingCopies";
+import { FieldLayer } from "./FieldLayer";
 import { RequestSignaturesPanel } from "./RequestSignaturesPanel";
 import { currentSender, emptySigner, requestForm } from "./requestForm";
 
@@ -98,4 +104,17 @@ test("on a sheet with a larger unit a box is as large on paper as on any other",
   const sheets = await copySheets(file.table([1, 2, 3], "/Root 1 0 R").bytes());
   const rect = { x1: 178.4, y1: 3.6, x2: 196.4, y2: 8.4 }; // 180 by 48 points
   expect(layOutPlaces(sheets, null, 1)).toMatchObject({ places: [{ page: 0, rect }] });
+});
+
+test("a signer's field lies where it was drawn, with the name upright, also on a turned sheet", async () => {
+  setCurrentAdapter(fakeAdapter());
+  const { id: drawingId, pageIds } = (await openBytes(new Uint8Array(1), "plan.pdf"))!;
+  const rect = { x1: 10, y1: 20, x2: 40, y2: 120 };
+  requestForm.set({ signers: [{ ...emptySigner(), name: "Bob", field: { drawingId, pageId: pageIds[0]!, rect } }] });
+  const sheet = document.body.appendChild(document.createElement("div"));
+  const turned = { cropBox: { x1: 0, y1: 0, x2: 200, y2: 300 }, rotation: 90 } as const;
+  new FieldLayer({} as PdfViewer).mount(0, sheet, makePageView(turned, { zoom: 2 }));
+  const { left, top, width, height, transform } = getComputedStyle(sheet.querySelector(".signing-fields > div")!);
+  expect([left, top, width, height, transform]).toEqual(["40px", "20px", "200px", "60px", "none"]);
+  sheet.remove();
 });

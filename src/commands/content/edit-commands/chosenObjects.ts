@@ -1,4 +1,6 @@
+import { workOn } from "@app/drawings/tabs/showing";
 import { showToast } from "@app/state/app-store/toasts";
+import { frontDrawing } from "@app/state/drawing/front";
 import type { Colour, Point, Rect } from "@quorvel/core/geometry/geometry";
 import { addPoints } from "@quorvel/core/geometry/point";
 import { rectCentre } from "@quorvel/core/geometry/rect";
@@ -50,17 +52,20 @@ export function setTextWidth(block: TextBlock, width: number): Promise<boolean> 
   return changeText(blockChange("Text box width", block, { width }));
 }
 
-/** Changes how the chosen text looks. */
+/** Changes how the chosen text looks, also when the person has just left its drawing: a field may have been left with it. */
 export async function restyleSelectedText(change: Partial<TextStyle>, label: string): Promise<boolean> {
-  const object = pageEditStore.get().selected?.object;
-  if (object?.kind !== "text") return false;
+  const drawing = frontDrawing();
+  const { selected, busy } = pageEditStore.get();
+  const object = selected?.object;
+  if (!drawing || busy || object?.kind !== "text") return false;
   const link = typeof change.link === "string" ? normaliseLink(change.link) : null;
   if (typeof change.link === "string" && link === null) {
     showToast("Type a web address (https://...) or an e-mail address.", "error");
     return false;
   }
   const style = "link" in change ? { ...change, link } : change;
-  return changeText(blockChange(label, object, { style, alignChosen: "align" in change }));
+  const restyled = blockChange(label, object, { style, alignChosen: "align" in change });
+  return (await workOn(drawing, (turn) => changeText(restyled, { within: turn }))) ?? false;
 }
 
 const ORDER_LABELS: Readonly<Record<OrderStep, string>> = {

@@ -1,4 +1,5 @@
 import { appStore } from "@app/state/app-store/appStore";
+import type { Turn } from "@app/state/drawing/turns";
 import { rectCentre } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { pageByIndex } from "@quorvel/editing/content/stream/pageContents";
@@ -33,10 +34,10 @@ export interface TextChange {
   readonly reselect?: ReselectPoint;
 }
 
-/** `onTurn` is called once nothing else can come before the change. */
+/** `onTurn` is called once nothing else can come before the change. `within` is the turn of a caller that has one. */
 export async function changeText(
   { label, page, prepare, write, reselect }: TextChange,
-  onTurn?: () => void,
+  { onTurn, within }: { readonly onTurn?: () => void; readonly within?: Turn } = {},
 ): Promise<boolean> {
   const texts: (WrittenText | null)[] = [];
   const { tool } = appStore.get();
@@ -45,13 +46,12 @@ export async function changeText(
     return prepare?.(document) ?? null;
   };
   const isDone = await runContentCommand(label, async (document) => texts.push(await write(document)), {
-    refuse,
-    reselect,
+    ...{ refuse, reselect, within },
   });
   const [written] = texts;
   if (!isDone || !written) return isDone;
   announceFaceSubstitution(written);
-  await selectObjectAt(page, rectCentre(written.bounds), tool);
+  await selectObjectAt({ page, at: rectCentre(written.bounds), kind: "text" }, tool);
   return true;
 }
 
@@ -91,7 +91,7 @@ const SCAN_STYLE = ["family", "size", "colour", "bold", "italic"] as const;
 /** Changes words in the picture of a scan, and what is searched with them. Words without text go. */
 function scanChange(label: string, block: TextBlock, { text, style, width }: BlockEdit): TextChange {
   const isRestyled = SCAN_STYLE.some((key) => style && key in style);
-  const reselect = { page: block.page, at: objectAnchor(block) };
+  const reselect = { page: block.page, at: objectAnchor(block), kind: "text" } as const;
   return {
     label,
     page: block.page,

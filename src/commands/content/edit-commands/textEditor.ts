@@ -7,12 +7,14 @@ import { frontDrawing } from "@app/state/drawing/front";
 import { type BeforeTyping, beforeTyping, isSavedWithout } from "@app/state/drawing/typing";
 import { goTo } from "@app/state/engine-access/engineCommands";
 import type { TypedPageText } from "@app/state/engine-access/hooks/commandHooks";
+import { holdKeys } from "@app/state/typeAhead";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { pointDistance } from "@quorvel/core/geometry/point";
 import { rectCentre, rectsEqual } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import type { TextBlock } from "@quorvel/text/editing/text-blocks/textBlock";
+import { afterPaint } from "@quorvel/viewer/layers/page-overlays/moments";
 import { userUnitOn } from "../contentCommands";
 import { openContentHandle, pageObjectsFor } from "../contentHandle";
 import { type ContentObject, pageEditStore, type TextEditorState } from "../redaction-marks/pageEditStore";
@@ -25,6 +27,23 @@ let opened = 0;
 
 function open(editing: Omit<TextEditorState, "opening">): void {
   pageEditStore.set({ selected: null, path: null, editing: { ...editing, opening: ++opened } });
+}
+
+const TEXT_FIELD = ".page-text textarea";
+/** Until the field has opened. */
+const MOST_FRAMES = 60;
+
+/** Work that may open the text field, which then gets what was typed meanwhile. */
+export async function whileTypedAhead<Result>(work: () => Promise<Result>): Promise<Result> {
+  const release = holdKeys();
+  try {
+    const result = await work();
+    const isOpening = () => pageEditStore.get().editing && !document.activeElement?.matches(TEXT_FIELD);
+    for (let frame = 0; frame < MOST_FRAMES && isOpening(); frame++) await afterPaint();
+    return result;
+  } finally {
+    release();
+  }
 }
 
 /** Opens the text field on a text of the page. Not while the page changes: that would close it again. */
@@ -59,12 +78,26 @@ export function closeTextEditor(): void {
   unwritten.delete(drawing);
   if (typed.before && isSavedWithout(typed.before, drawing)) noteTakenBack(drawing);
   else noteChange(drawing); // the drafts forget it, too
+  if (!typed.editing.block) offerDropped(drawing, typed.editing);
+}
+
+/** Escape may have been meant for something else: a new text that it dropped can be had back, as that of a comment. */
+function offerDropped(drawing: Drawing, editing: TextEditorState): void {
+  const { text, style } = editing;
+  if (!text?.trim()) return;
+  const run = () => {
+    reopenTextEditor(drawing, editing);
+    if (frontDrawing() === drawing) noteTyping(text, style);
+  };
+  showToast("Dropped what you typed.", "info", { label: "Keep it", run });
 }
 
 interface UnwrittenText {
   readonly editing: TextEditorState;
   /** Null for a text that came back with its drawing. */
   readonly before: BeforeTyping | null;
+  /** What it takes the place of, as long as that wasn't looked for on its page. */
+  readonly instead?: TypedPageText["instead"];
 }
 
 /** What was typed on drawings and isn't on its page yet, for their drafts. */
@@ -94,24 +127,39 @@ export function forgetTyping(drawing: Drawing | null): void {
 export function typedOn(drawing: Drawing): TypedPageText | null {
   const typed = unwritten.get(drawing);
   const now = typed && onItsPage(drawing, typed.editing);
-  if (!now || (drawing.lock && now.block)) return null;
-  const { page, box, style, text = "", block } = now;
-  return { page, box, style, text, instead: block && { text: block.text, bounds: block.bounds } };
+  const replaced = now?.block ?? typed?.instead ?? null;
+  if (!now || (drawing.lock && replaced)) return null;
+  const { page, box, style, text = "" } = now;
+  return { page, box, style, text, instead: replaced && { text: replaced.text, bounds: replaced.bounds } };
 }
 
 /** Opens the text field as it was when the application ended in the middle of typing. */
 export async function bringBackTyping(drawing: Drawing, { instead, ...typed }: TypedPageText): Promise<void> {
   const editing = { ...typed, opening: 0, pageId: drawing.pageIds[typed.page], block: null };
-  unwritten.set(drawing, { editing, before: null });
+  unwritten.set(drawing, { editing, before: null, instead });
   if (frontDrawing() === drawing) goTo(typed.page + 1);
-  // Where its old text can't be found, it comes back as a new one.
-  const block = instead && (await findBlock(typed.page, instead).catch(() => null));
-  reopenTextEditor(drawing, { ...editing, block });
+  await reopenKeptText(drawing, { editing, instead });
+}
+
+interface KeptText {
+  readonly editing: TextEditorState;
+  /** What it takes the place of, when that has to be looked for on its page. */
+  readonly instead: TypedPageText["instead"];
+}
+
+async function reopenKeptText(drawing: Drawing, { editing, instead }: KeptText): Promise<void> {
+  const now = onItsPage(drawing, editing);
+  if (!now) return;
+  // Where it can't be found, what was typed comes back as a new text. Pages can only be read while their drawing is in front.
+  const found = instead && frontDrawing() === drawing && (await findBlock(now.page, instead).catch(() => null));
+  if (frontDrawing() === drawing) reopenTextEditor(drawing, { ...now, block: found || now.block });
+  else keepText(drawing, { editing: now, instead });
 }
 
 async function findBlock(page: PageIndex, wanted: Pick<TextBlock, "text" | "bounds">): Promise<TextBlock | null> {
-  await openContentHandle();
-  return pageObjectsFor(page)?.find((object) => isBlock(object, wanted)) ?? null;
+  const { listTextBlocks } = await import("@quorvel/text/editing/text-blocks");
+  const objects = listTextBlocks(await openContentHandle(), page);
+  return objects.find((object) => isBlock(object, wanted)) ?? null;
 }
 
 type WrittenText = Pick<TextEditorState, "page" | "caret"> & { readonly text: string; readonly box: Rect };
@@ -138,13 +186,17 @@ export function isBlock(
 }
 
 /** What was typed on drawings that were left before it could be written. */
-const keptTexts = new WeakMap<Drawing, TextEditorState>();
+const keptTexts = new WeakMap<Drawing, KeptText>();
+
+function keepText(drawing: Drawing, text: KeptText): void {
+  keptTexts.set(drawing, text);
+  showToast(`The text you typed on ${drawing.name} is kept: it is in its text field when you go back there.`);
+}
 
 /** Opens the field again with what could not be written, at once or when its drawing is in front again. */
 export function reopenTextEditor(drawing: Drawing, editing: TextEditorState): void {
   if (frontDrawing() !== drawing) {
-    keptTexts.set(drawing, editing);
-    showToast(`The text you typed on ${drawing.name} is kept: it is in its text field when you go back there.`);
+    keepText(drawing, { editing, instead: null });
   } else if (!pageEditStore.get().editing) {
     const now = onItsPage(drawing, editing);
     if (now) open(now);
@@ -160,7 +212,7 @@ export function followTextEditor(drawing: Drawing): void {
     if (now !== editing) pageEditStore.set({ editing: now });
   } else if (kept) {
     keptTexts.delete(drawing);
-    reopenTextEditor(drawing, kept);
+    void reopenKeptText(drawing, kept);
   }
 }
 

@@ -3,7 +3,6 @@ import { noteChange } from "@app/state/drawing/changes";
 import { frontDrawing } from "@app/state/drawing/front";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { keepWhenTypingEnds } from "@app/state/textEditing";
-import { holdKeys } from "@app/state/typeAhead";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
@@ -21,12 +20,11 @@ import {
   writeColumns,
 } from "@quorvel/text/editing/vertical-text/addVerticalText";
 import { cjkScriptOf } from "@quorvel/text/editing/vertical-text/verticalCharacters";
-import { afterPaint } from "@quorvel/viewer/layers/page-overlays/moments";
 import { userUnitOn } from "../contentCommands";
 import { pageEditStore, type TextEditorState } from "../redaction-marks/pageEditStore";
 import { editableText } from "./editedText";
 import { blockChange, changeText, deletion, type TextChange } from "./textChanges";
-import { forgetTyping, openWrittenText, reopenTextEditor } from "./textEditor";
+import { forgetTyping, openWrittenText, reopenTextEditor, whileTypedAhead } from "./textEditor";
 import { loadTextFaces } from "./textFaces";
 import {
   boxToSheetEdge,
@@ -45,9 +43,6 @@ export interface TypedText {
   readonly alignChosen?: boolean;
 }
 
-const TEXT_FIELD = ".page-text textarea";
-/** Until the field has opened again. */
-const MOST_FRAMES = 60;
 const NO_LINK = "The link was left off: type a web address (https://...) or an e-mail address.";
 
 /**
@@ -58,16 +53,7 @@ const NO_LINK = "The link was left off: type a web address (https://...) or an e
 export async function commitTextEdit(typed: TypedText, caret?: number): Promise<boolean> {
   const { editing } = pageEditStore.get();
   if (!editing) return false;
-  if (caret === undefined) return commit(editing, typed);
-  const release = holdKeys();
-  try {
-    const isDone = await commit(editing, typed, caret);
-    for (let frame = 0; frame < MOST_FRAMES && !document.activeElement?.matches(TEXT_FIELD); frame++)
-      await afterPaint();
-    return isDone;
-  } finally {
-    release();
-  }
+  return caret === undefined ? commit(editing, typed) : whileTypedAhead(() => commit(editing, typed, caret));
 }
 
 async function commit(editing: TextEditorState, typed: TypedText, caret?: number): Promise<boolean> {
@@ -85,7 +71,7 @@ async function commit(editing: TextEditorState, typed: TypedText, caret?: number
   const noteLater = () => queueMicrotask(noteTypedText);
   noteLater();
   const stopNoting = keepWhenTypingEnds(noteLater);
-  const isDone = await changeText(change, stopNoting).finally(stopNoting);
+  const isDone = await changeText(change, { onTurn: stopNoting }).finally(stopNoting);
   if (isDone) {
     forgetTyping(drawing);
     if (caret !== undefined && drawing) await openWrittenText(drawing, { page, box, text: typed.text, caret });

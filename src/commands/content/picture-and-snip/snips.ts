@@ -1,3 +1,4 @@
+import { keepGeoMeasures } from "@app/adapter/documents/lifecycle/geoMeasures";
 import { drawingBaseName, keepFile } from "@app/drawings/exporting/downloads";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
@@ -6,8 +7,9 @@ import { frontDrawing } from "@app/state/drawing/front";
 import { engineInFront, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { newId } from "@quorvel/annotations/model/markupRecord";
-import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { savedViewport } from "@quorvel/annotations/model/quantities/viewports";
+import type { GeoMeasures } from "@quorvel/annotations/pdf/page-measures/currentGeoMeasures";
+import { readGeoMeasures } from "@quorvel/annotations/pdf/page-measures/geoMeasures";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { moveRect, rectHeight, rectOverlap, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import { makeJsonElement, type XmlElement } from "@quorvel/core/guardedXml";
@@ -15,8 +17,10 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import { cropPage, snipToNewPage } from "@quorvel/editing/content/clean-up/crop-and-unused/cropAndSnip";
 import { mapOfPlan, planInsertFrom } from "@quorvel/editing/pages/sequence/pagePlan";
 import { worldMetresPerPoint } from "@quorvel/measure/scales/scale";
+import { type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { assertPagesUnlocked } from "../../pages/command-frame/drawingBytes";
 import { pageCount } from "../../pages/command-frame/op";
+import { movedMaps } from "../../pages/long-page/movedMaps";
 import { SCALES, VIEWPORTS, viewportsIn } from "../../pages/long-page/stackedElements";
 import { clientScaleOnPage, runContentCommand } from "../contentCommands";
 import { type PageEditState, pageEditStore } from "../redaction-marks/pageEditStore";
@@ -86,8 +90,8 @@ export async function copySnip(): Promise<void> {
 
 function snipMetresPerPoint(): number | null {
   const { page, rect } = pageEditStore.get().snip!;
-  const settings = engineInFront().settingsFor(createAnnotation("square", { page, box: rect, rotation: 0 }));
-  return settings && worldMetresPerPoint(settings.scale);
+  const scale = engineInFront().scaleIn(page, rect);
+  return scale && worldMetresPerPoint(scale);
 }
 
 /** Makes a picture without changing the drawing, one at a time. */
@@ -106,20 +110,31 @@ async function whileBusy(label: string, work: () => Promise<void>): Promise<void
 /** Puts the snipped area onto a page of its own, behind the one that it is from. */
 export async function makePageFromSnip(): Promise<boolean> {
   const { snip } = pageEditStore.get();
-  if (!snip || !frontDrawing()) return false;
+  const drawing = frontDrawing();
+  if (!snip || !drawing) return false;
   const { page, rect } = snip;
   const made = page + 1;
   const map = mapOfPlan(planInsertFrom(pageCount(), made, 0, [page]));
+  let maps: GeoMeasures = new Map();
   const isDone = await runContentCommand(
     "Snip to new page",
-    (document) => {
+    async (document) => {
       assertPagesUnlocked();
-      return snipToNewPage(document, page, rect, made);
+      await snipToNewPage(document, page, rect, made);
+      copyMaps(document, page, made, rect);
+      maps = readGeoMeasures(document);
     },
     { page: made + 1, map, scales: scalesOfPart(page, rect, made) },
   );
+  if (isDone) keepGeoMeasures(drawing, maps);
   if (isDone) showToast(`Snip added as page ${made + 1}.`);
   return isDone;
+}
+
+/** A part of a map is one, too. */
+function copyMaps(document: PDFDocument, from: PageIndex, to: PageIndex, { x1, y1 }: Rect): void {
+  const maps = movedMaps(document.getPage(from).node, [1, 0, 0, 1, -x1, -y1]);
+  if (maps.length > 0) document.getPage(to).node.set(PDFName.of("VP"), document.context.obj(maps));
 }
 
 /** The scale of a page, and of what lies in a part of it, for a page of that part alone. */

@@ -2,6 +2,7 @@ import { rangedPageCopy, type UpdatedFile } from "@app/commands/pages/ranged/che
 import { rectFromArray, rectsOverlap } from "@quorvel/core/geometry/rect";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
+import { formatPageRange } from "@quorvel/editing/pages/sequence/pageRanges";
 import { countingSource, readByteRange } from "@quorvel/pdf/files/byte-ranges/blobs";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { fontsOf } from "@quorvel/viewer/document/drawnGlyphs";
@@ -115,6 +116,8 @@ class FileCheck {
   readonly #texts = new Map<PageNumber, PageTexts>();
   /** What the other pages show. */
   readonly #shown = new Map<PageNumber, string>();
+  /** Pages on which no word can be found, though a scan there may show it. */
+  readonly #wordless: PageNumber[] = [];
 
   constructor(
     private readonly file: Uint8Array | UpdatedFile,
@@ -128,7 +131,10 @@ class FileCheck {
     const { document, close } = await openPlainDocument(counting?.src ?? this.file);
     try {
       await this.#checkPages(document);
-      if (this.search.terms.length > 0) await this.#readOtherPages(document, () => counting?.read ?? 0);
+      if (this.search.terms.length > 0) {
+        await this.#readOtherPages(document, () => counting?.read ?? 0);
+        this.#tellOfWordless();
+      }
     } finally {
       await close();
     }
@@ -177,9 +183,19 @@ class FileCheck {
       }
       const page = await document.getPage(number);
       const { items } = await page.getTextContent();
-      this.#shown.set(number, items.map((item) => ("str" in item ? item.str : "")).join(" "));
+      const shown = items.map((item) => ("str" in item ? item.str : "")).join(" ");
+      this.#shown.set(number, shown);
+      if (shown.trim() === "") this.#wordless.push(number);
       page.cleanup();
     }
+  }
+
+  #tellOfWordless(): void {
+    const pages = formatPageRange(this.#wordless.map((number) => number - 1));
+    const [first, ...more] = this.#wordless;
+    if (first === undefined) return;
+    const subject = more.length > 0 ? `pages ${pages} have` : `page ${pages} has`;
+    this.notSearched.push(`${subject} no text, so look there yourself for the redacted words`);
   }
 
   /** What people can see is theirs to judge. The file holds it anyway, so that is all that is said. */

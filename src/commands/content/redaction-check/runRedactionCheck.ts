@@ -3,6 +3,7 @@ import { downloadBlob, drawingBaseName } from "@app/drawings/exporting/downloads
 import { keeperOf } from "@app/drawings/save-state/draftKeeper";
 import { activate } from "@app/drawings/tabs/drawingTabs";
 import { workOn } from "@app/drawings/tabs/showing";
+import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
 import { isUnsaved } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
@@ -40,6 +41,8 @@ interface CheckInputs {
   readonly areas: readonly CheckArea[];
   readonly areaTexts: readonly string[] | null;
   readonly filledIn?: readonly string[];
+  /** How many of the redacted pictures other places of the drawing show as they were. */
+  readonly picturesElsewhere?: number;
   /** What was found before the application ended: there is no more to check by. */
   readonly former?: readonly RedactionLeftover[];
 }
@@ -142,12 +145,15 @@ async function checkAsItIs(read: FileReading, redacted: CheckInputs) {
 
 async function check(
   read: FileReading,
-  { drawing, areas, areaTexts, filledIn, former }: CheckInputs,
+  { drawing, areas, areaTexts, filledIn, picturesElsewhere = 0, former }: CheckInputs,
 ): Promise<RedactionCheckResult> {
   if (former) return resultOfFormerCheck(former);
   try {
     const { checkRedaction } = await import("./checkRedaction");
-    return await checkRedaction(await read(drawing), areas, areaTexts, filledIn);
+    const result = await checkRedaction(await read(drawing), areas, areaTexts, filledIn);
+    if (picturesElsewhere === 0) return result;
+    const shown = `the drawing still shows ${countText(picturesElsewhere, "redacted picture")} elsewhere, as before`;
+    return { ...result, notSearched: [shown, result.notSearched].filter(Boolean).join("; ") };
   } catch (error) {
     const limited = `the check could not finish: ${messageOf(error)}`;
     return { passed: false, findings: [], limited, notSearched: null, pagesChecked: 0, terms: 0 };

@@ -1,5 +1,5 @@
 import { dictEntry, nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
-import { jpegSegments } from "@quorvel/core/pictures/jpegSegments";
+import { headSegments, isPhotoNote } from "@quorvel/core/pictures/jpegSegments";
 import { forEachDictionary } from "@quorvel/editing/pages/content/streams/dictionaryWalk";
 import { filtersOf } from "@quorvel/editing/pages/content/streams/storedStreams";
 import { textEntry } from "@quorvel/editing/pages/frame/dictionaryEntries";
@@ -57,22 +57,13 @@ export function scriptsWithin(value: PDFObject, terms: readonly string[], depth 
   return script && termsIn(script, terms).length > 0 ? [value, ...within] : within;
 }
 
-/** Segments of a photo that hold no words: colour profiles, and how its colours are stored. */
-const PLAIN_SEGMENTS: ReadonlySet<number> = new Set([0xe0, 0xe2, 0xee]);
-const COMMENT = 0xfe;
-const START_OF_SCAN = 0xda;
-
 /** What a stored photo says besides its picture, such as who took it: parts of its bytes. */
 export function photoNotes(stream: PDFStream): Uint8Array[] {
   if (filtersOf(stream.dict).join() !== "DCTDecode") return [];
   const bytes = stream.getContents();
-  const notes: Uint8Array[] = [];
-  for (const { marker, start, end } of jpegSegments(bytes)) {
-    if (marker === START_OF_SCAN) break;
-    const isOwn = marker >= 0xe0 && marker <= 0xef && !PLAIN_SEGMENTS.has(marker);
-    if (isOwn || marker === COMMENT) notes.push(bytes.subarray(start, end));
-  }
-  return notes;
+  return headSegments(bytes)
+    .filter(isPhotoNote)
+    .map(({ start, end }) => bytes.subarray(start, end));
 }
 
 /** An attached document, archive or picture packs its words away: none can be taken out of it. */

@@ -72,7 +72,8 @@ export async function applyRedactionMarks(ids: readonly string[] | null): Promis
     const redacted = await readTextBeforeApply(await contentNow(), checkAreas);
     const { counts, removed } = await redactDrawing({ areas, marks, seen: marks });
     tellOf(marks.length, counts, removed.size - marks.length);
-    return { pageIds: drawing.pageIds, areas: checkAreas, ...redacted };
+    const picturesElsewhere = counts.reduce((sum, count) => sum + count.picturesElsewhere, 0);
+    return { pageIds: drawing.pageIds, areas: checkAreas, ...redacted, picturesElsewhere };
   });
   if (check) void runRedactionCheck(bytesToCheck, { ...check, drawing }, drawing.name);
 }

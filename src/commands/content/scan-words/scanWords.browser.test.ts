@@ -120,5 +120,9 @@ test("a word of a scan is changed in the picture and in the text, and nothing el
   expect(pageEditStore.get().editing?.text).toBe("The extraordinarily-long-name paints");
   pageEditStore.set({ editing: null });
   expect((await shown()).data).toEqual(before.data);
+
+  expect(await change("Kitchen floor", "")).toBe(true);
+  expect((await texts()).map(({ text }) => text)).toEqual(["The contractor paints"]);
+  expect(pageEditStore.get().selected).toBeNull(); // not the whole scan, which another Delete would take away
   await end();
 }, 120_000); // the engine's data are large

@@ -8,7 +8,7 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { ToolContext } from "@quorvel/tools/drawing/base/tool";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { pageEditStore } from "../redaction-marks/pageEditStore";
-import { boxFromDrag } from "./draggedBoxes";
+import { boxFromDrag, boxOnSheet } from "./draggedBoxes";
 import { boxItem, lineItem } from "./outlineItems";
 import { PageTool } from "./pageTool";
 
@@ -64,7 +64,10 @@ export class AddTextTool extends PageTool {
     const to = page === press.page && pdf ? pdf : press.to;
     this.cancel();
     const geometry = this.context?.page(press.page);
-    if (geometry) this.done(press.page, boxFromDrag(readerSpace(geometry), press.from, to, this.tapSize));
+    if (!geometry) return;
+    const sheet = readerSpace(geometry);
+    const box = boxFromDrag(sheet, press.from, to, this.tapSize);
+    this.done(press.page, this.name === "addImage" ? boxOnSheet(sheet, box) : box);
   }
 
   /** Between the columns that a vertical text would have in the box: lines on the page. Null where it wouldn't be one. */

@@ -2,7 +2,7 @@ import { makePageGeometry } from "@quorvel/core/geometry/page";
 import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import { expect, test } from "vitest";
 import type { ContentObject } from "../redaction-marks/pageEditStore";
-import { boxAfterHandle, boxFromDrag, handleAtPoint, lineRoom, topObjectAt } from "./draggedBoxes";
+import { boxAfterHandle, boxFromDrag, boxOnSheet, handleAtPoint, lineRoom, topObjectAt } from "./draggedBoxes";
 
 const SHEET = makePageGeometry(0, { x1: 0, y1: 0, x2: 600, y2: 400 });
 const size = { width: 200, height: 40 };
@@ -19,6 +19,13 @@ test("on a sheet that is shown turned, a click hangs a box of the same size from
   const sheet = readerSpace({ ...SHEET, rotation: 90, userUnit: 2 });
   const at = { x: 10, y: 100 };
   expect(boxFromDrag(sheet, at, at, size)).toEqual({ x1: 10, y1: 100, x2: 30, y2: 200 });
+});
+
+test("a picture that is put close to the sheet's edge isn't cut there", () => {
+  const sheet = readerSpace({ ...SHEET, rotation: 90 });
+  const inside = { x1: 10, y1: 20, x2: 50, y2: 60 };
+  expect(boxOnSheet(sheet, inside)).toEqual(inside);
+  expect(boxOnSheet(sheet, { x1: 500, y1: 350, x2: 650, y2: 450 })).toEqual({ x1: 450, y1: 300, x2: 600, y2: 400 });
 });
 
 test("the handle of a text that runs up the page is at its upper end, and changes the length of its lines", () => {

@@ -1,9 +1,17 @@
 /** Where the tools find what they take hold of. Boxes are in page units, y upwards. */
 import { type BoxHandle, resizeBoxByHandle } from "@app/widgets/view-aids/resizeBoxByHandle";
+import { broughtInside } from "@quorvel/annotations/measuring/labels/placement/placeLabel";
 import type { PageRotation, Point, Rect, Size } from "@quorvel/core/geometry/geometry";
 import { nearestQuarter, normaliseRotation, turnPoint, turnRect } from "@quorvel/core/geometry/page";
 import { hangingRect, type ReaderSpace } from "@quorvel/core/geometry/readerSpace";
-import { rectCentre, rectContainsPoint, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
+import {
+  rectCentre,
+  rectContainsPoint,
+  rectFromTwoPoints,
+  rectHeight,
+  rectWidth,
+  transformRect,
+} from "@quorvel/core/geometry/rect";
 import type { ContentObject } from "../redaction-marks/pageEditStore";
 
 /** What a press without a drag gives to a new text, in points. */
@@ -15,6 +23,12 @@ export function boxFromDrag(sheet: ReaderSpace, from: Point, to: Point, tapSize:
   const box = rectFromTwoPoints(from, to);
   if (rectWidth(box) >= LEAST_SIDE && rectHeight(box) >= LEAST_SIDE) return box;
   return hangingRect(sheet, from, tapSize);
+}
+
+/** The same box where all of it is on the sheet. Texts find their own way there, by `boxToSheetEdge`. */
+export function boxOnSheet(sheet: ReaderSpace, box: Rect): Rect {
+  const whole = { x1: 0, y1: 0, x2: sheet.width, y2: sheet.height };
+  return transformRect(sheet.toPage, broughtInside(transformRect(sheet.fromPage, box), whole));
 }
 
 /** By the place where each stands. A text has one alone, for its width: where its lines end. */

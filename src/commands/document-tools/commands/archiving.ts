@@ -13,8 +13,8 @@ export type PdfAOutcome =
   | { readonly ok: true; readonly fixed: readonly string[]; readonly report: PdfAReport }
   | { readonly ok: false; readonly reasons: readonly string[]; readonly report: PdfAReport };
 
-/** The drawing as a save would write it, since markups can break the rules, too. */
-const written = () => engineInFront().savePlainPdf();
+/** What a save writes now: markups can break the rules, too, and those on hidden layers are written as hidden ones. */
+const saved = () => engineInFront().savePlainPdf({ asSaved: true });
 
 /**
  * Converts the drawing in front. Null when it was refused or failed, which the person is told. The report is on what a save
@@ -51,7 +51,7 @@ function convert(part: PdfAPart, allowSigned: boolean, signal?: AbortSignal): Pr
         return { bytes: made.bytes, result: { ok: true, fixed: made.fixed, report: made.report } };
       }),
     {
-      read: async () => withShownLayers(await written()), // nobody can ask later which ones were meant
+      read: async () => withShownLayers(await engineInFront().savePlainPdf()), // nobody can ask later which ones were meant
       startsAfresh: true,
       review: async ({ bytes, result }) => (result ? review({ bytes, result }, part) : { bytes, result }),
     },
@@ -75,9 +75,9 @@ export async function orCancelled<Result>(
 }
 
 export async function pdfaCheckOpenDrawing(part: PdfAPart, signal?: AbortSignal): Promise<PdfAReport> {
-  return inStandardsWorker("checkPdfA", await written(), { part, fonts: await standardFonts() }, signal);
+  return inStandardsWorker("checkPdfA", await saved(), { part, fonts: await standardFonts() }, signal);
 }
 
 export async function printCheckOfDrawing(signal?: AbortSignal): Promise<PrintReport> {
-  return inStandardsWorker("checkPrint", await written(), {}, signal);
+  return inStandardsWorker("checkPrint", await saved(), {}, signal);
 }

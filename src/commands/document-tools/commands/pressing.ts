@@ -28,8 +28,8 @@ export function keepsStandard({ report, check }: Pick<Converted, "report" | "che
   return report.clean && check?.pass !== false;
 }
 
-/** The drawing as a save would write it, since markups can break the rules, too. */
-const written = () => engineInFront().savePlainPdf();
+/** As for PDF/A: what a save writes now. */
+const written = () => engineInFront().savePlainPdf({ asSaved: true });
 
 /**
  * Makes the drawing in front a file for the press. Null when it was refused or failed, which the person is told. The report
@@ -80,7 +80,7 @@ function convert(
       }),
     {
       of,
-      read: async () => withShownLayers(await written()), // a press prints what the file shows
+      read: async () => withShownLayers(await engineInFront().savePlainPdf()), // a press prints what the file shows
       startsAfresh: true,
       flattensLayers: isInkOnly(part),
       review: async ({ bytes, result }) => (result ? review({ bytes, result }, part) : { bytes, result }),

@@ -2,12 +2,14 @@ import { isSameBeside, type SheetWays } from "@app/drawings/drafts/pageWays";
 import type { DrawingContents } from "@app/drawings/undo-timeline/drawingMoment";
 import { showChanged } from "@app/drawings/undo-timeline/showChanged";
 import { recordDocChange, recordPageChange } from "@app/drawings/undo-timeline/timeline";
+import type { ColumnsChange } from "@app/model/custom-columns/joinColumns";
 import { appStore } from "@app/state/app-store/appStore";
 import { noteUndoable } from "@app/state/drawing/changes";
 import { type Drawing, newPageIds } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
+import { IDENTITY_MATRIX } from "@quorvel/core/geometry/matrix";
 import type { XmlElement } from "@quorvel/core/guardedXml";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { type PageMap, remapCurrent } from "@quorvel/editing/pages/sequence/pagePlan";
@@ -35,6 +37,8 @@ export interface NewPages {
   readonly map: PageMap;
   /** Their scales and viewports, counted as they are afterwards. */
   readonly scales: readonly XmlElement[];
+  /** What they add to the markup list's own columns. */
+  readonly columns?: ColumnsChange | null;
   /** For those that replace others. */
   readonly sheetWays: SheetWays;
 }
@@ -51,6 +55,7 @@ interface Reopening {
   readonly map?: PageMap | null;
   readonly given?: GivenContents;
   readonly scales?: readonly XmlElement[];
+  readonly columns?: ColumnsChange | null;
   readonly sheetWays?: SheetWays;
   /** The next save writes the file anew. */
   readonly startsAfresh?: boolean;
@@ -59,7 +64,7 @@ interface Reopening {
 /** As `reopenWith`, for a drawing that need not be in front. */
 export async function reopen(
   { drawing, turn, known, bringsAnnotations }: PageWork,
-  { what, map, given: changed, scales, sheetWays, startsAfresh = false }: Reopening,
+  { what, map, given: changed, scales, columns, sheetWays, startsAfresh = false }: Reopening,
   content: Pick<Drawing, "bytes" | "file">,
 ): Promise<void> {
   assertPagesUnlocked(drawing);
@@ -71,13 +76,14 @@ export async function reopen(
   const change = {
     to: { ...content, pageIds, page, contents },
     replaces: given && known,
+    columns,
     sheetWays,
     bringsAnnotations,
   };
   const before = await measureStep("reopen", () => showChanged(drawing, change, turn));
   const beside = given?.beside ?? [];
   const former = before.contents?.beside.filter(({ name }) => beside.some((element) => element.name === name)) ?? [];
-  const movesMarkups = sheetWays !== undefined && sheetWays.size > 0;
+  const movesMarkups = [...(sheetWays?.values() ?? [])].some(({ way }) => way !== IDENTITY_MATRIX);
   const changesBeside = movesMarkups || !isSameBeside(beside, former);
   const { disk, saves } = drawing;
   const formerDisk = startsAfresh ? { disk, saves } : null;
@@ -86,6 +92,7 @@ export async function reopen(
     before,
     changesMarkups: given !== null || movesMarkups,
     changesBeside,
+    columns,
     formerDisk,
   });
   if (startsAfresh) drawing.disk = null;

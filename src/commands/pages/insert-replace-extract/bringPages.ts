@@ -1,20 +1,22 @@
-import { broughtBeside, broughtMarkups, type SheetWays } from "@app/drawings/drafts/pageWays";
+import { broughtBeside, broughtMarkups, pageWay, type SheetWays } from "@app/drawings/drafts/pageWays";
 import { countText } from "@app/model/wording";
 import { noteUndoable } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
+import { columnDefsOfDrawing } from "@app/state/panel-stores/columnDefs";
 import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
 import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
 import type { XmlElement } from "@quorvel/core/guardedXml";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { composeMaps, mapOfPlan, type PagePlan } from "@quorvel/editing/pages/sequence/pagePlan";
+import { BroughtColumns } from "../broughtColumns";
 import { assertPagesUnlocked, editBytesInWorker, editInWorker } from "../command-frame/drawingBytes";
-import { reopenWithNewPages } from "../command-frame/reopening";
+import { movedPageIds, reopenWithNewPages } from "../command-frame/reopening";
 import type { PlanSource } from "../ranged/incremental-update/appendEdit";
 import { appendEdits } from "../rangedEdits";
 import type { PageEditOutcome } from "../workerClient";
 
-type JoiningSource = Pick<InsertSource, "name" | "bytes" | "fileCount">;
+type JoiningSource = Pick<InsertSource, "name" | "bytes" | "fileCount" | "pageIds">;
 
 export interface BroughtPages {
   /** The end of a sentence about bookmarks that were left behind. */
@@ -46,19 +48,29 @@ export async function bringAllPages(
   ]);
   const takenIds = new Set(heldIds);
   const joining: JoiningStep[] = [];
+  const columns = new BroughtColumns(columnDefsOfDrawing());
+  let pageIds = drawing?.pageIds ?? [];
   for (const { plan, source } of steps) {
+    const there = placesOf(source.pageIds, pageIds);
+    pageIds = movedPageIds(pageIds, mapOfPlan(plan));
     const replaces = mapOfPlan(plan).oldToNew.includes(null);
-    const { bytes, beside: elements } = await joiningFile(source.bytes, takenIds, replaces);
-    joining.push({ plan, elements, source: { name: source.fileCount ? null : source.name, bytes } });
+    const { bytes, beside: elements } = await joiningFile(source.bytes, takenIds, {
+      replaces,
+      columnIds: columns.add,
+      isThere: (page) => there.has(page) || plan.slots.some((slot) => slot.kind === "import" && slot.index === page),
+    });
+    joining.push({ plan, elements, source: { name: source.fileCount ? null : source.name, bytes, there } });
   }
   if (joining.length === 0) return { note: "", sheetWays: new Map() };
   const map = joining.map(({ plan }) => mapOfPlan(plan)).reduce(composeMaps);
   const pages = {
     map,
     scales: broughtBeside(joining.map(besideOf)),
+    columns: columns.change,
     sheetWays: await waysToNewSheets(joining[0].plan, joining[0].source.bytes),
   };
   const { sheetWays } = pages;
+  joining[0] = { ...joining[0], source: { ...joining[0].source, ways: sheetWays } };
   const edits = joining.map(({ plan, source }) => planToAppendEdit(plan, [source]));
   const note = await appendEdits(what, edits, pages);
   if (note !== null) {
@@ -69,7 +81,7 @@ export async function bringAllPages(
   let bytes: Uint8Array | null = null;
   let dropped = 0;
   for (const { plan, source } of joining) {
-    const options = { sourceNames: [source.name], documentName };
+    const options = { sourceNames: [source.name], documentName, there: [source.there], ways: source.ways };
     const job = { kind: "plan", plan, sources: [source.bytes], options } as const;
     const edited: PageEditOutcome = await (bytes ? editBytesInWorker(bytes, job) : editInWorker(job));
     bytes = edited.bytes;
@@ -79,6 +91,12 @@ export async function bringAllPages(
   putMarkups(drawing, joining);
   const left = dropped > 0 ? `. ${countText(dropped, "bookmark")} left out (their pages were not inserted)` : "";
   return { note: left, sheetWays };
+}
+
+/** Where the pages of a file stand in the drawing already, of which it is a copy. */
+function placesOf(ids: readonly string[] = [], drawingIds: readonly string[]): ReadonlyMap<PageIndex, PageIndex> {
+  const way = pageWay(ids, drawingIds);
+  return new Map(ids.flatMap((_, page) => (way(page) < 0 ? [] : [[page, way(page)] as const])));
 }
 
 interface JoiningStep {

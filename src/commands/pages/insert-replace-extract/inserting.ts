@@ -151,14 +151,20 @@ export function replacePages(
       const { oldToNew } = mapOfPlan(plan);
       const resized = pages.filter((page) => {
         const place = oldToNew[page - 1];
-        if (!carry || place === null || sheetWays.has(page - 1)) return false;
+        const sheet = sheetWays.get(page - 1);
+        if (!carry || place === null || (sheet && !sheet.isGuess)) return false;
         return !isSameSheetSize(doc.pages[page - 1]!, appStore.get().doc.pages[place]!);
       });
       const isMarked = (marked: readonly PageNumber[]) => markups.some(({ page }) => marked.includes(page));
       const isScaled = (scaled: readonly PageNumber[]) => scaled.some((page) => scales[page]);
       const prints = pages.filter((page) => (sheetWays.get(page - 1)?.print ?? 1) !== 1);
       const isFitted = isMarked(prints) || isScaled(prints);
-      const fitted = isFitted ? ". Its markups and scales were fitted to the new size of the sheet" : "";
+      const isMoved = isMarked(pages.filter((page) => sheetWays.get(page - 1)?.isMoved));
+      const fitted = isFitted
+        ? ". Its markups and scales were fitted to the new size of the sheet"
+        : isMoved
+          ? ". Its markups went along with the plan, which lies elsewhere on the new sheet"
+          : "";
       // Nobody knows where on the new sheet the markups belong, nor whether the plan was made larger or smaller with it.
       const toCheck = [
         ...(isScaled(resized) ? ["the scale"] : []),

@@ -6,10 +6,17 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 /** Redaction marks and such, which have no annotation, are kept under this name. */
 const OTHER_MARKUPS = "annots";
 
-/** A new file of these pages of a drawing, with the scales that belong to them. */
+/**
+ * A new file of these pages of a drawing, each of them once, with the scales that belong to them. No bookmark or named place in
+ * it tells of the others.
+ */
 export async function partOfDrawing(bytes: Uint8Array, pages: readonly PageIndex[]): Promise<Uint8Array> {
-  const { extractFilePages } = await import("@quorvel/editing/pages/sequence/apply-plan/applyPlan");
-  return withScalesOf(await extractFilePages(bytes, pages), pages);
+  const [{ loadPdf }, { SplitSource }] = await Promise.all([
+    import("@quorvel/editing/pages/frame/loadAndSavePdf"),
+    import("@quorvel/editing/pages/files/splitSource"),
+  ]);
+  const part = await new SplitSource(await loadPdf(bytes)).build(pages);
+  return withScalesOf(part.bytes, pages);
 }
 
 /**

@@ -1,6 +1,7 @@
 /** The files that pages are taken from. */
 import { lossText, readableBytes } from "@app/adapter/documents/lifecycle/fileBytes";
 import { presentBytes, withLayersOfTab } from "@app/drawings/exporting/presentFiles";
+import { findTabOf } from "@app/drawings/tabs/pickedFile";
 import { isPdfFile } from "@app/model/pdfFiles";
 import { shortenName } from "@app/model/wording";
 import type { InsertSource } from "@app/state/panel-stores/pagePanelStore";
@@ -30,10 +31,13 @@ export async function readSource(file: File): Promise<InsertSource> {
     const readable = await readableBytes(stored, name);
     const { lock } = readable;
     const bytes = await withLayersOfTab(file, readable.bytes);
+    const pageCount = await pageCountOf(bytes);
+    const { pageIds = [] } = (await findTabOf(file))?.drawing ?? {};
     return {
       name,
       bytes,
-      pageCount: await pageCountOf(bytes),
+      pageCount,
+      ...(pageIds.length === pageCount && { pageIds }),
       isUnlocked: lock !== null,
       loss: lossText(name, readable),
     };

@@ -1,3 +1,4 @@
+import { focusAgain } from "@app/widgets/view-aids/dialogFocus";
 import { PrintedFile } from "./printedPictures";
 import { MOST_SHEET_PAGES, printSheetHtml, printSheets } from "./printSheets";
 
@@ -5,7 +6,13 @@ const PICTURE = { dpi: 150, quality: 0.92 } as const;
 /** How long a frame stays at least. */
 const PATIENCE = 60_000;
 
-/** Prints each page on paper of its own size. False, and nothing printed, when all have the same, or when they are too many. */
+/** Tablets often show no PDF within a page: a frame with one prints nothing there. */
+export const canPrintPdf = (): boolean => navigator.pdfViewerEnabled;
+
+/**
+ * Prints pictures of the pages, each on paper of its own size. False, and nothing printed, when they are too many, or when all
+ * have the same size and can be printed as they are.
+ */
 export async function printOnOwnPaper(bytes: Uint8Array): Promise<boolean> {
   const addresses: string[] = [];
   const revoke = () => {
@@ -14,7 +21,7 @@ export async function printOnOwnPaper(bytes: Uint8Array): Promise<boolean> {
   const sheets = await PrintedFile.use(bytes, async (file) => {
     if (file.pageCount > MOST_SHEET_PAGES) return null; // the last ones would be missing
     const found = printSheets(await file.sizes());
-    if (!found.mixed) return null;
+    if (!found.mixed && canPrintPdf()) return null;
     const count = found.pageSheet.length;
     await file.draw(count, PICTURE, (picture) => addresses.push(URL.createObjectURL(picture)));
     return found;
@@ -54,12 +61,16 @@ function printWhenLoaded(frame: HTMLIFrameElement, release: () => void, cannotPr
   frame.addEventListener(
     "load",
     () => {
+      const before = document.activeElement;
       try {
         frame.contentWindow!.focus();
         frame.contentWindow!.print();
       } catch {
         cannotPrint();
       }
+      // Keys that nobody sees arrive would go nowhere.
+      if (document.activeElement === frame) frame.blur();
+      if (before instanceof HTMLElement) focusAgain(before);
       removeLater(frame, release);
     },
     { once: true },

@@ -113,11 +113,31 @@ test("grey pages are as large as the paper and have no colour", async () => {
   expect([red, green, blue].every((part) => Math.abs(part - 76) < 4)).toBe(true);
 });
 
-test("pages of several sizes go to the printer on paper of their own", async () => {
+function fakePrinter() {
   const printed = vi.fn();
   vi.spyOn(HTMLIFrameElement.prototype, "contentWindow", "get").mockReturnValue({
-    ...{ focus: () => {}, print: printed },
+    ...{ focus: () => document.querySelector<HTMLElement>("iframe[title=Print]")!.focus(), print: printed },
   } as unknown as Window);
+  return printed;
+}
+
+test("a browser that shows no PDFs prints pictures of the pages", async () => {
+  const printed = fakePrinter();
+  vi.spyOn(navigator, "pdfViewerEnabled", "get").mockReturnValue(false);
+  const poster: PrintOptions = { ...PLAIN, layout: { kind: "poster", paper: "A3", scale: 1 } };
+  for (const options of [PLAIN, poster]) {
+    expect(await print({ ...options, range: "pages", pages: [2] })).toBe(true);
+    const frame = document.querySelector("iframe[data-print-sheets]");
+    expect(frame).not.toBeNull();
+    await vi.waitFor(() => expect(printed).toHaveBeenCalledTimes(1));
+    expect(document.activeElement).not.toBe(frame); // the next key is meant for the drawing
+    printed.mockClear();
+    frame?.remove();
+  }
+});
+
+test("pages of several sizes go to the printer on paper of their own", async () => {
+  const printed = fakePrinter();
   pagePanelStore.set({ dialog: { kind: "print", pages: [] } });
   expect(await print(PLAIN)).toBe(true);
   await vi.waitFor(() => expect(printed).toHaveBeenCalledTimes(1));

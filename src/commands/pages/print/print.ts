@@ -15,7 +15,7 @@ import { op } from "../command-frame/op";
 import { toIndexes } from "../command-frame/reopening";
 import { printPages } from "../cropLabelsSelection";
 import { buildPrint, type PrintOptions } from "./buildPrint";
-import { printOnOwnPaper, printPdfInFrame } from "./hiddenFrame";
+import { canPrintPdf, printOnOwnPaper, printPdfInFrame } from "./hiddenFrame";
 
 /** Hands the drawing to the browser's own print dialog, or saves the print as a PDF. */
 export async function print(options: PrintOptions): Promise<boolean> {
@@ -29,7 +29,10 @@ export async function print(options: PrintOptions): Promise<boolean> {
     if (download) {
       const name = `${drawingBaseName()} (print).pdf`;
       if (!(await keepFile(await engineInFront().lockBytes(bytes), name, PDF_TYPE, frontDrawing()))) return;
-    } else if (layout || paperByPdf === false || !(await printOnOwnPaper(bytes))) printPdfInFrame(bytes);
+    } else {
+      const isOnePaper = layout !== null || paperByPdf === false;
+      if ((isOnePaper && canPrintPdf()) || !(await printOnOwnPaper(bytes))) printPdfInFrame(bytes);
+    }
     if (layout?.kind === "booklet") showToast(`Booklet: ${countText(sheets ?? 0, "sheet")}, printed on both sides`);
     else if (layout) showToast("Poster sheets ready");
     else if (left > 0) showToast(hiddenLeftOutText(left));

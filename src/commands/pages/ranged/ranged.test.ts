@@ -145,6 +145,20 @@ test("blank pages and those of another file come with bookmarks, fields and laye
   expect(catalog.array(catalog.dict(layers?.get("D"))?.entries.get("OFF"))).toHaveLength(2);
 });
 
+test("a copy of a page leads to the other pages of its drawing", async () => {
+  const there = new Map([[1, 1]]);
+  const plan = planInsertFrom(4, 4, 0, [0]);
+  const { bytes } = await edited(planToAppendEdit(plan, [{ bytes: PLAN, name: null, there }]));
+  const pages = (await loadPdfAsIs(bytes)).getPages();
+  const { context } = pages[0].doc;
+  const links =
+    pages[4].node
+      .Annots()
+      ?.asArray()
+      .map((stored) => String(context.lookup(stored))) ?? [];
+  expect(links.filter((link) => link.includes(`/Dest [ ${pages[1].ref} `))).toHaveLength(1);
+});
+
 test("fields of inserted pages keep the fonts that their own form gave them", async () => {
   const sheetWith = (font: string, face = font, more = "") => {
     const file = new TestFile()

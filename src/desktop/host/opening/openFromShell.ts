@@ -1,6 +1,6 @@
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { openFile, tellGivenWay } from "@app/drawings/opening/openFiles";
-import { openTogether } from "@app/drawings/opening/openInTurn";
+import { isWriting, openTogether } from "@app/drawings/opening/openInTurn";
 import { addPendingOpen, CLOSED, endPendingOpen, shellOpens } from "@app/drawings/opening/pendingOpens";
 import { activate, closeToMakeRoom, move } from "@app/drawings/tabs/drawingTabs";
 import { tabOfFile } from "@app/drawings/tabs/pickedFile";
@@ -32,7 +32,10 @@ export function openFromShell(desktop: QuorvelDesktop, file: OpenedFile): Promis
   const endGroup = openTogether(waiting.signal);
   last = last
     .then(() => (file.comesBack ? undefined : afterDialog(file.name, waiting.signal)))
-    .then(() => openOne(desktop, file, seen ?? null, waiting.signal))
+    .then(() => {
+      if (isWriting()) waiting.abort();
+      return openOne(desktop, file, seen ?? null, waiting.signal);
+    })
     .finally(() => {
       endGroup();
       endPendingOpen(waiting);

@@ -1,7 +1,8 @@
 import { endsOfFile } from "@app/drawings/drafts/draftKeys";
-import { agreesToBreak } from "@app/drawings/exporting/signatureWarning";
+import { agreesToBreak, askAnyway } from "@app/drawings/exporting/signatureWarning";
 import type { AnnounceFile, SaveWriter } from "@app/drawings/save-state/runSave";
 import { namesText } from "@app/model/wording";
+import { canBeHeld } from "@app/state/app-store/fileReading";
 import { showToast } from "@app/state/app-store/toasts";
 import { askInDialog } from "@app/state/dialogQuestion";
 import type { Drawing } from "@app/state/drawing/drawing";
@@ -13,7 +14,7 @@ import { reviewHooks } from "@app/state/reviewFolder";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { FileState, FileToken, SavedAs } from "@quorvel/core/bridge/files";
 import type { QuorvelDesktop } from "@quorvel/core/bridge/quorvelDesktop";
-import { isBlobLike, readByteRange } from "@quorvel/pdf/files/byte-ranges/blobs";
+import { bytesAsBlob, isBlobLike, readByteRange } from "@quorvel/pdf/files/byte-ranges/blobs";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { fileOnShell } from "../opening/fileOnShell";
 
@@ -52,17 +53,37 @@ export function writeAsNewFile(desktop: QuorvelDesktop): SaveWriter {
   };
 }
 
+/** What was deleted earlier isn't to be found in a new file. Null when that can't be had, and the person wants no other. */
+async function asNewFile(picture: SavePicture, source: BlobLike): Promise<BlobLike | null> {
+  const { withoutRemains } = await import("@quorvel/annotations/pdf/writing/withoutRemains");
+  const cleared = await withoutRemains(source);
+  if (cleared) return cleared;
+  if (canBeHeld(source)) {
+    const { bytes } = await currentAdapter().savePdfReport({ picture, hideMarkups: "all" });
+    return bytesAsBlob(bytes);
+  }
+  const { name } = picture.drawing;
+  const text = `${name} is too large to be written anew. What was deleted in it can still be found in the copy.`;
+  return (await askAnyway("Save", text)) ? source : null;
+}
+
 /** Copies a big drawing, with what is new in it, to where the person says. */
 async function writeInParts(
   desktop: QuorvelDesktop,
-  { drawing, token }: SavePicture,
-  source: BlobLike,
+  picture: SavePicture,
+  saved: BlobLike,
   announce: AnnounceFile,
 ): Answer {
   const { streamSave } = desktop;
+  const { drawing, token } = picture;
   const save = await streamSave.begin(drawing.name, token, true);
   if (!save) return null;
   try {
+    const source = await asNewFile(picture, saved);
+    if (!source) {
+      await streamSave.abort(save.id);
+      return null;
+    }
     await announce(await endsOfFile(source));
     for (let start = 0; start < source.size; start += PART_BYTES) {
       const isWritten = await streamSave.append(save.id, await readByteRange(source, start, start + PART_BYTES));

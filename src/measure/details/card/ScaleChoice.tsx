@@ -5,7 +5,7 @@ import type { MeasureDetails } from "@app/model/measuring/measureDetails";
 import { scaleChoices, scaleRatioText } from "@app/model/measuring/quantity-units/scaleRatios";
 import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
-import { Choice } from "@app/widgets/field/choices";
+import { Choice, openListByKey } from "@app/widgets/field/choices";
 import { scaleKey } from "@quorvel/measure/scales/scale";
 import { SCALE_POPUP } from "../../scale/scale-control/ScaleControl";
 import { applyScaleChoice } from "../../scale/scaleChoice";
@@ -34,5 +34,15 @@ export function ScaleChoice({ details, id, disabled, onDelete }: ScaleChoiceProp
     else if (value === "calibrate") chooseTool("calibrate");
     else if (value === "delete") onDelete();
   };
-  return <Choice small label="Scale" value={selected} choices={options} disabled={disabled} onChange={choose} />;
+  return (
+    <Choice
+      small
+      label="Scale"
+      value={selected}
+      choices={options}
+      disabled={disabled}
+      onChange={choose}
+      onKeyDown={openListByKey}
+    />
+  );
 }

@@ -3,6 +3,7 @@ import { rayPointInRect, squareInBounds } from "@app/commands/measuring/placesIn
 import { showToast } from "@app/state/app-store/toasts";
 import { callEngine, engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import type { Point, Rect } from "@quorvel/core/geometry/geometry";
 import { normaliseDegrees } from "@quorvel/core/geometry/numbers";
 import { pointDistance } from "@quorvel/core/geometry/point";
@@ -43,7 +44,8 @@ interface LineSize {
 
 function redrawLine(id: string, size: LineSize): boolean {
   return editMeasurement(id, (markup) => {
-    const end = markup.type === "line" ? lineEnd(markup, markup.start, markup.end, size) : null;
+    if (markup.type !== "line") return null;
+    const end = lineEnd(markup, size, (moved) => engineInFront().relabel(moved, markup) ?? moved);
     return end && { end };
   });
 }
@@ -54,30 +56,43 @@ export function finishDraftLine(size: LineSize): boolean {
     const tool = adapter.engineHandles()?.markup?.tools.active;
     const draft = tool instanceof TwoPointTool ? tool.draft : null;
     if (draft?.type !== "line" || !draft.measure) return false;
-    const end = lineEnd(draft, draft.start, draft.end, size);
+    const end = lineEnd(draft, size, (moved) => adapter.draftLabel(moved));
     return end !== null && (tool as TwoPointTool).finishAt(end);
   });
   return isTaken ?? false;
 }
 
-/** Null for a size that no line can have. */
-function lineEnd(markup: Annotation, start: Point, end: Point, { metres, degrees }: LineSize): Point | null {
-  const bounds = cropBoxOf(markup.page);
-  const turn = engineInFront().readerSpace(markup.page + 1)?.turn ?? 0;
-  const length = metres === undefined ? pointDistance(start, end) : metres / metresPerPointOf(markup);
+type Line = Extract<Annotation, { type: "line" }>;
+
+/** Null for a size that no line can have. `measured` gives the line with the scale that holds where it lies. */
+function lineEnd(line: Line, { metres, degrees }: LineSize, measured: (line: Line) => Annotation): Point | null {
+  const { page, start, end } = line;
+  const bounds = cropBoxOf(page);
+  const turn = engineInFront().readerSpace(page + 1)?.turn ?? 0;
   const direction = degrees === undefined ? angleBetween(start, end) : normaliseDegrees(degrees + turn);
-  if (!bounds || !isPositive(length) || !Number.isFinite(direction)) return null;
-  const found = rayPointInRect(start, length, direction, bounds);
+  if (!bounds || !Number.isFinite(direction)) return null;
+  const lengthOf = (there: Line) =>
+    metres === undefined ? pointDistance(start, end) : metres / metresPerPointOf(measured(there));
+  const endAfter = (length: number) => (isPositive(length) ? rayPointInRect(start, length, direction, bounds) : null);
+  const near = endAfter(lengthOf(line));
+  // Beyond the edge of a viewport, or elsewhere on a map, it measures by another scale.
+  const length = near && lengthOf({ ...line, end: near });
+  const found = length && endAfter(length);
   if (found && pointDistance(start, found) < length * NOT_CUT) tellOfEdge("The line", metres !== undefined);
-  return found;
+  return found || null;
 }
 
 /** Makes a measured ellipse a circle about its centre. */
 export function setCircleRadius(id: string, metres: number): boolean {
   return editMeasurement(id, (markup) => {
     const bounds = cropBoxOf(markup.page);
-    const radius = metres / metresPerPointOf(markup);
-    if (markup.type !== "circle" || !bounds || !isPositive(radius)) return null;
+    if (markup.type !== "circle" || !bounds) return null;
+    const radiusOf = (there: Annotation) => metres / metresPerPointOf(there);
+    const near = radiusOf(markup);
+    if (!isPositive(near)) return null;
+    const grown = updateAnnotation(markup, { box: squareInBounds(markup.box, near, bounds) });
+    const radius = radiusOf(engineInFront().relabel(grown, markup) ?? grown);
+    if (!isPositive(radius)) return null;
     const box = squareInBounds(markup.box, radius, bounds);
     if (box.x2 - box.x1 < 2 * radius * NOT_CUT) tellOfEdge("The circle", true);
     return { box };

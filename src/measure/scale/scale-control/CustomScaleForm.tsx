@@ -11,26 +11,42 @@ const unitChoices = (units: readonly DrawingUnit[]) => units.map((value) => ({ v
 const sheetUnits = unitChoices(["mm", "cm", "in", "pt"]);
 const realUnits = unitChoices(["mm", "cm", "m", "km", "in", "ft", "yd", "mi"]);
 
+const ONE_MM = sideIn("mm", "1");
+
+type Sides = readonly [sheet: ScaleSideText, real: ScaleSideText];
+
 interface CustomScaleFormProps {
   /** What was typed before there was a form. */
   readonly typed?: string;
   readonly onSet: (scale: DrawingScale) => void;
+  readonly onType?: (typed: TypedScale) => void;
+}
+
+/** What a scale is that somebody types; or why it can't be read, where that can be said. */
+export interface TypedScale {
+  readonly scale: DrawingScale | null;
+  readonly problem: string | null;
+}
+
+function readSides(sheet: ScaleSideText, real: ScaleSideText): TypedScale {
+  const unread = [sheet, real].find((side) => side.text.trim() !== "" && sideLength(side) === null);
+  const half = isHalfScale(sheet, real) ? `Type a scale as ${real.text.trim()} = 1'` : null;
+  return { scale: typedScale(sheet, real), problem: unread ? unreadLengthText(unread.text) : half };
+}
+
+/** What one key begins in the form. */
+export function begunScale(key: string): TypedScale {
+  return readSides(ONE_MM, sideIn("mm", key));
 }
 
 /** A length on the sheet and what it is in reality. */
-export function CustomScaleForm({ typed = "", onSet }: CustomScaleFormProps) {
+export function CustomScaleForm({ typed = "", onSet, onType }: CustomScaleFormProps) {
   const problemId = useId();
-  const [sheet, setSheet] = useState<ScaleSideText>(sideIn("mm", "1"));
-  const [real, setReal] = useState<ScaleSideText>(sideIn("mm", typed || "100"));
-  const scale = typedScale(sheet, real);
-  const unread = [sheet, real].find((side) => side.text.trim() !== "" && sideLength(side) === null);
-  const half = isHalfScale(sheet, real) ? `Type a scale as ${real.text.trim()} = 1'` : null;
-  const problem = unread ? unreadLengthText(unread.text) : half;
-  // The scale as it stands on the sheet, "1:50", may be typed in one go.
-  const typeReal = (next: ScaleSideText) => {
-    const [newSheet, newReal] = splitTypedScale(next.text, next.unit) ?? [sheet, next];
-    setSheet(newSheet);
-    setReal(newReal);
+  const [[sheet, real], setSides] = useState<Sides>([ONE_MM, sideIn("mm", typed || "100")]);
+  const { scale, problem } = readSides(sheet, real);
+  const type = (...sides: Sides) => {
+    setSides(sides);
+    onType?.(readSides(...sides));
   };
   return (
     <Form
@@ -39,14 +55,21 @@ export function CustomScaleForm({ typed = "", onSet }: CustomScaleFormProps) {
         if (scale) onSet(scale);
       }}
     >
-      <SideFields name="Sheet" side={sheet} units={sheetUnits} problemId={problemId} onChange={setSheet} />
+      <SideFields
+        name="Sheet"
+        side={sheet}
+        units={sheetUnits}
+        problemId={problemId}
+        onChange={(next) => type(next, real)}
+      />
       <span aria-hidden="true">=</span>
       <SideFields
         name="Real"
         side={real}
         units={realUnits}
         problemId={problemId}
-        onChange={typeReal}
+        // The scale as it stands on the sheet, "1:50", may be typed in one go.
+        onChange={(next) => type(...(splitTypedScale(next.text, next.unit) ?? [sheet, next]))}
         focus={typed ? focusEnd : focusText}
       />
       {problem && (

@@ -7,9 +7,10 @@ import { useOfDrawing } from "@app/state/useOfDrawing";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { Button } from "@app/widgets/button/Button";
 import { Icon } from "@app/widgets/Icon";
-import { Popup } from "@app/widgets/popup/Popup";
-import { useEffect, useRef } from "react";
-import { ScaleMenu } from "./ScaleMenu";
+import { Popup, type PopupAnchor } from "@app/widgets/popup/Popup";
+import { useEffect, useRef, useState } from "react";
+import type { TypedScale } from "./CustomScaleForm";
+import { applyScale, ScaleMenu } from "./ScaleMenu";
 import { type ScaleFacts, useScaleFacts } from "./useScaleFacts";
 
 /** Other views open the menu by this name. */
@@ -62,13 +63,34 @@ export function ScaleControl() {
           onClick={() => togglePopup(SCALE_POPUP)}
         />
       </span>
-      {isOpen && (
-        <Popup anchor={button} label={`Scale for page ${facts.page}`} onClose={closePopup} className="scale-menu">
-          <ScaleMenu {...facts} />
-        </Popup>
-      )}
+      {isOpen && <ScalePopup anchor={button} facts={facts} />}
       {needsNote && <NoScaleNote />}
     </>
+  );
+}
+
+interface ScalePopupProps {
+  readonly anchor: PopupAnchor;
+  readonly facts: ScaleFacts;
+}
+
+function ScalePopup({ anchor, facts }: ScalePopupProps) {
+  const [typed, setTyped] = useState<TypedScale | null>(null);
+  /** What can't be read stays there with its reason. */
+  const leave = ({ scale, problem }: TypedScale) => {
+    if (scale) applyScale(scale);
+    else if (!problem) closePopup();
+  };
+  return (
+    <Popup
+      anchor={anchor}
+      label={`Scale for page ${facts.page}`}
+      onClose={closePopup}
+      onLeave={typed ? () => leave(typed) : undefined}
+      className="scale-menu"
+    >
+      <ScaleMenu {...facts} onType={setTyped} />
+    </Popup>
   );
 }
 

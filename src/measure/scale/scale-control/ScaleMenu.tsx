@@ -11,12 +11,12 @@ import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
 import { type KeyboardEvent, type ReactNode, useState } from "react";
 import { applyScaleChoice } from "../scaleChoice";
 import { removeViewport } from "../viewports";
-import { CustomScaleForm } from "./CustomScaleForm";
+import { begunScale, CustomScaleForm, type TypedScale } from "./CustomScaleForm";
 import { ScaleOptions } from "./ScaleOptions";
 import type { ScaleFacts } from "./useScaleFacts";
 
 /** The menu stays open while the pages that the scale is for can't be read. */
-function apply(scale: DrawingScale | null): void {
+export function applyScale(scale: DrawingScale | null): void {
   if (applyScaleChoice(scale)) closePopup();
 }
 
@@ -25,7 +25,12 @@ function takeUp(tool: ToolKind): void {
   chooseTool(tool);
 }
 
-export function ScaleMenu({ pageScale, viewports }: ScaleFacts) {
+interface ScaleMenuProps extends ScaleFacts {
+  /** Null when the scale that was begun is given up for one of the list. */
+  readonly onType: (typed: TypedScale | null) => void;
+}
+
+export function ScaleMenu({ pageScale, viewports, onType }: ScaleMenuProps) {
   const scales = useAppStore((state) => state.scales);
   const ratios = useAppStore((state) => state.scaleRatios);
   /** What the custom scale begins with; null while there is none. */
@@ -34,7 +39,8 @@ export function ScaleMenu({ pageScale, viewports }: ScaleFacts) {
   const choose = (value: string) => {
     const preset = presets.find(({ label }) => label === value);
     setTyped(preset ? null : "");
-    if (preset) apply(preset);
+    onType(null);
+    if (preset) applyScale(preset);
   };
   // A list takes the first scale that begins with a key, and "1:50" would end at 1:1.
   const onListKey = (event: KeyboardEvent<HTMLSelectElement>) => {
@@ -45,6 +51,7 @@ export function ScaleMenu({ pageScale, viewports }: ScaleFacts) {
     if (event.ctrlKey || event.metaKey || event.altKey || !/^[\d.]$/.test(event.key)) return;
     event.preventDefault();
     setTyped(event.key);
+    onType(begunScale(event.key));
   };
   return (
     <>
@@ -59,7 +66,7 @@ export function ScaleMenu({ pageScale, viewports }: ScaleFacts) {
                 radio: true,
                 checked: scale.label === pageScale?.label,
               }}
-              onPick={() => apply(scale)}
+              onPick={() => applyScale(scale)}
             />
           ))}
         </Rows>
@@ -76,7 +83,7 @@ export function ScaleMenu({ pageScale, viewports }: ScaleFacts) {
         onChange={choose}
         onKeyDown={onListKey}
       />
-      {typed !== null && <CustomScaleForm typed={typed} onSet={apply} />}
+      {typed !== null && <CustomScaleForm typed={typed} onSet={applyScale} onType={onType} />}
       <ScaleOptions />
       <Rows label="Set the scale otherwise">
         <MenuButtonRow
@@ -88,7 +95,10 @@ export function ScaleMenu({ pageScale, viewports }: ScaleFacts) {
           onPick={() => takeUp("viewport")}
         />
         {pageScale && (
-          <MenuButtonRow row={{ id: "clear", label: "Clear page scale", icon: "close" }} onPick={() => apply(null)} />
+          <MenuButtonRow
+            row={{ id: "clear", label: "Clear page scale", icon: "close" }}
+            onPick={() => applyScale(null)}
+          />
         )}
       </Rows>
       {viewports.length > 0 && (

@@ -49,7 +49,9 @@ export function useScaleFacts(): ScaleFacts {
   const viewports = allViewports.filter((viewport) => viewport.page === page);
   const toolScale = savedTool ? rememberedToolScale(savedTool) : null;
   const selected = useMemo(() => selectedMeasurements(markups, selection), [markups, selection]);
-  const selectedScale = selection.length === 1 && !selected[0]?.noScale ? selected[0]?.scale : undefined;
+  const [only] = selection.length === 1 ? selected : [];
+  // One that was left selected on another page tells nothing of the scale that is set and measured by here.
+  const selectedScale = only?.page === page && !only.measurement.noScale ? only.measurement.scale : undefined;
   const ownScale = toolScale ?? pageScale;
   const ownText = scaleRatioText(ownScale, ratios);
   // What lies on a map follows no other scale: that is for what stands beside it.
@@ -70,7 +72,7 @@ export function useScaleFacts(): ScaleFacts {
         hasScale: pageScale !== null || toolScale !== null,
         hasViewports: viewports.length > 0,
         hasGroundMap: hasMap,
-        selectsNoScale: selected.some(({ noScale }) => noScale),
+        selectsNoScale: selected.some(({ measurement }) => measurement.noScale),
       }),
   };
 }
@@ -78,5 +80,5 @@ export function useScaleFacts(): ScaleFacts {
 function selectedMeasurements(markups: readonly MarkupRow[], selection: readonly string[]) {
   if (selection.length === 0) return [];
   const ids = new Set(selection);
-  return markups.flatMap(({ id, measurement }) => (measurement && ids.has(id) ? [measurement] : []));
+  return markups.flatMap(({ id, page, measurement }) => (measurement && ids.has(id) ? [{ page, measurement }] : []));
 }

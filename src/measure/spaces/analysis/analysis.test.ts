@@ -103,6 +103,12 @@ describe("spaces", () => {
     expect(rows.map(({ count }) => count)).toEqual([0, 1]);
   });
 
+  test("what reads as long as on paper adds nothing to lengths on the site", () => {
+    const onPaper = { ...item("Route", 5, 5, 0.07), noScale: true };
+    const { unassigned } = prepareSpaces([], [onPaper, item("Route", 5, 5, 4)]);
+    expect(unassigned).toMatchObject({ count: 2, totals: [{ value: 4 }] });
+  });
+
   test("too many are told", () => {
     const many = Array.from({ length: 5001 }, (_, i) => space(`${i}`, box(i * 10, 0, i * 10 + 5, 5)));
     const { rows, limited } = prepareSpaces(many, []);

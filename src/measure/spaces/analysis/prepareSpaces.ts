@@ -1,4 +1,5 @@
 import { groupKey, shownUnitName, unitRatio } from "@app/model/measuring/quantity-units/unitRules";
+import { countedInTotal } from "@app/model/measuring/rules/noScale";
 import { commonArea } from "@quorvel/annotations/model/operations/commonArea";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { rectContainsPoint, rectFromPoints, rectsIntersect } from "@quorvel/core/geometry/rect";
@@ -24,6 +25,8 @@ export interface SpaceItem {
   /** Its centre. */
   readonly point: Point;
   readonly measures?: readonly SpaceTotal[];
+  /** Its measures are those on paper. */
+  readonly noScale?: boolean;
 }
 
 /** The spaces with what lies in each. An item counts in the smallest space around it. */
@@ -91,7 +94,7 @@ function placeItems(spaces: readonly NestedSpace[], items: readonly SpaceItem[])
     const space = spaceAround(item, bySize.get(item.page) ?? [], work);
     const inside = contents.get(space) ?? new Contents();
     contents.set(space, inside);
-    inside.add(names.get(key)!, item.measures);
+    inside.add(names.get(key)!, item);
   }
   return {
     contentsOf: (space) => (contents.get(space) ?? new Contents()).read(),
@@ -111,28 +114,33 @@ function spaceAround({ id, point }: SpaceItem, spaces: readonly NestedSpace[], w
 
 class Contents {
   readonly #groups = new Map<string, number>();
-  readonly #totals: { label: string; unit: string; value: number }[] = [];
+  /** What is added up, each in the unit of the first. */
+  readonly #measured: { label: string; unit: string; parts: { value: number; noScale: boolean }[] }[] = [];
   #count = 0;
 
-  add(group: string, measures: readonly SpaceTotal[] = []): void {
+  add(group: string, { measures = [], noScale = false }: Pick<SpaceItem, "measures" | "noScale">): void {
     this.#count++;
     this.#groups.set(group, (this.#groups.get(group) ?? 0) + 1);
-    for (const measure of measures) this.#addMeasure(measure);
+    for (const measure of measures) this.#addMeasure(measure, noScale);
   }
 
-  #addMeasure({ label, unit, value }: SpaceTotal): void {
+  #addMeasure({ label, unit, value }: SpaceTotal, noScale: boolean): void {
     if (!Number.isFinite(value)) return;
-    for (const total of this.#totals) {
-      const ratio = total.label === label ? unitRatio(unit, total.unit) : null;
+    for (const measured of this.#measured) {
+      const ratio = measured.label === label ? unitRatio(unit, measured.unit) : null;
       if (ratio === null) continue;
-      total.value += value * ratio;
+      measured.parts.push({ value: value * ratio, noScale });
       return;
     }
-    this.#totals.push({ label, unit, value });
+    this.#measured.push({ label, unit, parts: [{ value, noScale }] });
   }
 
   read(): SpaceContents {
     const groups = Array.from(this.#groups, ([group, count]) => ({ group, count }));
-    return { count: this.#count, groups: groups.sort((a, b) => compareNames(a.group, b.group)), totals: this.#totals };
+    const totals = this.#measured.map(({ label, unit, parts }): SpaceTotal => {
+      const counted = countedInTotal(parts, ({ noScale }) => noScale);
+      return { label, unit, value: counted.reduce((sum, { value }) => sum + value, 0) };
+    });
+    return { count: this.#count, groups: groups.sort((a, b) => compareNames(a.group, b.group)), totals };
   }
 }

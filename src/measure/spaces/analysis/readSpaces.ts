@@ -1,5 +1,5 @@
 import { type MarkupRow, nameOfRow } from "@app/model/markupRow";
-import { measureLabelOf } from "@app/model/measuring/rules/totals";
+import { inSheetOrder, measureLabelOf } from "@app/model/measuring/rules/totals";
 import { standingPoint } from "@quorvel/annotations/geometry/bounds/boxKinds";
 import { countedName, isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import { MARKUP_TYPE_NAMES } from "@quorvel/annotations/model/markupRecord";
@@ -19,10 +19,7 @@ export interface ReadSpaces {
 /** The spaces of the drawing in front. */
 export function readSpaces(rows: readonly MarkupRow[], leftOut?: ReadonlySet<string>): ReadSpaces {
   const { spaces, others, isLimited } = readSpaceMarkups(rows, leftOut);
-  const result = prepareSpaces(
-    spaces,
-    others.flatMap((listed) => itemOf(listed) ?? []),
-  );
+  const result = prepareSpaces(spaces, inSheetOrder(others.flatMap((listed) => itemOf(listed) ?? [])));
   return {
     result: isLimited ? { ...result, limited: true } : result,
     candidates: others.flatMap((listed) => candidateOf(listed) ?? []).slice(0, MAX_CANDIDATES),
@@ -38,7 +35,8 @@ function itemOf({ markup, row }: ListedMarkup): SpaceItem | null {
   const group = isCountMarker(markup) ? countedName(markup) || "Count" : row && groupOf(row);
   if (!group) return null;
   const measures = isCountMarker(markup) ? measuresOfEach(markup) : row ? measuresOf(row) : [];
-  return { id: markup.id, page: markup.page, point: standingPoint(markup), group, measures };
+  const { id, page } = markup;
+  return { id, page, point: standingPoint(markup), group, measures, noScale: row?.measurement?.noScale };
 }
 
 function groupOf(row: MarkupRow): string {

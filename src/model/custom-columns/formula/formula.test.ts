@@ -174,6 +174,7 @@ test("a formula that counts in another unit than a row is told in is found", () 
     unitApart({ ...formulaColumn("Cost", formula), measuredIn }, rows);
   const feet = ["ft", "sq ft", "cu ft"];
   expect(apart("{Measured} * {Rate}", feet, told("ea"), told("ft"), told("sq m"))).toBe("sq ft");
+  expect(apart("{Measured} * {Rate}", feet, told("sq m"), told("cu m"), told("m"))).toBe("ft");
   expect(apart("{Measured} * {Rate}", feet, told("ea"), told("ft"))).toBeNull();
   expect(apart("{Measured} * {Rate}", undefined, told("m"), told("ft", "m"))).toBe("m");
   expect(apart("{Rate} * 2", feet, told("m"))).toBeNull();

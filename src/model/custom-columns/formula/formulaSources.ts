@@ -64,17 +64,19 @@ export function formulaSteps({
 
 /**
  * The unit in which a formula has the {Measured} of some row that is told in another one: a rate for a metre then makes a
- * wrong sum. Null when there is no such row.
+ * wrong sum. Null when there is no such row. Of several units it is the column's first, however the rows are sorted.
  */
 export function unitApart(column: CustomColumn, rows: readonly Pick<FormulaRow, "measurement">[]): string | null {
   const isMeasured = (name: string) => fields.get(name.split(IN_UNITS)[0]!) === measuredValue;
   const steps = column.type === "formula" ? formulaSteps(column) : null;
   if (!steps?.some((step) => step.kind === "column" && isMeasured(step.name))) return null;
+  const units = new Set<string>();
   for (const { measurement } of rows) {
     const counted = measurement && formulaUnit(measurement, column.measuredIn);
-    if (counted && counted.ratio !== 1) return counted.unit;
+    if (counted && counted.ratio !== 1) units.add(counted.unit);
   }
-  return null;
+  const [first = null] = column.measuredIn?.filter((unit) => units.has(unit)) ?? units;
+  return first;
 }
 
 /** Reads the number that a {name} stands for from a row. */

@@ -84,6 +84,28 @@ export function leftOutIds(
   return allHidden ? new Set(markups.map(({ id }) => id)) : hiddenIds(markups, unseen);
 }
 
+/**
+ * Of the markups that are left out those that stay with the person. Others may have some of them already, and get the answers
+ * to these as well: people also answer what is hidden on their sheet.
+ */
+export function untoldIds(
+  markups: readonly HidableMarkup[],
+  leftOut: ReadonlySet<string>,
+  isShared: (id: string) => boolean,
+): Set<string> {
+  const byId = new Map(markups.map((markup) => [markup.id, markup]));
+  const isTold = (markup: HidableMarkup) => {
+    const chain = new Set<string>();
+    let next: HidableMarkup | undefined = markup;
+    while (next && !isShared(next.id) && !chain.has(next.id)) {
+      chain.add(next.id);
+      next = isCommentReply(next) ? byId.get(next.inReplyTo!) : undefined;
+    }
+    return next !== undefined && !chain.has(next.id);
+  };
+  return new Set(markups.filter((markup) => leftOut.has(markup.id) && !isTold(markup)).map(({ id }) => id));
+}
+
 interface RowWithReplies {
   readonly id: string;
   readonly replies: readonly { readonly id: string }[];

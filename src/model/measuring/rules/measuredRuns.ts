@@ -3,6 +3,7 @@ import type { MarkupMeasurement } from "../../markupRow";
 import { twoPlaces } from "../quantity-units/quantityTexts";
 import { unitRatio } from "../quantity-units/unitRules";
 import { convertVolume, type Thickness, volumeUnitOf } from "../quantity-units/volumes";
+import { countedInTotal, NO_SCALE_TEXT } from "./noScale";
 import type { RunRef } from "./runRef";
 
 /** What runs are collected from: rows of the markup list, or anything else that is measured. */
@@ -26,7 +27,7 @@ export interface Run {
   readonly id: string;
   /** At least two. */
   readonly parts: readonly RunPart[];
-  /** Of the parts whose unit converts into the run's. */
+  /** Of the parts whose unit converts into the run's, without those that still lack a scale. */
   readonly total: number;
   /** The first part's. */
   readonly unit: string;
@@ -51,7 +52,10 @@ export function collectRuns(rows: readonly RunRow[]): Map<string, Run> {
 function runOf(id: string, unsorted: readonly RunPart[]): Run {
   const parts = [...unsorted].sort((a, b) => a.order - b.order || a.page - b.page);
   const [{ unit }] = parts;
-  const total = parts.reduce((sum, part) => sum + part.value * (unitRatio(part.unit, unit) ?? 0), 0);
+  const total = countedInTotal(parts, ({ scale }) => scale === NO_SCALE_TEXT).reduce(
+    (sum, part) => sum + part.value * (unitRatio(part.unit, unit) ?? 0),
+    0,
+  );
   return { id, parts, total, unit };
 }
 
@@ -94,9 +98,11 @@ export function mergeRunRows<Row extends MeasuredRow>(
     const run = runs.get(row.run?.id ?? "");
     if (!run || !row.measurement) return [row];
     if (row.id !== run.parts[0].markupId) return [];
-    const measured = run.parts.map(({ markupId }) => measurements.get(markupId)).filter((part) => !!part);
+    const all = run.parts.map(({ markupId }) => measurements.get(markupId)).filter((part) => !!part);
+    const counted = countedInTotal(all, ({ noScale = false }) => noScale);
     const measurement = {
-      ...joinDetails(row.measurement, measured),
+      ...joinDetails(row.measurement, counted),
+      noScale: counted[0]?.noScale,
       value: run.total,
       scale: [...new Set(run.parts.map(({ scale }) => scale))].join(" + "),
     };

@@ -21,6 +21,15 @@ export function isNoScale(scale: Scale): boolean {
 /** What lists have for the scale of a measurement without one: "1:1" would be that of a drawing in full size. */
 export const NO_SCALE_TEXT = "No scale";
 
+/**
+ * What a total is made of. Where no scale holds a measurement reads as long as on paper, which adds nothing to lengths on the
+ * site: it counts only among its like.
+ */
+export function countedInTotal<Item>(items: readonly Item[], lacksScale: (item: Item) => boolean): readonly Item[] {
+  const scaled = items.filter((item) => !lacksScale(item));
+  return scaled.length > 0 ? scaled : items;
+}
+
 /** It was measured where no scale holds. */
 export function isWithoutScale({ measure, data }: Annotation): boolean {
   return !!measure && readFlag(data[MARKUP_DATA_KEYS.noScale]) && isNoScale(measure.settings.scale);

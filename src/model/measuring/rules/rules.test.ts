@@ -4,6 +4,7 @@ import type { MarkupMeasurement } from "../../markupRow";
 import { countLeftOut, leftOutIds, markupsKept, withoutIds } from "./leftOutMarkups";
 import { checkMatchline, framePoint, parseMatchlines } from "./matchlines";
 import { collectRuns, withRunTotals } from "./measuredRuns";
+import { NO_SCALE_TEXT } from "./noScale";
 import { parsePageRanges } from "./pageScopes";
 import {
   precisionChoices,
@@ -83,6 +84,8 @@ describe("runs over several sheets", () => {
     expect(withRunTotals(parts)[0].measurement.display).toBe("7.25 m of 20.66 m");
     expect(withRunTotals(parts)[2].measurement.display).toBe("3.0 ft of 20.66 m");
     expect(collectRuns(parts.slice(1, 2)).size).toBe(0);
+    const unscaled = row("Wall", length(0.07, { scale: NO_SCALE_TEXT }), 4);
+    expect(collectRuns([...parts, unscaled]).get("run-1")?.total).toBeCloseTo(20.6644);
   });
 
   test("count as one measurement with the volumes of all parts", () => {
@@ -128,6 +131,15 @@ describe("totals by subject", () => {
       { scale: "1:100", unit: "ft", count: 1, total: 10, converted: 3.048, share: expect.closeTo(0.2336) },
     ]);
     expect(fromGroupsText(joined)).toBe("from 2 groups");
+  });
+
+  test("leave out what reads as long as on paper, unless all of it does", () => {
+    const onPaper = length(0.5, { scale: NO_SCALE_TEXT, noScale: true });
+    const [joined] = measurementTotalsBySubject([row("Route", onPaper), row("Route", length(4))]);
+    expect(joined).toMatchObject({ count: 2, total: 4, parts: [{ share: 1 }, { scale: NO_SCALE_TEXT, share: 0 }] });
+    const run = [row("Run", onPaper, 1), row("Run", length(4), 2), row("Run", length(3))];
+    expect(measurementTotalsBySubject(run)).toMatchObject([{ count: 2, total: 7 }]);
+    expect(measurementTotalsBySubject([row("Route", onPaper), row("Route", onPaper)])).toMatchObject([{ total: 1 }]);
   });
 
   test("keep kinds and foreign units apart, and never add angles", () => {

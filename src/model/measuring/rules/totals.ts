@@ -1,11 +1,13 @@
 import { compareNaturally } from "@quorvel/core/compareNaturally";
 import { groupBy } from "@quorvel/core/groupBy";
+import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import { type AreaUnit, convertArea, convertLength } from "@quorvel/measure/units/units";
 import type { MarkupMeasurement, MeasurementKind } from "../../markupRow";
 import { twoPlaces } from "../quantity-units/quantityTexts";
 import { groupKey, shownUnitName, unitGroupKey, unitRatio } from "../quantity-units/unitRules";
 import { convertVolume, type VolumeUnit, volumeUnitOf } from "../quantity-units/volumes";
 import { type MeasuredRow, mergeRunRows } from "./measuredRuns";
+import { countedInTotal } from "./noScale";
 
 export const measureLabelNames = ["Length", "Area", "Volume", "Count", "Angle"] as const;
 export type MeasureLabel = (typeof measureLabelNames)[number];
@@ -94,7 +96,7 @@ function groupRows(rows: readonly TotalledRow[]): Group[] {
   const groups = new Map<string, Group>();
   // Thousands of rows are written alike: only the first of them is looked at closely.
   const asWritten = new Map<string, Group>();
-  for (const { subject, measurement, runParts } of mergeRunRows(withMeasuredMembers(rows))) {
+  for (const { subject, measurement, runParts } of mergeRunRows(inSheetOrder(withMeasuredMembers(rows)))) {
     if (!measurement || !Number.isFinite(measurement.value)) continue;
     const written = `${measurement.kind}\n${measurement.unit}\n${subject}`;
     const group = asWritten.get(written) ?? groupOf(groups, subject, measurement);
@@ -114,6 +116,16 @@ export function withMeasuredMembers<Row extends { readonly measuredMembers?: rea
     : rows;
 }
 
+/**
+ * The rows of a drawing sheet by sheet, as its file has them. The first row of a total gives its name and unit, and in the
+ * order in which they were drawn, another row would be the first once the drawing is opened again.
+ */
+export function inSheetOrder<Row extends { readonly page: PageNumber | PageIndex }>(
+  rows: readonly Row[],
+): readonly Row[] {
+  return rows.toSorted((a, b) => a.page - b.page);
+}
+
 function groupOf(groups: Map<string, Group>, subject: string, { kind, unit }: MarkupMeasurement): Group {
   const subjectKey = groupKey(subject);
   const measureLabel = measureLabelOf(kind);
@@ -128,8 +140,9 @@ function groupOf(groups: Map<string, Group>, subject: string, { kind, unit }: Ma
 /** Everything is told in the units of the group's first measurement. */
 function totalRow({ subject, measureLabel, measurements, runParts }: Group, reason: MeasurementTotalRow["reason"]) {
   const [{ scale, unit }] = measurements;
-  const total = measureLabel === "Angle" ? Number.NaN : sum(measurements, (each) => each.value * factorTo(unit, each));
-  const parts = partsOf(measurements, unit, total);
+  const counted = countedInTotal(measurements, ({ noScale = false }) => noScale);
+  const total = measureLabel === "Angle" ? Number.NaN : sum(counted, (each) => each.value * factorTo(unit, each));
+  const parts = partsOf(measurements, unit, total, new Set(counted));
   const scales = new Set(parts.map((part) => part.scale).filter(Boolean));
   return {
     subject: subject || "(no subject)",
@@ -140,8 +153,8 @@ function totalRow({ subject, measureLabel, measurements, runParts }: Group, reas
     count: measureLabel === "Count" ? Math.round(total) : measurements.length,
     total,
     ...lengthAndArea(measurements),
-    ...volumeOf(measurements, unit),
-    ...riseOf(measurements, unit),
+    ...volumeOf(counted, unit),
+    ...riseOf(counted, unit),
     ...(runParts.length > 0 && { runParts }),
     ...(parts.length > 1 && { parts }),
     ...(reason && { reason }),
@@ -192,11 +205,16 @@ function riseOf(measurements: readonly MarkupMeasurement[], unit: string): Parti
 }
 
 /** One for each scale and unit that the measurements were made in. */
-function partsOf(measurements: readonly MarkupMeasurement[], unit: string, total: number): TotalPart[] {
+function partsOf(
+  measurements: readonly MarkupMeasurement[],
+  unit: string,
+  total: number,
+  counted: ReadonlySet<MarkupMeasurement>,
+): TotalPart[] {
   const sources = groupBy(measurements, ({ scale, unit: own }) => `${scale}\n${own}`);
   const parts = [...sources.values()].map((source) => {
     const ownTotal = sum(source, ({ value }) => value);
-    const converted = ownTotal * factorTo(unit, source[0]);
+    const converted = counted.has(source[0]) ? ownTotal * factorTo(unit, source[0]) : 0;
     const share = total === 0 ? Number.NaN : converted / total;
     return { scale: source[0].scale, unit: source[0].unit, count: source.length, total: ownTotal, converted, share };
   });

@@ -5,6 +5,7 @@ import { bookmarksInOrder } from "@app/model/drawing-set/set-file/sheetGuesses";
 import type { IssuedSheet } from "@app/model/sheets/sheetPairs";
 import type { TitleBlockRegion } from "@app/model/sheets/title-blocks/regions";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import { hasCustomLabels, pageLabels } from "@quorvel/editing/pages/sequence/labelTexts";
 import { blobByteReader, bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
 import { RangedPdfReader } from "@quorvel/pdf/files/ranged-reader/rangedPdfReader";
@@ -37,7 +38,8 @@ export async function readSheetFacts(
     signal?.throwIfAborted();
     onProgress(page, pageCount);
     const found = (await readSheetTitleBlock(backend, page)) ?? UNKNOWN;
-    sheets.push({ ...found, label: labels[page] ?? null });
+    const { width, height } = readerSpace(backend.geometry(page));
+    sheets.push({ ...found, label: labels[page] ?? null, size: { width, height } });
     await pause();
   }
   onProgress(pageCount, pageCount);

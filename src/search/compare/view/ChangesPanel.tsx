@@ -114,7 +114,7 @@ function ComparedSheets({ compare }: { readonly compare: CompareState }) {
 }
 
 function StatusLines({ compare }: { readonly compare: CompareState }) {
-  const { busy, heldText, outsideText, wordByWord, coarseText, failedSheets, wordLimit, sheetInfo } = compare;
+  const { busy, error, heldText, outsideText, wordByWord, coarseText, failedSheets, wordLimit, sheetInfo } = compare;
   const numberOf = (sheet: number) => sheetInfo[sheet - 1]?.number ?? sheet;
   const coarse = coarseText.filter((sheet) => !wordLimit.includes(sheet));
   return (
@@ -150,6 +150,7 @@ function StatusLines({ compare }: { readonly compare: CompareState }) {
       {wordLimit.length > 0 && (
         <p>Still too many word changes: text listed by line on {sheetList(wordLimit.map(numberOf))}</p>
       )}
+      {!busy && !error && <p>Comments and other markups are not compared.</p>}
     </div>
   );
 }

@@ -11,6 +11,8 @@ import { useNumberedRange } from "@app/widgets/dialog-shell/useNumberedRange";
 import { CheckRow, Choice } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
 import { FieldRow } from "@app/widgets/field/FieldRow";
+import { announceLive } from "@app/widgets/view-aids/announceLive";
+import { useEffect } from "react";
 import { addToCount } from "./addToCount";
 import { findCopies, pagesToSearch } from "./findCopies";
 import {
@@ -31,6 +33,8 @@ const scopes = (Object.keys(pageScopeLabels) as PageScope[]).map((value) => ({ v
 /** Boxes a symbol, finds its copies, and adds those that the person accepts to a count. */
 export function FindSimilarDialog() {
   const found = useStore(findSimilarStore, (state) => state.found);
+  // Who came by keyboard is at the drawing, and doesn't see what has opened over it.
+  useEffect(() => announceLive("Find similar: box a symbol to find its copies."), []);
   return (
     <section className="find-similar" aria-label="Find similar">
       <CardHead icon="findSimilar" title="Find similar">

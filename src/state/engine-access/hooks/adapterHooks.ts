@@ -45,8 +45,11 @@ export const formHooks: {
   finishNeeded?: () => boolean;
   /** Whether a field has this value in the drawing's bytes, too. False while its form isn't shown. */
   isInFile?: (drawing: Drawing, field: string, value: FieldValue) => boolean;
-  /** A draft or a loaded file has brought what was typed: it stands on the drawing by now. */
-  restored?: (drawing: Drawing, options: { readonly undoable: boolean }) => void;
+  /**
+   * A draft or a loaded file has brought what was typed: it stands on the drawing by now. Gives a sentence about fields that are
+   * locked, where it would have changed some.
+   */
+  restored?: (drawing: Drawing, options: { readonly undoable: boolean }) => string | null;
 } = {};
 
 /** The bytes with the values that were typed, and the fields that were drawn. */

@@ -1,4 +1,5 @@
 import type { HideMode } from "@app/model/measuring/rules/leftOutMarkups";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { XfdfContents } from "@quorvel/annotations/xfdf/documents";
 import type { XmlElement } from "@quorvel/core/guardedXml";
 
@@ -10,8 +11,8 @@ export interface ExchangeOperations {
    */
   importPdfMarkups(): Promise<number>;
   /**
-   * Adds the markups of an XFDF text, with what else it says of the drawing, and gives how many were put. With
-   * `replaceElements` page scales, viewports, matchlines and columns that the text doesn't tell of go. The drawing isn't
+   * Adds the markups of an XFDF text, with what else it says of the drawing, and gives how many that are to people: a count is
+   * one, answers included. With `replaceElements` page scales, viewports, matchlines and columns that the text doesn't tell of go. The drawing isn't
    * noted as changed: that is for who asked. With `undoable` one undo brings the markups back as they were. Sentences about
    * what can't be read are shown, unless `tell` takes them.
    */
@@ -23,8 +24,11 @@ export interface ExchangeOperations {
       readonly tell?: (sentences: string) => void;
     },
   ): Promise<number>;
-  /** As `importXfdf`, but afterwards the drawing holds what the text holds and nothing else. */
-  replaceMarkups(xfdf: string): Promise<number>;
+  /**
+   * As `importXfdf`, but afterwards the drawing holds what the text holds, and else only what the person did meanwhile:
+   * `touched` has those markups by id, as they are now, and null for deleted ones. They never leave the drawing.
+   */
+  replaceMarkups(xfdf: string, touched?: ReadonlyMap<string, Annotation | null>): Promise<number>;
   /** Reads markups in the units of the drawing's pages. Fails on a text that is not XFDF. */
   readXfdfForDocument(xfdf: string): XfdfContents;
   /** Without a mode hidden markups are written, too. With `only`, no others than these, and all that lies beside them. */

@@ -60,8 +60,11 @@ export interface LifecycleOperations {
    * a drawing: nobody will open it any more.
    */
   dropFirstBytes(): void;
-  /** Notes on the drawing in front what it was like and takes it off the screen. Never fails; null is fine, too. */
-  leaveDrawing(turn: Turn): Promise<void>;
+  /**
+   * Notes on the drawing in front what it was like and takes it off the screen. Never fails; null is fine, too. It stays when
+   * the signal aborts before that: the person goes on with it.
+   */
+  leaveDrawing(turn: Turn, signal?: AbortSignal): Promise<void>;
 
   /**
    * Makes a new drawing of a file's bytes and shows it, after the one in front was left. Unlocks a protected file, asking

@@ -18,8 +18,8 @@ export interface MatchlineOperations {
   ): number;
   /** Removes stale markers and adds missing ones; gives how many. */
   rebuildMatchlineMarkers(joins: readonly MatchlineJoin[], sheetName: SheetName): number;
-  /** Lets the markers follow sheets that have got other numbers. */
-  renumberMatchlineMarkers(joins: readonly MatchlineJoin[], sheetName: SheetName): void;
+  /** Lets the markers follow sheets that have got other numbers or names. */
+  renameMatchlineMarkers(joins: readonly MatchlineJoin[], sheetName: SheetName): void;
   /** The next length goes on with none that was measured before. */
   endRun(): void;
 }

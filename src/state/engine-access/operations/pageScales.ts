@@ -1,8 +1,9 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import type { LabelUnitChoice } from "@quorvel/measure/geometry/labels";
 import type { DrawingScale } from "@quorvel/measure/scales/drawingScale";
-import type { MeasureSettings } from "@quorvel/measure/scales/scale";
+import type { MeasureSettings, Scale } from "@quorvel/measure/scales/scale";
 
 /** The scales of pages, and the measurements that follow them. What counts markups gives how many changed. */
 export interface PageScaleOperations {
@@ -21,6 +22,8 @@ export interface PageScaleOperations {
   settingsForPage(pageIndex: PageIndex): MeasureSettings;
   /** What a markup should be measured by where it lies; null leaves it as it is. */
   settingsFor(markup: Annotation): MeasureSettings | null;
+  /** By which people measure in a part of a page: that of a detail, of the ground that a map shows there, or of the page. */
+  scaleIn(pageIndex: PageIndex, box: Rect): Scale | null;
   /** The markup measures distances on the ground, by a map that the page holds. */
   onGroundMap(markup: Annotation): boolean;
   /** After what maps are worked out with has loaded. */

@@ -4,8 +4,8 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 export interface PlacingOptions {
   /** Called after each click that placed something. */
   readonly onPlaced?: (pageIndex: PageIndex, ids: readonly string[]) => void;
-  /** How much bigger than it was drawn the shape becomes on a page. */
-  readonly factor?: (pageIndex: PageIndex) => number;
+  /** How much bigger than it was drawn the shape becomes at a place of a page. */
+  readonly factor?: (pageIndex: PageIndex, point: Point) => number;
 }
 
 /** Puts markups down that saved tools and other files hold as XFDF. */

@@ -44,9 +44,7 @@ export function CustomToolsDialog() {
         <>
           <span className="fill" />
           <Button onClick={() => openFileToolDialog({ kind: "batch" })}>Make or edit steps</Button>
-          <Button kind="primary" onClick={close}>
-            Done
-          </Button>
+          <Button onClick={close}>Done</Button>
         </>
       }
     >

@@ -85,6 +85,7 @@ export function SplitDialog() {
           <Button onClick={close}>{isSaved ? "Close" : "Cancel"}</Button>
           <Button
             kind="primary"
+            takesEnter
             busy={isSplitting}
             disabled={!isReady || isBusy || guard.blocked || (rule === "discipline" && !plan)}
             onClick={split}

@@ -10,9 +10,11 @@ import { pageRangeText, placedBates } from "./stampCommands";
 import { LookRow, PagesRow, StampShell } from "./stampFields";
 import { ALL_PAGES, PLAIN_LOOK, POSITION_LABELS, stampLook, stampLookInput, stampMargins } from "./stampLook";
 
+const FIRST_POSITION: StampPosition = "bottom-right";
+
 export function BatesDialog() {
   const [numbering, setNumbering] = useState(FIRST_NUMBERING);
-  const [position, setPosition] = useState<StampPosition>("bottom-right");
+  const [position, setPosition] = useState(FIRST_POSITION);
   const [look, setLook] = useState(PLAIN_LOOK);
   const [pages, setPages] = useState(ALL_PAGES);
   const [isReading, setIsReading] = useState(true);
@@ -20,10 +22,12 @@ export function BatesDialog() {
     const show = (placed: PlacedBates | null) => {
       setIsReading(false);
       if (!placed) return;
-      setNumbering(placed.numbering);
-      setPosition(placed.position);
-      setLook(stampLookInput(placed.look));
-      if (!placed.isOnAllPages) setPages({ range: pageRangeText(placed.pages), subset: "all" });
+      // What was chosen meanwhile stays.
+      setNumbering((now) => (now === FIRST_NUMBERING ? placed.numbering : now));
+      setPosition((now) => (now === FIRST_POSITION ? placed.position : now));
+      setLook((now) => (now === PLAIN_LOOK ? stampLookInput(placed.look) : now));
+      const range = placed.isOnAllPages ? "" : pageRangeText(placed.pages);
+      if (range) setPages((now) => (now === ALL_PAGES ? { range, subset: "all" } : now));
     };
     void placedBates().then(show);
   }, []);

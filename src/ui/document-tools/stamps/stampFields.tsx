@@ -145,9 +145,17 @@ interface StampShellProps {
   readonly children: ReactNode;
 }
 
+/** A big drawing takes longer to be read. People choose meanwhile, and what they type isn't held back. */
+const PATIENCE_MS = 1000;
+
 /** The frame of the three dialogs: it adds the stamp, and removes those that are there. */
 export function StampShell({ spec, isReading = false, children }: StampShellProps) {
   const { kind } = spec;
+  const [isLate, setIsLate] = useState(false);
+  useEffect(() => {
+    const late = setTimeout(() => setIsLate(true), PATIENCE_MS);
+    return () => clearTimeout(late);
+  }, []);
   const isBusy = usePagePanelStore(({ busy }) => busy !== null);
   const guard = useSignedChangeGuard();
   const stamped = useStampedPages(kind);
@@ -160,11 +168,12 @@ export function StampShell({ spec, isReading = false, children }: StampShellProp
     if (await work) closeThis();
   };
   const isOff = isBusy || guard.blocked;
+  const isUnread = !stamped || isReading;
   return (
     <DialogShell
       title={STAMP_NAMES[kind]}
       onClose={closeStampDialog}
-      isReading={isReading}
+      isReading={isReading && !isLate}
       footer={
         <>
           {isThere && (
@@ -176,8 +185,9 @@ export function StampShell({ spec, isReading = false, children }: StampShellProp
           <Button onClick={closeStampDialog}>Cancel</Button>
           <Button
             kind="primary"
-            disabled={isOff || !stamped || isReading}
-            busy={isBusy}
+            takesEnter
+            disabled={isOff || isUnread}
+            busy={isBusy || (isLate && isUnread)}
             onClick={() => void closeWhenDone(addStampsCommand(spec, guard.allow, keepsOthers))}
           >
             {isThere ? "Update" : "Add"}

@@ -68,7 +68,6 @@ export function WebPageDialog({ target }: { readonly target: WebPageTarget }) {
             spellCheck={false}
             autoComplete="off"
             onChange={({ target: field }) => change({ url: field.value })}
-            onKeyDown={({ key }) => key === "Enter" && void start()}
           />
         </Field>
         <div className="columns">

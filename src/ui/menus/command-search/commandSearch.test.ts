@@ -18,6 +18,9 @@ const rows = [
   row("Combine files", "Document tools"),
   row("Note text on the sheet", "Settings > General", { kind: "setting", keywords: ["zoomed"] }),
   row("Cloud", "Tools", { kind: "tool" }),
+  row("Close drawing", "File"),
+  row("Line", "Tools", { kind: "tool" }),
+  row("Length", "Tools", { kind: "tool" }),
 ];
 const labels = (found: readonly CommandSearchRow[]) => found.map(({ label }) => label);
 
@@ -31,6 +34,9 @@ test.each([
   ["how do I merge the plans", []],
   ["how do I merge my PDF", ["Combine files"]],
   ["the plan", []],
+  ["draw", ["Line"]],
+  ["how wide is this window", ["Length"]],
+  ["close drawing", ["Close drawing"]],
   [" - ", []],
   ["xyz", []],
 ])("%s finds %j", (query, expected) => {

@@ -36,9 +36,11 @@ function wordsOf(text: string): string[] {
     .filter(Boolean);
 }
 
-/** Every word of the query begins one of these. */
+/** Every word of the query begins one of these. Who types "draw" wants a line, and not to close the drawing. */
 function areFound(query: readonly string[], words: readonly string[]): boolean {
-  return query.every((wanted) => words.some((word) => word.startsWith(wanted)));
+  const begins = (word: string, wanted: string) =>
+    word.startsWith(wanted) && !(wanted === "draw" && word === "drawing");
+  return query.every((wanted) => words.some((word) => begins(word, wanted)));
 }
 
 const EXACT = -2;
@@ -59,7 +61,9 @@ function distance({ label, path, keywords = [] }: CommandSearchRow, typed: strin
 }
 
 /** People write to the search as they would ask somebody. These words tell no command from another. */
-const FILLERS = new Set("how do i can change to a an the my this on of for with pdf file plan drawing".split(" "));
+const FILLERS = new Set(
+  "how do i can change to a an the my this on of for with is are it in here pdf file plan drawing".split(" "),
+);
 
 /** The best matches first; what can't be used now comes after its equals. */
 export function rankSearchRows(rows: readonly CommandSearchRow[], query: string, limit = 12): CommandSearchRow[] {

@@ -1,7 +1,10 @@
 import { shortcutKeyMap, shortcutRefusal } from "@app/model/shortcuts/overrides";
 import { normaliseShortcut } from "@app/model/shortcuts/shortcutKeys";
 import { expect, test } from "vitest";
+import { TOO_BIG } from "../reasons";
 import { commandLabel, commands } from "./commands";
+import type { CommandFacts } from "./facts";
+import { whyNot } from "./needs";
 import { shortcutCommands } from "./shortcuts";
 
 const desktop = { platform: "linux", dev: true };
@@ -27,4 +30,10 @@ test("whatever has a key stands in the lists of shortcuts, but for the window's 
   expect(withKeys.filter((id) => !listed({ ...desktop, platform: "darwin" }).includes(id))).toHaveLength(4);
   expect(withKeys.filter((id) => !listed(null).includes(id))).toEqual(["exit", "reload", "devTools"]);
   expect(shortcutCommands(null).find(({ id }) => id === "closeDoc")?.keys).toEqual([]);
+});
+
+test("what needs the whole file at once says beforehand that a drawing is too big for it", () => {
+  const facts = { phase: "ready", mayCopy: true, isTooBig: true } as CommandFacts;
+  expect([whyNot(commands.bates, facts), whyNot(commands.export, facts)]).toEqual([TOO_BIG, null]);
+  expect(whyNot(commands.bates, { ...facts, isTooBig: false })).toBeNull();
 });

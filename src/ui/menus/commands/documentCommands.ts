@@ -25,12 +25,12 @@ const files = (kind: FileTool) => () => openFileToolDialog({ kind });
 
 /** What works on whole drawings or on files. Most of it changes the drawing, or saves a copy of it. */
 export const documentCommands = {
-  flatten: { tool: { label: "Flatten", icon: "flatten" }, needs: ["copying"], run: files("flatten") },
+  flatten: { tool: { label: "Flatten", icon: "flatten" }, needs: ["copying", "whole"], run: files("flatten") },
   combine: { tool: { label: "Combine files", icon: "combine" }, run: files("combine") },
   portfolio: { tool: { label: "Create PDF portfolio", icon: "portfolio" }, run: files("portfolio") },
   ocr: {
     tool: { label: "OCR", icon: "labelsFromText" },
-    needs: ["drawing"],
+    needs: ["drawing", "whole"],
     run: async () => (await import("@app/ui/text-tools/ocr/openOcrDialog")).openOcrDialog(),
   },
   table: {
@@ -40,31 +40,35 @@ export const documentCommands = {
   },
   headers: {
     tool: { label: "Header and footer", icon: "headerFooter" },
-    needs: ["copying"],
+    needs: ["copying", "whole"],
     run: () => stampDialog.show("Header"),
   },
   watermark: {
     tool: { label: "Watermark", icon: "watermark" },
-    needs: ["copying"],
+    needs: ["copying", "whole"],
     run: () => stampDialog.show("Watermark"),
   },
   bates: {
     tool: { label: "Bates numbers", icon: "hash" },
-    needs: ["copying"],
+    needs: ["copying", "whole"],
     run: () => stampDialog.show("Bates"),
   },
   optimise: {
     tool: { label: "Optimise", icon: "optimise" },
-    needs: ["copying"],
+    needs: ["copying", "whole"],
     run: () => stampDialog.show("Optimise"),
   },
   lightCopy: {
     menu: "Make light copy...",
     tool: { label: "Make light copy", icon: "lightCopy" },
-    needs: ["copying"],
+    needs: ["copying", "whole"],
     run: () => openLightCopyDialog(),
   },
-  reduce: { tool: { label: "Reduce file size", icon: "reduceSize" }, needs: ["copying"], run: files("reduce") },
+  reduce: {
+    tool: { label: "Reduce file size", icon: "reduceSize" },
+    needs: ["copying", "whole"],
+    run: files("reduce"),
+  },
   export: {
     tool: { label: "Export", icon: "exportFile" },
     needs: ["copying"],
@@ -74,48 +78,52 @@ export const documentCommands = {
   batch: { tool: { label: "Batch actions", icon: "batch" }, run: files("batch") },
   "a11y-tag": {
     tool: { label: "Auto tag", icon: "tagDocument" },
-    needs: ["copying"],
+    needs: ["copying", "whole"],
     run: async () => (await import("@app/ui/text-tools/tagging/taggingCommands")).autoTagDocument(),
   },
   "a11y-order": {
     tool: { label: "Reading order", icon: "listNumber" },
-    needs: ["copying"],
+    needs: ["copying", "whole"],
     run: () => openTagDialog("order"),
   },
   "a11y-check": {
     tool: { label: "Accessibility check", icon: "accessibility" },
-    needs: ["drawing"],
+    needs: ["drawing", "whole"],
     run: () => openTagDialog("check"),
   },
-  pdfa: { tool: { label: "PDF/A", icon: "archive" }, needs: ["copying"], run: () => openDocToolDialog("PdfA") },
+  pdfa: {
+    tool: { label: "PDF/A", icon: "archive" },
+    needs: ["copying", "whole"],
+    run: () => openDocToolDialog("PdfA"),
+  },
   sanitise: {
     tool: { label: "Remove hidden information", icon: "clean" },
-    needs: ["copying"],
+    needs: ["copying", "whole"],
     run: () => openDocToolDialog("Sanitise"),
   },
   pdfx1a: {
     tool: { label: "PDF/X-1a", icon: "print" },
-    needs: ["copying"],
+    needs: ["copying", "whole"],
     run: () => openPressDialog("x1a"),
   },
-  pdfx3: { tool: { label: "PDF/X-3", icon: "print" }, needs: ["copying"], run: () => openPressDialog("x3") },
-  pdfx: { tool: { label: "PDF/X-4", icon: "print" }, needs: ["copying"], run: () => openPressDialog("x4") },
+  pdfx3: { tool: { label: "PDF/X-3", icon: "print" }, needs: ["copying", "whole"], run: () => openPressDialog("x3") },
+  pdfx: { tool: { label: "PDF/X-4", icon: "print" }, needs: ["copying", "whole"], run: () => openPressDialog("x4") },
   pdfe: {
     tool: { label: "PDF/E-1", icon: "engineering" },
-    needs: ["copying"],
+    needs: ["copying", "whole"],
     run: () => openPressDialog("e1"),
   },
   webpage: { tool: { label: "Create from web page", icon: "web" }, run: () => openWebPageDialog("create") },
   protect: {
     menu: "&Protect...",
     tool: { label: "Protect", icon: "lock" },
-    needs: ["copying"],
+    needs: ["copying", "whole"],
     run: () => openSecurityDialog("Protect"),
   },
   unprotect: {
     menu: "&Remove protection...",
     tool: { label: "Remove protection", icon: "unlock" },
-    needs: ["copying"],
+    needs: ["copying", "whole"],
     run: () => openSecurityDialog("Unprotect"),
   },
   digitalIds: {
@@ -125,13 +133,13 @@ export const documentCommands = {
   },
   split: {
     tool: { label: "Split", icon: "split" },
-    needs: ["copying"],
+    needs: ["copying", "whole"],
     run: () => openSecurityDialog("Split"),
   },
   certify: {
     menu: "&Certify...",
     tool: { label: "Certify", icon: "certify" },
-    needs: ["copying"],
+    needs: ["copying", "whole"],
     run: () => openSign(null, 2),
   },
   spell: {

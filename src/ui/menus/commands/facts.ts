@@ -2,6 +2,8 @@ import { drawingSetStore } from "@app/commands/drawing-set/open-set/openSet";
 import { designStore } from "@app/forms/design/designStore";
 import { commentPanelStore } from "@app/markuplist/comments/commentPanelStore";
 import { appStore } from "@app/state/app-store/appStore";
+import { canBeHeld } from "@app/state/app-store/fileReading";
+import { frontDrawing } from "@app/state/drawing/front";
 import { sessionPermissions } from "@app/state/engine-access/sessionPermissions";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { isFrontShared } from "@app/state/reviewFolder";
@@ -11,6 +13,8 @@ import { useSyncExternalStore } from "react";
 /** What decides which commands can be used now, and which are on. */
 export type CommandFacts = ReturnType<typeof readFacts>;
 
+const NO_FILE = { size: 0 };
+
 function readFacts() {
   const { doc, layout, selection } = appStore.get();
   const design = designStore.get();
@@ -18,6 +22,7 @@ function readFacts() {
   return {
     phase: doc.phase,
     pageCount: doc.pages.length,
+    isTooBig: !canBeHeld(frontDrawing()?.file ?? NO_FILE),
     layout,
     isComparing: viewerStore.get().compare !== null,
     hasMarkups: selection.length > 0,

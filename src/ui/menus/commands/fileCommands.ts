@@ -89,7 +89,7 @@ export const fileCommands = {
   docProps: { menu: "Document propert&ies...", needs: ["drawing"], run: () => barDialog.show("docProps") },
   destinations: { menu: "Destinatio&ns...", needs: ["drawing"], run: () => barDialog.show("destinations") },
   signatures: { menu: "Si&gnatures", needs: ["sheet"], run: showSignatures },
-  signDigitally: { menu: "&Sign digitally...", needs: ["copying"], run: () => openSign() },
+  signDigitally: { menu: "&Sign digitally...", needs: ["copying", "whole"], run: () => openSign() },
 
   closeDoc: {
     menu: "&Close drawing",

@@ -1,5 +1,5 @@
 import { SESSION_REFUSALS } from "@app/state/engine-access/sessionPermissions";
-import { COMPARISON_OPEN, NEEDS_DOCUMENT, NEEDS_MARKUPS, NOT_NOW } from "../reasons";
+import { COMPARISON_OPEN, NEEDS_DOCUMENT, NEEDS_MARKUPS, NOT_NOW, TOO_BIG } from "../reasons";
 import type { Command } from "./command";
 import type { CommandFacts } from "./facts";
 
@@ -20,6 +20,8 @@ const rules = {
   /** Selected markups, or fields of a form that is being designed. */
   selection: ({ hasMarkups, hasFields }) => (hasMarkups || hasFields ? null : NEEDS_MARKUPS),
   set: (facts) => (facts.isSetOpen ? null : (drawing(facts) ?? NOT_NOW)),
+  /** Its work changes or reads the whole file at once. */
+  whole: ({ isTooBig }) => (isTooBig ? TOO_BIG : null),
   /** A drawing that may be copied, or printed: the owner of a live session can forbid it. */
   copying: (facts) => (facts.mayCopy ? drawing(facts) : SESSION_REFUSALS.saveCopy),
   printing: (facts) => (facts.mayPrint ? drawing(facts) : SESSION_REFUSALS.print),

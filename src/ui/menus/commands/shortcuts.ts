@@ -23,6 +23,9 @@ const FURTHER: readonly CommandId[] = [
 /** A dialog keeps the keys of these for itself. */
 export const zoomKeyCommands: ReadonlySet<string> = new Set(["zoomIn", "zoomOut", "fitPage", "fitWidth"]);
 
+/** Behind a dialog nobody sees what these change, and a step that is undone there is lost once the dialog does its work. */
+export const sheetKeyCommands: ReadonlySet<string> = new Set(["undo", "redo", "duplicate", "paste", "delete"]);
+
 /** Whoever gives these commands while work visits another drawing need not wait for its end. */
 export const needsNoDrawing = (id: string): boolean => ["nextTab", "prevTab", "open"].includes(id);
 

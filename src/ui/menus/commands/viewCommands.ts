@@ -16,6 +16,7 @@ import { stepPlaceHistory } from "@app/ui/sheet/view-modes/placeHistory";
 import { setPresentation } from "@app/ui/sheet/view-modes/presentation";
 import { setReadMode } from "@app/ui/sheet/view-modes/readMode";
 import { zoomToSelection } from "@app/ui/sheet/view-modes/shownPlace";
+import { announceLive } from "@app/widgets/view-aids/announceLive";
 import { openSettings } from "../menu-bar/barDialogs";
 import { showDrawing } from "../showDrawing";
 import type { CommandTable } from "./command";
@@ -150,7 +151,12 @@ export const viewCommands = {
     needs: ["sheet"],
     isOn: ({ hidesMarkups }) => hidesMarkups,
     help: hideMarkupsNote,
-    run: () => setHideAll(!hiddenMarkupHooks.hideMarkups?.()),
+    run: () => {
+      const wasHiding = hiddenMarkupHooks.hideMarkups?.();
+      setHideAll(!wasHiding);
+      const isHiding = hiddenMarkupHooks.hideMarkups?.();
+      if (isHiding !== wasHiding) announceLive(isHiding ? "Markups hidden" : "Markups shown");
+    },
   },
   colours: { menu: "Customise &colours...", run: () => openSettings("appearance") },
   manageProfiles: { menu: "&Manage profiles...", run: () => openSettings("profiles") },

@@ -1,6 +1,7 @@
 import { matchShortcut } from "@app/model/shortcuts/overrides";
 import { canMeanText, editsText, isTextEntryTarget, keyFromEvent } from "@app/model/shortcuts/shortcutKeys";
 import { appStore } from "@app/state/app-store/appStore";
+import { showToast } from "@app/state/app-store/toasts";
 import { goTo } from "@app/state/engine-access/engineCommands";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { openMenuByKey } from "@app/ui/sheet/menu-actions/menuKey";
@@ -10,10 +11,11 @@ import { endArticleReading, isReadingArticle, stepArticle } from "@app/ui/sheet/
 import { changeAutoScrollSpeed, isAutoScrolling, stopAutoScroll } from "@app/ui/sheet/view-modes/autoScroll";
 import { setPresentation } from "@app/ui/sheet/view-modes/presentation";
 import { readModeBlocksKey, setReadMode } from "@app/ui/sheet/view-modes/readMode";
+import { isDialogBegun } from "@app/widgets/dialog-shell/begunDialog";
 import { accessibleFieldLabel, isFocusByKey, isModalOpen } from "@app/widgets/view-aids/dialogFocus";
 import { leavesBar } from "@app/widgets/view-aids/drawingPlace";
 import { isUnderComparison, runCommand } from "./runCommand";
-import { shortcutCommands, zoomKeyCommands } from "./shortcuts";
+import { sheetKeyCommands, shortcutCommands, zoomKeyCommands } from "./shortcuts";
 
 /**
  * The first to see each key of the window. True when it took the key; then nobody else acts on it.
@@ -76,8 +78,13 @@ function stepsThroughArticle({ key, shiftKey, ctrlKey, metaKey, altKey }: Keyboa
 const NEXT_PAGE = ["ArrowRight", "ArrowDown", "PageDown", " ", "Enter"];
 const PREVIOUS_PAGE = ["ArrowLeft", "ArrowUp", "PageUp", "Backspace"];
 
-function presents({ key }: KeyboardEvent): boolean {
+/** A button that was reached by a key, such as "Exit", is pressed by them. */
+const PRESSES_BUTTON = [" ", "Enter"];
+
+function presents({ key, target }: KeyboardEvent): boolean {
   const { page, doc } = appStore.get();
+  const isOnButton = target instanceof Element && target.closest("button") !== null;
+  if (isOnButton && isFocusByKey() && PRESSES_BUTTON.includes(key)) return false;
   if (key === "Escape") setPresentation(false);
   else if (NEXT_PAGE.includes(key)) goTo(page + 1);
   else if (PREVIOUS_PAGE.includes(key)) goTo(page - 1);
@@ -111,10 +118,17 @@ function helpsWithField(event: KeyboardEvent): boolean {
   return take(event);
 }
 
+/** A page's picture has a menu of its own: the browser turns the key into a right click there. */
+const HAS_OWN_MENU = ".pages .pick";
+
 function opensMenu(event: KeyboardEvent): boolean {
   const isMenuKey = event.key === "ContextMenu" || (event.key === "F10" && event.shiftKey);
+  if (event.target instanceof Element && event.target.matches(HAS_OWN_MENU)) return false;
   return isMenuKey && openMenuByKey() && take(event);
 }
+
+/** A dialog closes with its drawing. */
+const LEAVING: readonly string[] = ["nextTab", "prevTab", "closeDoc"];
 
 function runsCommand(event: KeyboardEvent): boolean {
   const match = matchShortcut(shortcutCommands(), viewerStore.get().shortcuts, keyFromEvent(event));
@@ -123,6 +137,11 @@ function runsCommand(event: KeyboardEvent): boolean {
     // Its field could get no letters there.
     if (match.id === "commandSearch" && isModalOpen()) return take(event);
     if ((zoomKeyCommands.has(match.id) || isLetter(event)) && isModalOpen()) return false; // what lies behind stays as it is
+    if (sheetKeyCommands.has(match.id) && isModalOpen()) return take(event);
+    if (LEAVING.includes(match.id) && isDialogBegun()) {
+      showToast("Close this dialog first: what you typed in it would be lost.");
+      return take(event);
+    }
     // The keys that scroll do so in the comparison.
     if (isUnderComparison(match.id)) return (event.ctrlKey || event.metaKey) && take(event);
     runCommand(match.id);

@@ -4,6 +4,7 @@ import { closeTextEditor, noteTyping } from "@app/commands/content/edit-commands
 import { commitTextEdit } from "@app/commands/content/edit-commands/typedText";
 import { editorColumnHeight, verticalColumnCount } from "@app/commands/content/edit-commands/verticalBoxes";
 import type { TextEditorState } from "@app/commands/content/redaction-marks/pageEditStore";
+import { openNextOnDoubleClick } from "@app/commands/content/tools/nextText";
 import { canMeanText, isMacPlatform } from "@app/model/shortcuts/shortcutKeys";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { useKeepWhenTypingEnds } from "@app/state/textEditing";
@@ -80,12 +81,16 @@ export function ParagraphEditor(editing: TextEditorState) {
   const finish = (caret?: number) => {
     // A size that is still being typed counts.
     if (bar.current?.contains(document.activeElement)) (document.activeElement as HTMLElement).blur();
-    end(() => void commitTextEdit(latest(), caret));
+    let written: Promise<unknown> = Promise.resolve();
+    end(() => {
+      written = commitTextEdit(latest(), caret);
+    });
+    return written;
   };
-  const commit = () => finish();
+  const commit = () => void finish();
   const cancel = () => end(closeTextEditor);
   useEscape(true, cancel);
-  useCommitOutside([layer, bar], commit);
+  useCommitOutside([layer, bar], (press) => openNextOnDoubleClick(press, finish()));
   useKeepWhenTypingEnds(true, commit);
 
   const selectsAll = block !== null && editing.text === undefined;
@@ -109,7 +114,7 @@ export function ParagraphEditor(editing: TextEditorState) {
   const onKeyDown = (event: KeyboardEvent<HTMLTextAreaElement>) => {
     if (!canMeanText(event)) {
       // What is typed belongs to what is saved, and whoever saves types on.
-      finish(event.key.toLowerCase() === "s" && !event.shiftKey ? event.currentTarget.selectionEnd : undefined);
+      void finish(event.key.toLowerCase() === "s" && !event.shiftKey ? event.currentTarget.selectionEnd : undefined);
       return;
     }
     event.stopPropagation();
@@ -264,12 +269,15 @@ function levelBaseline(page: number, { origin, angle }: NonNullable<TextEditorSt
 const MIDDLE_BUTTON = 1;
 
 /** A press anywhere else ends the typing, but for one that moves the sheet. */
-function useCommitOutside(insides: readonly { readonly current: HTMLElement | null }[], commit: () => void): void {
+function useCommitOutside(
+  insides: readonly { readonly current: HTMLElement | null }[],
+  commit: (press: PointerEvent) => void,
+): void {
   const onPress = useEffectEvent((event: PointerEvent) => {
     const target = event.target as Element;
     const isInside = insides.some(({ current }) => current?.contains(target));
     if (isInside || event.button === MIDDLE_BUTTON || target.closest("[role=menu][aria-label=Spelling]")) return;
-    commit();
+    commit(event);
   });
   useEffect(() => {
     const listener = (event: PointerEvent) => onPress(event);

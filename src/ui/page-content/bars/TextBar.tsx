@@ -1,4 +1,5 @@
 import { textFacesFor } from "@app/commands/content/edit-commands/editedText";
+import { useKeepWhenTypingEnds } from "@app/state/textEditing";
 import { ColourInput } from "@app/ui/panels/style/form/ColourInput";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { textStyleFlags } from "@app/widgets/bar-controls/textChoices";
@@ -162,12 +163,16 @@ function LinkButton({ link, onChange }: LinkButtonProps) {
   const button = useRef<HTMLButtonElement>(null);
   const [isOpen, setIsOpen] = useState(false);
   const [typed, setTyped] = useState(link ?? "");
+  /** An editor that ends with its drawing leaves this field, which takes the address, too. */
+  const isTaken = useRef(false);
   const toggle = () => {
+    isTaken.current = false;
     setTyped(link ?? "");
     setIsOpen(!isOpen);
   };
   const set = () => {
-    if (typed.trim() === "") return;
+    if (typed.trim() === "" || isTaken.current) return;
+    isTaken.current = true;
     setIsOpen(false);
     onChange({ link: typed.trim() }, "Add link");
   };
@@ -175,6 +180,7 @@ function LinkButton({ link, onChange }: LinkButtonProps) {
     setIsOpen(false);
     onChange({ link: null }, "Remove link");
   };
+  useKeepWhenTypingEnds(isOpen && typed !== (link ?? ""), set, "ends");
   return (
     <>
       <BarButton

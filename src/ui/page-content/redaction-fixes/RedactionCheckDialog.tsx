@@ -75,8 +75,8 @@ export function RedactionCheckDialog() {
         <Notice tone={result.passed ? "info" : "warn"} text={checkSummary(result)} />
       )}
       {fixed && <p role="status">{fixed}</p>}
-      {result?.limited && <p className="hint">{result.limited}</p>}
-      {result?.notSearched && <p className="hint">{result.notSearched}</p>}
+      {result?.limited && <p className="hint">{asSentence(result.limited)}</p>}
+      {result?.notSearched && <p className="hint">{asSentence(result.notSearched)}</p>}
       {isUnsaved && <p className="hint">Save the drawing: until then, its file still holds what was redacted.</p>}
       {findings.length > 0 && (
         <ul className="redaction-findings">
@@ -118,4 +118,8 @@ export function fixTitle({ fix }: Pick<RedactionFinding, "fix">): string {
     default:
       return "";
   }
+}
+
+function asSentence(note: string): string {
+  return `${note.charAt(0).toUpperCase()}${note.slice(1)}${note.endsWith(".") ? "" : "."}`;
 }

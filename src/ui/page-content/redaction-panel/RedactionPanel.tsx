@@ -14,6 +14,8 @@ import {
   runRedactionSearch,
   setRedactionSearch,
 } from "@app/commands/content/redactionSearch";
+import { findPagesWithoutText, knownPagesWithoutText, noTextSentence } from "@app/commands/ocr/ocrPages";
+import { ocrStore } from "@app/commands/ocr/ocrStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { showRightPanel } from "@app/state/sidePanels";
 import { useStore } from "@app/state/useStore";
@@ -26,7 +28,7 @@ import { PanelHead, Section } from "@app/widgets/Panel";
 import { useFocusReturn } from "@app/widgets/popup/useFocusReturn";
 import { Pill } from "@app/widgets/status";
 import { authorAndTime } from "@app/widgets/view-aids/authorAndTime";
-import { useMemo, useRef } from "react";
+import { useEffect, useMemo, useRef } from "react";
 import { useRedactingText } from "./useRedactingText";
 
 /** Finds what has to go, and lists what is marked. */
@@ -64,6 +66,11 @@ function SearchForm() {
   const isReady = useAppStore(({ doc }) => doc.phase === "ready");
   const { terms, patterns, regex, busy, error, ran, results } = search;
   const found = ran ? `${results.length} found` : "";
+  const noText = useStore(ocrStore, () => (isReady ? knownPagesWithoutText() : null));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the pages may have changed since the last search
+  useEffect(() => {
+    if (ran) void findPagesWithoutText();
+  }, [ran, results]);
   return (
     <search>
       <Form className="find" onSubmit={() => void runRedactionSearch()}>
@@ -98,6 +105,9 @@ function SearchForm() {
           </Button>
         </div>
         {error && <Notice tone="error" text={error} />}
+        {ran && noText !== null && noText.length > 0 && (
+          <Notice tone="warn" text={`${noTextSentence(noText.length)} Run OCR to find words on scans, too.`} />
+        )}
       </Form>
     </search>
   );

@@ -11,13 +11,14 @@ import { onFirstClick } from "@app/widgets/button/onFirstClick";
 import { PageRangeField } from "@app/widgets/dialog-shell/PageRangeField";
 import { Choice } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
+import { announceLive } from "@app/widgets/view-aids/announceLive";
 import { addRotations } from "@quorvel/core/geometry/page";
 import { rectsEqual } from "@quorvel/core/geometry/rect";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { PaperUnit } from "@quorvel/editing/pages/frame/pageSizes";
 import { viewMarginsToUser } from "@quorvel/editing/pages/sequence/pageGeometry";
 import { parsePageRange } from "@quorvel/editing/pages/sequence/pageRanges";
-import { type CSSProperties, useState } from "react";
+import { type CSSProperties, useEffect, useState } from "react";
 import { marginsOfPart, NO_MARGINS, readMargins, sheetSizes, type TypedMargins, typedMargins } from "./cropMargins";
 
 type PageChoice = "page" | "selected" | "all" | "typed";
@@ -46,6 +47,9 @@ export function CropBar({ place }: { readonly place?: CSSProperties }) {
   const [typed, setTyped] = useState("");
   const [isAsked, setIsAsked] = useState(false);
   const [drawn, setDrawn] = useState(box?.rect ?? null);
+
+  // Who came by keyboard is at the drawing, and doesn't see what has opened over it.
+  useEffect(() => announceLive("Crop: draw a box on the sheet, or type the margins."), []);
 
   const boxes = engineInFront().pageBoxes(page);
   const sheet = engineInFront().readerSpace(page);

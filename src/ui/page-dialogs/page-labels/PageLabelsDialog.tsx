@@ -59,6 +59,7 @@ export function PageLabelsDialog({ pages: firstPages, box }: PageLabelsDialogPro
           <Button onClick={closePageDialog}>Cancel</Button>
           <Button
             kind="primary"
+            takesEnter
             busy={isBusy}
             disabled={!newRanges}
             onClick={() => newRanges && void setLabels(newRanges).then(closeWhenDone)}

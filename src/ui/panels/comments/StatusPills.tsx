@@ -36,25 +36,22 @@ export function StatusPills({ row }: { readonly row: MarkupRow }) {
   const [first, ...others] = given;
   const isReviewAlone = first?.set === reviewStatusSet.id && others.length === 0;
   const summary = isReviewAlone ? statusDisplay(first) : given.map(fullText).join(", ");
-  const toggle = () => togglePopup(popup);
+  const shown = first ? given : [null];
   return (
     <div ref={room} className="status-pills">
-      {!first && (
-        <button type="button" className="tbtn small" title="Set status" aria-label="Status: None" onClick={toggle}>
-          <Icon name="statusOpen" />
-        </button>
-      )}
-      {given.map((pill) => (
+      {shown.map((pill, at) => (
         <button
-          key={pill.set}
+          // The first one stays when a status comes or goes: the focus is to return to it.
+          key={at === 0 ? "first" : pill!.set}
           type="button"
-          className="chip"
-          title={fullText(pill)}
-          aria-label={pill === first ? `Status: ${summary}` : fullText(pill)}
-          onClick={toggle}
+          className={pill ? "chip" : "tbtn small"}
+          title={pill ? fullText(pill) : "Set status"}
+          aria-label={at === 0 ? `Status: ${summary || NO_STATUS}` : fullText(pill!)}
+          aria-haspopup="menu"
+          onClick={() => togglePopup(popup)}
         >
-          <StatusDot tone={pill.tone} />
-          {statusDisplay(pill)}
+          {pill ? <StatusDot tone={pill.tone} /> : <Icon name="statusOpen" />}
+          {pill && statusDisplay(pill)}
         </button>
       ))}
       {isOpen && <StatusMenu row={row} records={records} anchor={room} onClose={() => appStore.set({ popup: null })} />}

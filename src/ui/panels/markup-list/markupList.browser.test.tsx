@@ -1,8 +1,12 @@
 import "@app/widgets/look";
+import { redo, undo } from "@app/drawings/undo-timeline/undoing";
 import { testRow } from "@app/markuplist/table-model/testRow";
 import type { MarkupRow } from "@app/model/markupRow";
 import { EMPTY_DOC } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
+import { makeDrawing } from "@app/state/drawing/drawing";
+import { setFrontDrawing } from "@app/state/drawing/front";
+import { inTurn } from "@app/state/drawing/turns";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
 import { currentColumnDefs, setColumnDefs } from "@app/state/panel-stores/columnDefs";
@@ -11,7 +15,7 @@ import { columnValuesKey } from "@quorvel/annotations/model/dataKeys";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { createRoot, type Root } from "react-dom/client";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { MarkupList } from "./table/MarkupList";
 
@@ -63,6 +67,12 @@ test("the selection follows pointer and keys, and a status leaves it alone", asy
   expect(selected()).toBe("m1 m2 m3 m0");
   await userEvent.selectOptions(line("Remark 4").getByRole("combobox"), "Accepted");
   expect([selected(), edits]).toEqual(["m1 m2 m3 m0", ['m4 {"status":"accepted"}']]);
+  // On the way to "Completed" the arrow keys would leave the others in the markup's history.
+  const showPicker = vi.spyOn(HTMLSelectElement.prototype, "showPicker").mockReturnValue();
+  line("Remark 4").getByRole("combobox").element().focus();
+  await userEvent.keyboard("{ArrowDown}{ArrowDown}");
+  expect([edits.length, showPicker.mock.calls.length]).toEqual([1, 2]);
+  showPicker.mockRestore();
   await userEvent.click(line("Remark 2"));
   await userEvent.keyboard("{ArrowDown}{Control>}a{/Control}");
   expect(selected()).toBe("m0 m1 m2 m3 m4");
@@ -142,6 +152,27 @@ test("values are typed down a column of one's own, and locked markups keep their
   await userEvent.keyboard("{Enter}");
   expect(appStore.get().toast?.text).toBe("42,50 can't be read as a number. Decimals take a point.");
   expect(store.get("m0")?.data[columnValuesKey]).toEqual(values[0]);
+});
+
+test("a column that was removed comes back with undo", async () => {
+  const names = () => currentColumnDefs().columns.map(({ name }) => name);
+  const columns = ["Load", "Rating"].map((name) => ({ id: name, name, type: "text" as const }));
+  const drawing = makeDrawing({ name: "plan.pdf", bytes: new Uint8Array(1), pageIds: [] });
+  await inTurn(async (turn) => setFrontDrawing(drawing, turn));
+  setColumnDefs({ columns, constants: [], filters: [] });
+  show(rows(1));
+  await userEvent.click(button("Custom columns"));
+  await userEvent.click(button("Remove Load"));
+  expect(names()).toEqual(["Rating"]);
+  await undo();
+  expect(names()).toEqual(["Load", "Rating"]);
+  await redo();
+  expect(names()).toEqual(["Rating"]);
+  // Of two columns with one name only the first would be there when the drawing is opened again.
+  setColumnDefs({ ...currentColumnDefs(), columns: [...currentColumnDefs().columns, { ...columns[0]!, id: "new" }] });
+  await undo();
+  expect(names()).toEqual(["Load (2)", "Rating", "Load"]);
+  await inTurn(async (turn) => setFrontDrawing(null, turn));
 });
 
 test("a value that is still being typed goes along when the drawing is saved or left", async () => {

@@ -16,7 +16,8 @@ function PageText() {
   const page = useAppStore((state) => state.page);
   const count = useAppStore(({ doc }) => doc.pages.length);
   return (
-    <span className="number" role="status">
+    // The page's live region speaks each page.
+    <span className="number" role="status" aria-live="off">
       {page} / {count}
     </span>
   );

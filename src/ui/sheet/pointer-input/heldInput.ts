@@ -1,16 +1,18 @@
-import { stayAtWork } from "@app/drawings/opening/openInTurn";
+import { REST_MS, stayAtWork, stopWriting } from "@app/drawings/opening/openInTurn";
 import { activeDrawing } from "@app/drawings/tabs/showing";
+import { showsDrawing } from "@app/model/hub/routes";
 import { matchShortcut } from "@app/model/shortcuts/overrides";
 import { canMeanText, editsText, isTextEntryTarget, keyFromEvent } from "@app/model/shortcuts/shortcutKeys";
 import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
 import { engineFor } from "@app/state/engine-access/adapterAccess";
-import { type MeasureState, measureStore } from "@app/state/panel-stores/measureStore";
+import { hubStore } from "@app/state/hubStore";
 import { startTextEdit, textEditState } from "@app/state/textEditing";
 import { claimKeys, pressAnew } from "@app/state/typeAhead";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { builtInCommandOf, needsNoDrawing, shortcutCommands } from "@app/ui/menus/commands/shortcuts";
+import { isDialogBegun } from "@app/widgets/dialog-shell/begunDialog";
 import { accessibleFieldLabel } from "@app/widgets/view-aids/dialogFocus";
 import { drawingPlace } from "@app/widgets/view-aids/drawingPlace";
 import { snapshotView } from "@app/widgets/view-aids/viewCover";
@@ -24,6 +26,8 @@ const OPEN_PLACES = `.tabs-bar, .toast, ${OPEN_DIALOGS}`;
 const STAGE = ".stage";
 /** Controls that wait for the drawing. */
 const OFF = ":disabled";
+/** Whoever presses with them draws nothing. */
+const LOOKING_TOOLS: readonly string[] = ["select", "pan"];
 const PRESS_ENDS = ["pointerup", "pointercancel"];
 const PRESSES = [
   "pointerdown",
@@ -40,8 +44,6 @@ const PRESSES = [
 const DROPPED = ["cut", "dragstart", "drop"];
 const MODIFIERS = ["Control", "Shift", "Alt", "AltGraph", "Meta"];
 
-/** Who writes, and rests for this long, is interrupted. */
-const REST_MS = 1500;
 /** Work waits no longer than this for people who draw or write without a rest. */
 const MOST_WAIT_MS = 15_000;
 /** Work that hangs must not take the window with it. */
@@ -62,17 +64,19 @@ export function followHands(): () => void {
   const listening = new AbortController();
   const on = (type: string, listener: (event: never) => void) =>
     window.addEventListener(type, listener as EventListener, { capture: true, signal: listening.signal });
-  on("pointerdown", ({ pointerId }: PointerEvent) => {
-    pressed.add(pointerId);
-    stayAtWork();
+  on("pointerdown", (event: PointerEvent) => {
+    pressed.add(event.pointerId);
+    const isDrawing = isMeant(event, STAGE) && !LOOKING_TOOLS.includes(appStore.get().tool);
+    stayAtWork(isDrawing ? "drawing" : null);
   });
   for (const end of PRESS_ENDS) on(end, ({ pointerId }: PointerEvent) => void pressed.delete(pointerId));
   // Nobody hears of a press that ends outside the window.
   on("pointermove", ({ pointerId, buttons }: PointerEvent) => void (buttons === 0 && pressed.delete(pointerId)));
-  on("keydown", () => {
+  on("keydown", (event: KeyboardEvent) => {
     lastKeyAt = performance.now();
-    stayAtWork();
+    stayAtWork(isTextOfDrawing(event) ? "text" : null);
   });
+  on("blur", ({ target }: FocusEvent) => target === window && stopWriting());
   return () => {
     listening.abort();
     pressed.clear();
@@ -119,6 +123,14 @@ export async function holdForNext(isAtOnce: boolean): Promise<() => void> {
   }
   held?.leave();
   return hold(true);
+}
+
+/** In the home area and in dialogs about files, people may be asking for another drawing. */
+function isTextOfDrawing(event: KeyboardEvent): boolean {
+  const isText = editsText(event.target) && canMeanText(event) && event.key !== "Escape";
+  if (!isText || !showsDrawing(hubStore.get().route)) return false;
+  // What comes from outside waits for a dialog in which something was begun.
+  return !isMeant(event, "dialog[data-outlives-drawing]") && !isDialogBegun();
 }
 
 function isAtWork(): boolean {
@@ -293,22 +305,17 @@ function stop(event: Event): void {
   event.stopImmediatePropagation();
 }
 
-/** What they are asked about measurements would end with the sheets that were shown. */
-const questionsOf = ({ rescaleOffer, pendingViewport }: MeasureState) => ({ rescaleOffer, pendingViewport });
-
 /** What somebody has in hand: leaving the drawing would take it from them. */
 class Hand {
   readonly #drawing: Drawing | null = frontDrawing();
   readonly #selection = appStore.get().selection;
   readonly #text = textEditState().id;
-  readonly #asked = questionsOf(measureStore.get());
   readonly #focused = document.activeElement;
   readonly #label = isTextEntryTarget(this.#focused) ? accessibleFieldLabel(this.#focused) : "";
 
   async takeUp(): Promise<void> {
     const drawing = this.#drawing;
     if (!drawing || frontDrawing() !== drawing) return;
-    measureStore.set(this.#asked);
     const selection = this.#selection.filter((id) => drawing.store.get(id));
     if (selection.length > 0) engineFor(drawing).select(selection);
     if (this.#text !== null && drawing.store.get(this.#text)) startTextEdit(this.#text, false);

@@ -10,6 +10,7 @@ import { askOnSheet } from "@app/state/sheetAsk";
 import { typeAhead } from "@app/state/typeAhead";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { userEvent } from "vitest/browser";
+import { keepFieldsWhileAway } from "./fieldsWhileAway";
 import { installFocusKeeper } from "./focusKeeper";
 import { installKeyboardDrawing } from "./keyboardDrawing";
 import { installLiveRegion, ocrAnnouncement } from "./liveRegion";
@@ -28,7 +29,7 @@ beforeEach(() => {
     </div>
     <main class="stage" style="position: fixed; inset: 100px 0 0 0">
       <section class="viewport" data-testid="viewport" style="height: 100%">
-        <div tabindex="0" style="height: 100%; overflow: scroll"><div class="page" data-page="1">Sheet</div></div>
+        <div tabindex="0" style="height: 100%; overflow: scroll"><div class="page" data-page="1" style="height: 90%">Sheet</div></div>
       </section>
       <div role="dialog" aria-label="A card"></div>
     </main>`;
@@ -86,6 +87,11 @@ test("when what has the focus goes or hides, those who work by keyboard are not 
   panel.innerHTML = "<nav><button aria-current='page'>Home</button></nav>";
   host.append(panel);
   await vi.waitFor(() => expect(focused()).toBe("Home"));
+  const stage = host.querySelector<HTMLElement>(".stage")!;
+  stage.style.visibility = "";
+  stage.innerHTML = "<button>Open PDF</button>"; // the drawing that was asked for can't be opened
+  panel.remove();
+  await vi.waitFor(() => expect(focused()).toBe("Open PDF"));
 });
 
 test("from the home area the keys go back to the drawing, not to the button that leads there", async () => {
@@ -107,6 +113,17 @@ test("from the home area the keys go back to the drawing, not to the button that
     area.remove();
     await vi.waitFor(() => expect(focused()).toBe("Sheet"));
   }
+  // The drawing may show before the area goes.
+  bar.querySelector("button")!.focus();
+  const plan = host.appendChild(document.createElement("button"));
+  plan.focus();
+  plan.remove();
+  await vi.waitFor(() => expect(focused()).toBe("Sheet"));
+});
+
+test("the first key after the start is the drawing's, unless it leads to the controls", async () => {
+  await userEvent.keyboard("{Control}");
+  expect(focused()).toBe("Sheet");
 });
 
 test("a control that is switched off after it was reached by Tab gives the keys to the drawing", async () => {
@@ -257,8 +274,12 @@ test("a key leads to the button of a message, and Escape from there to the drawi
 });
 
 test("what came of the points is told with what others see of it", async () => {
-  const measured = (id: string, type: string, display: string, noScale?: true) =>
-    testRow(id, { subject: type, measurement: { kind: "length", value: 1, unit: "m", display, scale: "", noScale } });
+  const measured = (id: string, subject: string, display: string, noScale?: true) =>
+    testRow(id, {
+      ...{ subject, created: new Date().toISOString() },
+      measurement: { kind: "length", value: 1, unit: "m", display, scale: "", noScale },
+    });
+  const fromFile = testRow("old", { subject: "Escape route" }); // it is read while somebody draws
   const input = host.querySelector<HTMLElement>("[tabindex='0']:not(button)")!;
   const draw = (...steps: ReturnType<typeof measured>[][]) =>
     input.addEventListener("pointerdown", () => steps.forEach((markups) => void appStore.set({ markups })), {
@@ -268,7 +289,7 @@ test("what came of the points is told with what others see of it", async () => {
   await vi.waitFor(() => expect(spoken()).toMatch(/^Keyboard drawing on/));
   const length = measured("a", "Length", "0.03 m", true);
   const count = measured("b", "Count", "1");
-  draw([length, count]);
+  draw([fromFile, length, count]);
   await userEvent.keyboard(" ");
   await vi.waitFor(() => expect(spoken()).toBe("Length added: 0.03 m. No scale set."));
   appStore.set({ tool: "count" });
@@ -312,12 +333,19 @@ test("points are placed by keys", async () => {
   const input = host.querySelector<HTMLElement>("[tabindex='0']:not(button)")!;
   const places: number[] = [];
   input.addEventListener("pointerdown", ({ clientX, pointerId }) => places.push(clientX, pointerId));
-  appStore.set({ tool: "calibrate" });
+  appStore.set({ tool: "calibrate", selection: ["lies under the cross"] });
   await userEvent.keyboard("{F6} ");
+  expect(appStore.get().selection).toEqual([]);
   await vi.waitFor(() => expect(spoken()).toMatch(/^Keyboard drawing on/));
   await userEvent.keyboard(" {ArrowRight}{ArrowRight}{Shift>}{ArrowRight}{/Shift} ");
   expect([places[2]! - places[0]!, places[1]]).toEqual([21, 41]);
   await vi.waitFor(() => expect(spoken()).toBe("Point placed."));
+  const sheet = host.querySelector<HTMLElement>(".page")!;
+  sheet.style.height = "5%";
+  await userEvent.keyboard(" ");
+  await vi.waitFor(() => expect(spoken()).toMatch(/^Nothing placed/));
+  expect(places).toHaveLength(4);
+  sheet.style.height = "90%";
 
   const cross = () => document.querySelector<HTMLElement>(".kbd-draw-cursor");
   appStore.set({ tool: "count" });
@@ -360,6 +388,20 @@ test("the drawing and the page that come are spoken, and toasts, but for errors;
   await inTurn(async (turn) => setFrontDrawing(null, turn));
 });
 
+test("results that come with their text are spoken, and errors over a dialog", async () => {
+  const dialog = host.appendChild(document.createElement("dialog"));
+  dialog.showModal();
+  showToast("Saving failed", "error"); // its alert lies behind the dialog
+  await vi.waitFor(() => expect(spoken()).toBe("Saving failed"));
+  dialog.innerHTML = "<div><p role='status'>2 failed</p><p role='status' aria-live='off'>Told by others</p></div>";
+  await vi.waitFor(() => expect(spoken()).toBe("2 failed"));
+  dialog.innerHTML = "<p role='status'>Searching...</p>";
+  await new Promise((resolve) => setTimeout(resolve, 20));
+  dialog.innerHTML = "<p role='status'>None</p>";
+  await vi.waitFor(() => expect(spoken()).toBe("None"));
+  dialog.remove();
+});
+
 test("what is said of reading scanned pages", () => {
   type State = Parameters<typeof ocrAnnouncement>[0]["progress"][number]["state"];
   const run = (running: boolean, ...states: State[]) => ({
@@ -384,4 +426,26 @@ test("what is said of reading scanned pages", () => {
     "OCR finished: 1 of 2 pages read, 1 failed",
     "",
   ]);
+});
+
+test("a look at another window doesn't end what is typed in a field", () => {
+  offs.push(keepFieldsWhileAway());
+  const told: string[] = [];
+  const field = host.appendChild(document.createElement("input"));
+  for (const type of ["focusin", "focusout"]) host.addEventListener(type, () => told.push(type));
+  field.focus();
+  // What a browser sends when the window loses and gets back the keys.
+  field.dispatchEvent(new FocusEvent("focusout", { bubbles: true }));
+  field.dispatchEvent(new FocusEvent("focusin", { bubbles: true }));
+  expect(told).toEqual(["focusin"]);
+  field.blur();
+  expect(told).toEqual(["focusin", "focusout"]);
+
+  field.focus();
+  field.dispatchEvent(new FocusEvent("focusout", { bubbles: true }));
+  const other = host.appendChild(document.createElement("button"));
+  const active = vi.spyOn(document, "activeElement", "get").mockReturnValue(other);
+  other.dispatchEvent(new FocusEvent("focusin", { bubbles: true }));
+  active.mockRestore();
+  expect(told.slice(2), "its place was taken meanwhile").toEqual(["focusin", "focusout", "focusin"]);
 });

@@ -61,7 +61,7 @@ export function installFocusKeeper(): () => void {
     // Its button would lead there again.
     const leadsAway = isBack && activeElement?.matches(HOME_BUTTON);
     if (activeElement && activeElement !== document.body && isShown(activeElement) && !leadsAway) return;
-    if (isBack && !document.querySelector("dialog[open]")) return focusAgain(drawing, { isByKey });
+    if (isBack && !document.querySelector("dialog[open]")) return focusAgain(mainPlace(), { isByKey });
     if (!last) {
       // The first drawing was asked for by a key.
       if (isByKey) shownDrawing()?.focus({ preventScroll: true });
@@ -83,13 +83,13 @@ export function installFocusKeeper(): () => void {
     if (isInStage && appStore.get().doc.phase === "loading") return; // the drawing has it once it is there
     const canTake = (element: HTMLElement) =>
       isShown(element) &&
-      !element.matches(":disabled") &&
+      !element.matches(`:disabled, ${HOME_BUTTON}`) &&
       !isTextEntryTarget(element) &&
       (dialog?.contains(element) ?? true);
     const others = recent.map(({ element }) => element).filter(canTake);
     const inRow = here && place?.row ? controlNear(place.row) : null;
     const next =
-      (isInStage ? shownDrawing() : null) ??
+      (isInStage ? mainPlace() : null) ??
       (inRow && canTake(inRow) ? inRow : null) ??
       others.findLast((element) => here?.contains(element)) ??
       here?.querySelector<HTMLElement>(PANEL_HEAD) ??
@@ -107,6 +107,10 @@ export function installFocusKeeper(): () => void {
     isByKey = true;
     switchedOff = null; // the person goes on from where the focus is
     isTabbing = key === "Tab";
+    // At the start nothing has the keys. The arrows scroll the drawing with the first press; Tab begins at the first control.
+    if (!isTabbing && recent.length === 0 && document.activeElement === document.body) {
+      shownDrawing()?.focus({ preventScroll: true });
+    }
   };
   const onPress = ({ isTrusted }: PointerEvent) => {
     if (!isTrusted) return; // drawing by keyboard sends presses, too
@@ -146,9 +150,12 @@ export function installFocusKeeper(): () => void {
   };
 }
 
-/** The drawing, or the chosen section of the home area that hides it. */
+/** The drawing, or what opens one, or the chosen section of the home area that hides it. */
 function mainPlace(): HTMLElement | null {
-  return shownDrawing() ?? document.querySelector<HTMLElement>("nav [aria-current='page']");
+  const drawing = shownDrawing();
+  const isPlaceAlone = drawing !== null && drawing.tabIndex < 0;
+  if (isPlaceAlone) return drawing.closest(".stage")!.querySelector<HTMLElement>("button:not(:disabled)");
+  return drawing ?? document.querySelector<HTMLElement>("nav [aria-current='page']");
 }
 
 function shownDrawing(): HTMLElement | null {

@@ -1,4 +1,5 @@
 import "./accessibility.css";
+import { selectMarkups } from "@app/commands/markup-and-view/markups";
 import { commentCard } from "@app/markuplist/comments/comments";
 import type { MarkupRow } from "@app/model/markupRow";
 import { isTextEntryTarget } from "@app/model/shortcuts/shortcutKeys";
@@ -122,6 +123,14 @@ function kindNow(): DrawingKind | null {
   return PLACE_TOOLS.includes(tool) ? "place" : "path";
 }
 
+/** Some records keep whole seconds. */
+const CLOCK_STEP_MS = 1000;
+
+/** Those of a file may still be read meanwhile, and colleagues draw, too. */
+function isMadeSince({ created, notMine }: MarkupRow, since: number): boolean {
+  return !notMine && !(Date.parse(created) < since - CLOCK_STEP_MS);
+}
+
 class KeyboardDrawing {
   /** In window coordinates; null while it is off. */
   #cross: Point | null = null;
@@ -138,6 +147,7 @@ class KeyboardDrawing {
   #tool: ToolKind | null = null;
   /** The markups there were at the last press, and whose they are. */
   #known: { readonly drawing: Drawing | null; readonly markups: readonly MarkupRow[] } | null = null;
+  #startedAt = 0;
   #isToTell = false;
   readonly #cursor = new KeyboardCursor();
 
@@ -190,7 +200,7 @@ class KeyboardDrawing {
     this.#known = this.#cross && drawing === frontDrawing() ? { drawing, markups } : null;
     if (drawing !== frontDrawing()) return;
     const values = new Map(before.map(({ id, measurement }) => [id, measurement?.display]));
-    const made = markups.find(({ id }) => !values.has(id));
+    const made = markups.find((markup) => !values.has(markup.id) && isMadeSince(markup, this.#startedAt));
     if (made) {
       const { title, value } = commentCard(made, Date.now());
       const note = made.measurement?.noScale ? " No scale set." : "";
@@ -246,6 +256,10 @@ class KeyboardDrawing {
     const { left, top, right, bottom } = input.getBoundingClientRect();
     const at = this.#pointer;
     const isInside = at && at.x > left && at.x < right && at.y > top && at.y < bottom;
+    // What is selected may lie under the cross: the press would move or resize it, and nobody asked for that.
+    const { selection, tool } = appStore.get();
+    if (selection.length > 0 && !sheetAsk.get().wanted && tool !== "wallOpening") selectMarkups([]);
+    this.#startedAt = Date.now();
     this.#cross = isInside ? at : { x: Math.round((left + right) / 2), y: Math.round((top + bottom) / 2) };
     input.focus({ preventScroll: true });
     this.#cursor.show(this.#cross, TEXTS[kind].hint);
@@ -269,6 +283,10 @@ class KeyboardDrawing {
   }
 
   async #press(kind: DrawingKind): Promise<void> {
+    if (!this.#isPressed && !isOnSheet(this.#cross!)) {
+      announceLive("Nothing placed: the cross is beside the sheet.");
+      return;
+    }
     const { toast: before, markups } = appStore.get();
     this.#known = { drawing: frontDrawing(), markups };
     const done = await (this.#isPressed ? this.#endPress(kind) : this.#beginPress(kind));
@@ -329,6 +347,14 @@ class KeyboardDrawing {
       }),
     );
   }
+}
+
+function isOnSheet({ x, y }: Point): boolean {
+  const sheets = [...(drawingPlace()?.stage.querySelectorAll(".page[data-page]") ?? [])];
+  return sheets.some((sheet) => {
+    const { left, top, right, bottom } = sheet.getBoundingClientRect();
+    return x >= left && x <= right && y >= top && y <= bottom;
+  });
 }
 
 /** Some tools need something under the stroke, and the text of a page may still be on its way. */

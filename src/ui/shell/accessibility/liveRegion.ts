@@ -10,7 +10,15 @@ import { MESSAGE_KEY } from "./skipLink";
 /** A page that is only passed on the way to another isn't spoken. */
 const PAGE_REST_MS = 250;
 
-/** Speaks which drawing and which page has come, toasts, and how far reading scanned pages is. Gives the function that ends it. */
+/** Results, prompts and notices. Those that say themselves how they are spoken need nobody else. */
+const STATUS = "[role='status']:not([aria-live])";
+/** What goes again at once isn't spoken, and what a dialog holds comes after its title. */
+const STATUS_REST_MS = 400;
+
+/**
+ * Speaks which drawing and which page has come, toasts, statuses that come with their text, and how far reading scanned pages
+ * is. Gives the function that ends it.
+ */
 export function installLiveRegion(): () => void {
   const closeRegion = openLiveRegion();
   const offDrawing = onOtherDrawing((drawing) => {
@@ -30,7 +38,8 @@ export function installLiveRegion(): () => void {
     const { toast } = appStore.get();
     if (!toast || toast.id === lastToast) return;
     lastToast = toast.id;
-    if (toast.kind === "error") return; // errors are alerts already
+    const isHeard = toast.kind === "error" && !document.querySelector("dialog:modal");
+    if (isHeard) return; // errors are alerts already, but none is heard from behind a dialog
     announceLive(toast.action ? `${toast.text} ${toast.action.label}: ${MESSAGE_KEY}.` : toast.text);
   });
   let before: OcrProgress = ocrStore.get();
@@ -39,13 +48,44 @@ export function installLiveRegion(): () => void {
     announceLive(ocrAnnouncement(before, now));
     before = now;
   });
+  const offStatuses = speakNewStatuses();
   return () => {
     offDrawing();
+    offStatuses();
     clearTimeout(pageRest);
     offPages();
     offToasts();
     offOcr();
     closeRegion();
+  };
+}
+
+/** Screen readers follow what a status says, and take no notice of what it holds when it comes onto the page. */
+function speakNewStatuses(): () => void {
+  const come = new Set<HTMLElement>();
+  let rest: ReturnType<typeof setTimeout> | undefined;
+  const speak = () => {
+    for (const status of come) {
+      // biome-ignore lint/performance/useDomNodeTextContent: it keeps the cells of tables and the names of buttons apart
+      if (status.isConnected && status.checkVisibility()) announceLive(status.innerText.replace(/\s+/g, " ").trim());
+    }
+    come.clear();
+  };
+  const changes = new MutationObserver((records) => {
+    const before = come.size;
+    for (const node of records.flatMap(({ addedNodes }) => [...addedNodes])) {
+      if (!(node instanceof HTMLElement)) continue;
+      if (node.matches(STATUS)) come.add(node);
+      for (const status of node.querySelectorAll<HTMLElement>(STATUS)) come.add(status);
+    }
+    if (come.size === before) return;
+    clearTimeout(rest);
+    rest = setTimeout(speak, STATUS_REST_MS);
+  });
+  changes.observe(document.body, { childList: true, subtree: true });
+  return () => {
+    changes.disconnect();
+    clearTimeout(rest);
   };
 }
 

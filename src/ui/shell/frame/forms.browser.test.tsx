@@ -152,6 +152,14 @@ test("undo brings back a cleared form, after what was filled in since", async ()
   expect(await savedValues()).toMatchObject({ a: "4", b: "", sum: "4" });
   await undoCommand();
   expect(await savedValues()).toMatchObject({ a: "", b: "2", sum: "2" });
+
+  // It counts more than what was typed before, and less than a signature.
+  entry("a")!.focus();
+  await userEvent.keyboard("9");
+  formsStore.get().model!.lockOf = (name) => (name === "b" ? "Locked" : null);
+  await loadXfdfFile(new File([theirs], "theirs.xfdf"));
+  expect(await savedValues()).toMatchObject({ a: "4", b: "2" });
+  expect(appStore.get().toast?.text).toMatch(/1 field is locked/);
 });
 
 test("a form that a password keeps from being filled in isn't cleared", async () => {

@@ -189,7 +189,7 @@ test("fields keep their keys, menus their letters, and a dialog what lies behind
     "saveMarkups!",
   ]);
   expect(pressIn("<p role=menu></p>")[0]).toBe("");
-  expect(pressIn("<dialog open></dialog>")).toEqual(["", "", "!", "undoCommand!", "saveMarkups!"]);
+  expect(pressIn("<dialog open></dialog>")).toEqual(["", "", "!", "!", "saveMarkups!"]);
   expect([press("z"), viewerStore.get().marquee]).toEqual(["!", true]);
   host.append(Object.assign(document.createElement("dialog"), { open: true }));
   expect([press("z"), viewerStore.get().marquee]).toEqual(["", true]);

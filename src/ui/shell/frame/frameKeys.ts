@@ -8,7 +8,12 @@ import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { hubStore } from "@app/state/hubStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { runCommand } from "@app/ui/menus/commands/runCommand";
-import { builtInCommandOf, shortcutCommands, zoomKeyCommands } from "@app/ui/menus/commands/shortcuts";
+import {
+  builtInCommandOf,
+  sheetKeyCommands,
+  shortcutCommands,
+  zoomKeyCommands,
+} from "@app/ui/menus/commands/shortcuts";
 import { handleViewKey, isFieldsKey } from "@app/ui/menus/commands/viewKeys";
 import { copySelectedText } from "@app/ui/sheet/menu-actions/copySelectedText";
 import { hintNoTextCopy } from "@app/ui/sheet/noTextHints";
@@ -85,9 +90,10 @@ function actionOf(event: KeyboardEvent): KeyAction | null {
   return id === null ? null : sheetAction(id, event, hasMod);
 }
 
-/** With Ctrl a key is the application's alone. By itself it leaves what lies behind a dialog as it is. */
+/** What lies behind a dialog stays as it is. There, too, the browser gets no key with Ctrl but that for pasting. */
 function sheetAction(id: string, event: KeyboardEvent, hasMod: boolean): KeyAction | null {
   if ((!hasMod || zoomKeyCommands.has(id)) && isModalOpen()) return null;
+  if (sheetKeyCommands.has(id) && isModalOpen()) return id === "paste" ? null : NOTHING;
   switch (id) {
     case "copy":
       return copyAction();

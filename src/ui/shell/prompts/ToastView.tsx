@@ -15,6 +15,8 @@ export function ToastView() {
   const [held, setHeld] = useState<Toast | null>(null);
   /** While its menu is open it stays whatever comes. */
   const [isOpen, setIsOpen] = useState(false);
+  // The button has gone then, and with it the focus. No event tells of that.
+  if (held && current && current.id !== held.id && !isOpen) setHeld(null);
   const toast = isOpen ? held : (current ?? held);
   if (!toast) return null;
   return (

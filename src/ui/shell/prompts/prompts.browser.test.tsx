@@ -224,6 +224,17 @@ test("a message stays while its button has the focus", async () => {
   await expect.element(button).not.toBeInTheDocument();
 });
 
+test("a message whose button had the focus doesn't come back after the next one", async () => {
+  showToast("Moved to Archive.", "info", { label: "Undo", run() {} });
+  const button = page.getByRole("button", { name: "Undo" });
+  await expect.element(button).toBeVisible();
+  button.element().focus();
+  showToast("Saved.");
+  await expect.element(page.getByText("Saved.")).toBeVisible();
+  appStore.set({ toast: null }); // its time is over
+  await vi.waitFor(() => expect(document.querySelector(".toast")).toBeNull());
+});
+
 test("names and places", () => {
   expect(["  Ines   Okoro ", " Reviewer ", "x".repeat(90)].map((typed) => cleanAuthorName(typed).length)).toEqual([
     10, 0, 80,

@@ -19,6 +19,7 @@ import { openPdfUrl } from "@app/drawings/opening/openUrl";
 import { installSaveWatch } from "@app/drawings/save-state/saveWatch";
 import { offerCertificateOpening } from "@app/forms/signing-client/certificateOpening";
 import { offerFilterCount } from "@app/markuplist/outputs/filteredOut";
+import { keepMeasureQuestions } from "@app/measure/calibration/waitingQuestions";
 import { offerSpaceSummaries } from "@app/measure/spaces/summaries";
 import { fileNameOfUrl } from "@app/state/app-store/drawingNames";
 import { currentAdapter } from "@app/state/engine-access/adapterAccess";
@@ -38,6 +39,7 @@ import { installRovingTabIndex } from "@app/widgets/view-aids/rovingTabIndex";
 import { wait } from "@quorvel/core/events/wait";
 import { createRoot } from "react-dom/client";
 import { installProfileColumns } from "../../settings/profiles/profileStore";
+import { keepFieldsWhileAway } from "../accessibility/fieldsWhileAway";
 import { installFocusKeeper } from "../accessibility/focusKeeper";
 import { installKeyboardDrawing } from "../accessibility/keyboardDrawing";
 import { installLiveRegion } from "../accessibility/liveRegion";
@@ -74,6 +76,7 @@ const PAGE_SERVICES: readonly (() => unknown)[] = [
   ],
   ...[installSkipLink, installLiveRegion, installKeyboardDrawing, installRovingTabIndex, installPageGroupLabels],
   installFocusKeeper,
+  ...[keepFieldsWhileAway, keepMeasureQuestions],
   ...[offerSymbolGlyphs, offerCertificateOpening, offerSessionServer, registerServiceWorker],
 ];
 

@@ -8,6 +8,7 @@ import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onOtherDrawing } from "@app/state/drawing/front";
 import { rectAbout } from "@quorvel/annotations/geometry/bounds/boxKinds";
+import { leanOfLines } from "@quorvel/convert/reading/leaningLines";
 import type { Matrix, PageRotation, Point, Rect } from "@quorvel/core/geometry/geometry";
 import { transformPoint } from "@quorvel/core/geometry/matrix";
 import { degToRad, normaliseDegrees } from "@quorvel/core/geometry/numbers";
@@ -92,6 +93,11 @@ export async function readTable(page: PageIndex, region: Rect): Promise<void> {
   }
 }
 
+const EVERYWHERE: Rect = {
+  ...{ x1: Number.NEGATIVE_INFINITY, y1: Number.NEGATIVE_INFINITY },
+  ...{ x2: Number.POSITIVE_INFINITY, y2: Number.POSITIVE_INFINITY },
+};
+
 /** Its message is a whole sentence. */
 class TableError extends Error {}
 
@@ -119,7 +125,8 @@ async function contentOfBox(
     signal.throwIfAborted();
     const page = await document.getPage(index + 1);
     const { items } = await page.getTextContent();
-    return uprightContent(await contentAsSeen(page, area, wordsInBox(items, area.region), signal));
+    const words = { inBox: wordsInBox(items, area.region), onPage: wordsInBox(items, EVERYWHERE) };
+    return uprightContent(await contentAsSeen(page, area, words, signal));
   } finally {
     await close();
   }
@@ -129,7 +136,7 @@ async function contentOfBox(
 async function contentAsSeen(
   page: RendererPage,
   { region, answers }: TableArea,
-  pageWords: readonly TableWord[],
+  { inBox, onPage }: Readonly<Record<"inBox" | "onPage", readonly TableWord[]>>,
   signal: AbortSignal,
 ): Promise<BoxContent> {
   const toView = page.getViewport({ scale: 1 }).transform as unknown as Matrix;
@@ -143,30 +150,32 @@ async function contentAsSeen(
     { width: width * scale, height: height * scale },
     [1, 0, 0, 1, -view.x1 * scale, -view.y1 * scale],
   );
-  const isScan = pageWords.length === 0;
-  // The lines of a scan that lies a little askew run through many rows of pixels.
+  const asSeen = (word: TableWord): TableWord => {
+    const { x1, y1, x2, y2 } = seen(word);
+    const placed = { x1: x1 - view.x1, x2: x2 - view.x1, y1: view.y2 - y2, y2: view.y2 - y1 };
+    const ang = normaliseDegrees((word.ang ?? 0) - page.rotate);
+    return { ...placed, text: word.text, ang, parts: word.parts?.map(asSeen) };
+  };
+  const known = inBox.map(asSeen);
+  const isUnread = known.length === 0;
+  // The lines of a scan that lies a little askew run through many rows of pixels, also when its text was read before.
+  const isScan = isUnread || lean(onPage.map(asSeen)) !== 0;
   const { canvas, angle } = prepareScanForOcr(drawn, { threshold: false, deskew: isScan });
   try {
     const picture = canvas.getContext("2d")!.getImageData(0, 0, canvas.width, canvas.height);
     const lines = ruledLinesIn(picture.data, canvas.width, canvas.height);
     const rules = { h: lines.h.map((y) => height - y / scale), v: lines.v.map((x) => x / scale) };
     const box = { x1: 0, y1: 0, x2: width, y2: height };
-    const asSeen = (word: TableWord): TableWord => {
-      const { x1, y1, x2, y2 } = seen(word);
-      const placed = { x1: x1 - view.x1, x2: x2 - view.x1, y1: view.y2 - y2, y2: view.y2 - y1 };
-      const ang = normaliseDegrees((word.ang ?? 0) - page.rotate);
-      return { ...placed, text: word.text, ang, parts: word.parts?.map(asSeen) };
-    };
     const answered = answers.map((answer) => inOneLine(asSeen({ ...answer, ang: page.rotate })));
     if (!isScan) {
-      const words = await wordsBetweenRules(page, pageWords.map(asSeen), rules.v, view);
+      const words = await wordsBetweenRules(page, known, rules.v, view);
       return { words: [...words, ...answered], rules, box };
     }
     signal.throwIfAborted();
-    tableStore.set({ scanned: true });
-    const read = await readScan(page, region, signal);
+    if (isUnread) tableStore.set({ scanned: true });
+    const read = isUnread ? (await readScan(page, region, signal)).map(asSeen) : known;
     const middle = rectCentre(box);
-    const levelled = [...read.map(asSeen), ...answered].map((word) => {
+    const levelled = [...read, ...answered].map((word) => {
       const centre = rectCentre(word);
       const { x, y } = rotatePoint(centre, degToRad(-angle), middle);
       return { ...word, ...moveRect(word, x - centre.x, y - centre.y) };
@@ -176,6 +185,9 @@ async function contentAsSeen(
     releaseCanvases([canvas]);
   }
 }
+
+const lean = (words: readonly TableWord[]) =>
+  leanOfLines(words.map((word) => ({ x: word.x1, w: rectWidth(word), top: -word.y1, size: rectHeight(word) })));
 
 /** A field can be much higher than what stands in it, and rows are told from the height of their words. */
 function inOneLine(word: TableWord): TableWord {

@@ -34,6 +34,7 @@ export function markupAsSeen(markup: Annotation, { fromPage }: ReaderSpace): Ann
  * reads the same.
  */
 export function markupOnNewSheet(markup: Annotation, way: Matrix, print = 1): Annotation {
+  if (print === 1 && isIdentity(way)) return markup;
   if (markup.type === "unknown") return transformWithPage(markup, way);
   const carried = carryMarkup(markup, way);
   if (!markup.measure || !carried.measure) return carried;
@@ -44,18 +45,27 @@ export function markupOnNewSheet(markup: Annotation, way: Matrix, print = 1): An
   return { ...carried, contents: markup.contents, richContents: markup.richContents, measure };
 }
 
+function isIdentity(matrix: Matrix): boolean {
+  return matrix.every((value, index) => value === IDENTITY_MATRIX[index]);
+}
+
 function carryMarkup(markup: Annotation, matrix: Matrix): Annotation {
-  if (matrix.every((value, index) => value === IDENTITY_MATRIX[index])) return markup;
+  if (isIdentity(matrix)) return markup;
   const shape = transformMarkup(markup, matrix);
   const carried = updateAnnotation(shape, { ...scaledLook(shape, matrixScale(matrix)), ...turnedHatch(shape, matrix) });
-  // The icon of a note and the label of a measured ellipse stand upright by themselves.
+  // The icon of a note stands upright by itself.
   if (carried.type === "text" && markup.type === "text") {
     return updateAnnotation(carried, { position: transformPoint(matrix, markup.position) });
   }
-  if (carried.type === "circle" && markup.type === "circle" && markup.measure && markup.rotation === 0) {
+  // A shape is stored as it would be drawn there: its handles and the label of an ellipse stand upright by themselves.
+  if ((markup.type === "square" || markup.type === "circle") && markup.rotation === 0 && keepsSidesLevel(matrix)) {
     return updateAnnotation(carried, { box: transformRect(matrix, markup.box), rotation: 0 });
   }
   return carried;
+}
+
+function keepsSidesLevel([a, b, c, d]: Matrix): boolean {
+  return Math.max(Math.abs(b), Math.abs(c)) < SAME || Math.max(Math.abs(a), Math.abs(d)) < SAME;
 }
 
 function measuredInUnit(markup: Annotation, userUnit: number): Annotation {

@@ -39,7 +39,6 @@ export function viewportsFromPdf(
   pageBox: Rect,
   userUnit = 1,
 ): PageViewports {
-  const pageArea = Math.max(rectArea(pageBox), 1e-9);
   const viewports: Viewport[] = [];
   let pageScale: Scale | null = null;
   let skipped = 0;
@@ -47,13 +46,19 @@ export function viewportsFromPdf(
     const scale = fromPdfMeasure(entry.measure, "length", userUnit)?.scale;
     const box = boxOnPage(entry.bbox, pageBox);
     if (!scale || !box) skipped++;
-    else if (rectArea(box) >= WHOLE_PAGE_SHARE * pageArea) pageScale = scale;
+    else if (coversPage(entry.bbox, pageBox)) pageScale = scale;
     else {
       const name = cleanViewportName(entry.name) || `Viewport ${viewports.length + 1}`;
       viewports.push({ id: `pdf-vp-${page}-${index}`, page, name, box, scale });
     }
   }
   return { pageScale, viewports, skipped };
+}
+
+/** The viewport tells the scale of the whole page, though it may leave out the margins. */
+export function coversPage(bbox: readonly number[], pageBox: Rect): boolean {
+  const box = boxOnPage(bbox, pageBox);
+  return box !== null && rectArea(box) >= WHOLE_PAGE_SHARE * Math.max(rectArea(pageBox), 1e-9);
 }
 
 function boxOnPage(bbox: readonly number[], pageBox: Rect): Rect | null {

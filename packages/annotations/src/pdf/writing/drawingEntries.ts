@@ -1,9 +1,11 @@
+import { rectFromArray } from "@quorvel/core/geometry/rect";
 import { childElements, elementsInText, serializeXml, type XmlElement } from "@quorvel/core/guardedXml";
 import { fromPdfMeasure } from "@quorvel/measure/scales/pdfMeasure";
 import { scaleKey } from "@quorvel/measure/scales/scale";
 import { OTHER_XFDF_KEY } from "@quorvel/pdf/files/pageExtract";
 import { PDFArray, PDFDict, type PDFDocument, PDFName, type PDFObject } from "@quorvel/pdf/library/pdfLibrary";
 import { type ViewportEntry, WHOLE_PAGE } from "../../model/moves-and-reactions/viewportEntries";
+import { coversPage } from "../../model/quantities/pdfViewports";
 import { numbersEntry, shortTextEntry } from "../page-measures/readEntries";
 import { viewportDictionaries, viewportMeasure } from "../page-measures/rectilinear";
 import { textIn } from "../reading/entryValues";
@@ -59,6 +61,7 @@ function isSame(former: PDFObject | undefined, { bbox, name, measure }: Viewport
   const corners = numbersEntry(former, "BBox", 4) ?? [];
   const [before, now] = [old, measure].map((one) => fromPdfMeasure(one)?.scale);
   if (!before || !now || scaleKey(before) !== scaleKey(now)) return false;
+  if (name === WHOLE_PAGE && coversPage(corners, rectFromArray(bbox))) return true;
   return corners.length === bbox.length && bbox.every((side, at) => Math.abs(side - corners[at]) < SAME_PLACE);
 }
 

@@ -1,4 +1,4 @@
-import { makeElement } from "@quorvel/core/guardedXml";
+import { makeElement, makeJsonElement } from "@quorvel/core/guardedXml";
 import { plainFile } from "@quorvel/pdf/security/testFiles";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
@@ -45,7 +45,7 @@ test("copies of sheets have runs and matchlines of their own, unless they take t
   const parts = [square("a", { data: data(1) }), square("b", { data: data(2) })];
   const written = await pdfWithMarkups(PLAN, parts, { fonts: null, heldIds: new Set<string>() });
   const joined = async (taken: string[], replaces?: boolean) => {
-    const { bytes } = await joiningFile(written, new Set(taken), replaces);
+    const { bytes } = await joiningFile(written, new Set(taken), { replaces });
     const markups = readXfdf((await readPdfAnnotations(bytes)).xfdf!).annotations;
     return markups.flatMap(({ data: { [run]: ref, [matchline]: id } }) => (ref ? [String(ref), String(id)] : []));
   };
@@ -57,6 +57,18 @@ test("copies of sheets have runs and matchlines of their own, unless they take t
   expect([second, secondJoin]).toEqual([first.replace(/1$/, "2"), firstJoin]);
   expect(before).not.toContain(first);
   expect(before).not.toContain(firstJoin);
+});
+
+test("a matchline that would lead nowhere stays behind", async () => {
+  const marker = square("a", { data: { [MARKUP_DATA_KEYS.matchline]: "j-0123abcd" } });
+  const other = [makeJsonElement("quorvel-matchlines", [{ id: "j-0123abcd", from: 1, to: 2 }])];
+  const written = await pdfWithMarkups(PLAN, [marker, square("b")], { fonts: null, heldIds: new Set<string>(), other });
+  const idsWith = async (pages: number[]) => {
+    const { bytes } = await joiningFile(written, new Set(), { isThere: (page) => pages.includes(page) });
+    return readXfdf((await readPdfAnnotations(bytes)).xfdf!).annotations.map(({ id }) => id.slice(0, 1));
+  };
+  expect((await idsWith([0, 1])).length - (await idsWith([0])).length).toBe(1);
+  expect(await idsWith([0])).toContain("b");
 });
 
 test("a part of a drawing can tell its scales for its own pages", async () => {

@@ -60,6 +60,29 @@ test.each([
   expect(samplesOf(picture)).toEqual(samples);
 });
 
+test("tells of a picture that another page shows as it was, be it a copy", async () => {
+  const grey = ["abcd".repeat(250), "/BitsPerComponent 8 /ColorSpace /DeviceGray"] as const;
+  const other = (picture: number) => testPage(`/Contents 4 0 R /Resources << /XObject << /X ${picture} 0 R >> >>`);
+  const copy = testStream(grey[0], `/Subtype /Image /Width 4 /Height 1 ${grey[1]}`);
+  const documents: Record<number, string>[] = [{}, { 8: other(5) }, { 8: other(9), 9: copy }];
+  const elsewhere: number[] = [];
+  for (const others of documents) {
+    elsewhere.push((await clearedPicture(...grey, others)).counts.picturesElsewhere);
+  }
+  expect(elsewhere).toEqual([0, 1, 1]);
+});
+
+test("a picture that is redacted again at the same place isn't shown elsewhere", async () => {
+  const noise = Array.from({ length: 4096 }, (_, at) => String.fromCharCode(33 + (Math.abs(Math.sin(at) * 1e4) % 90)));
+  const scan = `/Subtype /Image /Width 64 /Height 64 /BitsPerComponent 8 /ColorSpace /DeviceGray`;
+  const page = testPage("/Contents 4 0 R /Resources << /XObject << /X 5 0 R >> >>");
+  const drawn = testStream("40 0 0 10 0 0 cm /X Do");
+  const document = await loadPdf(testPdf({ 3: page, 4: drawn, 5: testStream(noise.join(""), scan) }));
+  const again = () => redactPage(document, 0, [{ rects: [rectFromCoords(20, -5, 60, 15)], fill: RED }]);
+  const first = await again();
+  expect([first.pixelsCleared, first.picturesElsewhere, (await again()).picturesElsewhere]).toEqual([2048, 0, 0]);
+});
+
 test("clears masks, drops other versions, and keeps how a JPEG is read", async () => {
   const mask = (data: string, entries: string) =>
     testStream(data, `/Subtype /Image /IsMask true /Width 4 /Height 1 ${entries}`);

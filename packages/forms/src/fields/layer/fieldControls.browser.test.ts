@@ -1,5 +1,6 @@
 import type { PageWidget } from "@quorvel/viewer/document/widgets/widgetRecords";
 import { expect, test } from "vitest";
+import { userEvent } from "vitest/browser";
 import { FormModel } from "../model/formModel";
 import { FieldControl } from "./fieldControls";
 
@@ -12,11 +13,11 @@ const WIDGET: PageWidget = {
   options: ["New building", "Extension"].map((value) => ({ value, display: value })),
 };
 
-async function controlOf(changes: Partial<PageWidget>) {
+async function controlOf(changes: Partial<PageWidget>, options: ConstructorParameters<typeof FieldControl>[2] = {}) {
   const widget = { ...WIDGET, ...changes };
   const document = { pageCount: 1, widgets: async () => [widget], calculationOrder: async () => [] };
   const form = await FormModel.fromPageAccess(document, { policy: { submitForm: () => false, launch: () => false } });
-  return { form, control: new FieldControl(form, widget, {}) };
+  return { form, control: new FieldControl(form, widget, options) };
 }
 
 test("a dropdown shows its choice where its picture may be of an old one", async () => {
@@ -57,6 +58,58 @@ test("a dropdown that takes other texts too shows a choice by its name while it 
   entry.dispatchEvent(new InputEvent("input"));
   expect(form.field("kind")?.value).toBe("e");
   control.element.remove();
+});
+
+test("arrow keys choose among the radio buttons of one field, and leave the others alone", async () => {
+  const buttons = ["a", "b", "c"].map((state) => ({ fieldName: "class", state }));
+  const widgets = [...buttons, { fieldName: "decision", state: "a" }].map(
+    ({ fieldName, state }, at): PageWidget => ({
+      ...{ ...WIDGET, id: String(at), fieldName, fieldType: "Btn", fieldFlags: 1 << 15, value: "Off" },
+      appearanceStates: ["Off", state],
+    }),
+  );
+  const file = { pageCount: 1, widgets: async () => widgets, calculationOrder: async () => [] };
+  const form = await FormModel.fromPageAccess(file, { policy: { submitForm: () => false, launch: () => false } });
+  const controls = widgets.map((widget) => new FieldControl(form, widget, {}));
+  document.body.append(...controls.map(({ element }) => element));
+  form.events.on("field-changed", () => {
+    for (const control of controls) control.refresh();
+  });
+  const chosenBy = async (keys: string) => {
+    await userEvent.keyboard(keys);
+    return [form.field("class")?.value, form.field("decision")?.value, document.activeElement?.ariaLabel];
+  };
+  controls[1]!.focus();
+  expect(await chosenBy("{ArrowRight}")).toEqual(["c", "Off", "class: c"]);
+  expect(await chosenBy("{ArrowDown}")).toEqual(["a", "Off", "class: a"]);
+  expect(await chosenBy("{ArrowLeft}")).toEqual(["c", "Off", "class: c"]);
+  controls[3]!.focus();
+  expect(await chosenBy("{ArrowUp}")).toEqual(["c", "Off", "decision: a"]);
+  for (const { element } of controls) element.remove();
+});
+
+test("a locked field takes nothing, and says why as soon as somebody tries", async () => {
+  const cases: [Partial<PageWidget>, (entry: HTMLInputElement & HTMLSelectElement) => unknown][] = [
+    [{ fieldType: "Tx", fieldFlags: 0, value: "old" }, (entry) => (entry.value = "new")],
+    [{ value: "Extension" }, (entry) => (entry.selectedIndex = 0)],
+    [
+      { fieldType: "Btn", fieldFlags: 0, value: "Off", appearanceStates: ["Off", "Yes"] },
+      (entry) => (entry.checked = true),
+    ],
+  ];
+  for (const [changes, fill] of cases) {
+    const told: string[] = [];
+    const { form, control } = await controlOf(changes, { onFault: (text) => told.push(text) });
+    form.lockOf = () => "Locked";
+    const entry = document.body.appendChild(control.element).querySelector<never>("input, select")!;
+    const shown = ({ value, checked }: HTMLInputElement) => [value, checked];
+    const before = [shown(entry), form.field("kind")?.value];
+    (entry as HTMLElement).focus();
+    fill(entry);
+    (entry as HTMLElement).dispatchEvent(new InputEvent("input"));
+    expect([[shown(entry), form.field("kind")?.value], told]).toEqual([before, ["Locked"]]);
+    control.element.remove();
+  }
 });
 
 test("the file's picture of a ticked box stands upright on turned sheets", async () => {

@@ -34,7 +34,7 @@ export interface SignatureNote {
 interface ControlOptions {
   readonly isReadOnly?: boolean;
   readonly signatureOf?: (field: string) => SignatureNote | null;
-  /** A field was left with something that it doesn't take; the text says what it does. */
+  /** Somebody typed something that the field doesn't take; the text says why, or what it does take. */
   readonly onFault?: (text: string) => void;
 }
 
@@ -81,9 +81,14 @@ export class FieldControl {
     return tooltip || buttonFace?.caption || fieldName;
   }
 
+  /** Also where people only learn why it takes nothing. */
   get isFillable(): boolean {
     const field = this.#field;
-    return !this.options.isReadOnly && field !== null && isFillable(field);
+    return (!this.options.isReadOnly || this.#lock !== null) && field !== null && isFillable(field);
+  }
+
+  get #lock(): string | null {
+    return this.model.lockOf(this.widget.fieldName);
   }
 
   /** Whether the file's picture of it no longer tells what it holds. */
@@ -125,7 +130,7 @@ export class FieldControl {
     const fault = document.activeElement === entry ? null : this.model.faultOf(field.name);
     this.element.toggleAttribute("data-fault", fault !== null);
     entry.ariaInvalid = String(fault !== null);
-    entry.title = fault ?? this.widget.tooltip ?? "";
+    entry.title = fault ?? this.#lock ?? this.widget.tooltip ?? "";
     if (entry instanceof HTMLInputElement && isToggle(field)) entry.checked = field.value === onStateOf(this.widget);
     else if (entry instanceof HTMLSelectElement) {
       showChoice(entry, listOf(field.value));
@@ -152,7 +157,7 @@ export class FieldControl {
       !entry.multiple &&
       entry.selectedIndex >= 0 &&
       entry.value !== listOf(this.#field?.value ?? null)[0];
-    if (isMissed && this.isFillable) this.#take(entry);
+    if (isMissed && this.isFillable && !this.#lock) this.#take(entry);
     else this.refresh();
     const fault = this.model.faultOf(this.widget.fieldName);
     if (fault && this.isFillable) this.options.onFault?.(fault);
@@ -185,7 +190,9 @@ export class FieldControl {
   #makeEntry(field: FormField): Entry {
     const entry = this.#entryFor(field);
     const { tooltip, fieldName } = this.widget;
-    entry.setAttribute("aria-label", tooltip || fieldName);
+    const isRadio = field.type === "radio";
+    entry.setAttribute("aria-label", `${tooltip || fieldName}${isRadio ? `: ${onStateOf(this.widget)}` : ""}`);
+    if (isRadio) joinGroup(entry as HTMLInputElement, fieldName);
     entry.title = tooltip ?? "";
     entry.required = hasFlag(field, "required");
     entry.autocomplete = "off";
@@ -232,7 +239,9 @@ export class FieldControl {
     const { fieldName, id } = this.widget;
     const field = this.#field;
     if (!field) return;
-    if (isToggle(field)) this.model.toggle(fieldName, id);
+    const lock = this.#lock;
+    if (lock) this.options.onFault?.(lock);
+    else if (isToggle(field)) this.model.toggle(fieldName, id);
     else if (entry instanceof HTMLSelectElement) {
       const chosen = [...entry.selectedOptions].map(({ value }) => value);
       this.model.setValue(fieldName, entry.multiple ? chosen : (chosen[0] ?? ""));
@@ -316,6 +325,28 @@ function toggleEntry(type: "checkbox" | "radio"): HTMLInputElement {
   const entry = document.createElement("input");
   entry.type = type;
   return entry;
+}
+
+const STEPS: { readonly [key: string]: number } = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 };
+
+/**
+ * The arrow keys choose among the buttons of the field. Browsers take all buttons without a name for one group, so that they
+ * would tick those of other fields, and of one name they show a single one as ticked, where forms may have several.
+ */
+function joinGroup(entry: HTMLInputElement, fieldName: string): void {
+  entry.name = crypto.randomUUID();
+  entry.dataset.field = fieldName;
+  entry.addEventListener("keydown", (event) => {
+    const step = STEPS[event.key];
+    if (!step || event.ctrlKey || event.metaKey || event.altKey) return;
+    event.preventDefault();
+    const buttons = document.querySelectorAll<HTMLInputElement>(".qv-field input[type='radio']:enabled");
+    const group = [...buttons].filter(({ dataset }) => dataset.field === fieldName);
+    const next = group.at((group.indexOf(entry) + step) % group.length)!;
+    if (next === entry) return;
+    next.focus();
+    next.click();
+  });
 }
 
 function choice(field: FormField): HTMLSelectElement {

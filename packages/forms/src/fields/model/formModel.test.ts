@@ -53,6 +53,23 @@ test("opening a form changes nothing in it; typing works its totals out, in thei
   expect(form.uncalculated).toEqual(["other"]);
 });
 
+test("what a signature locks stays, whatever would change it", async () => {
+  const form = await modelOf([
+    widget("a", { value: "1" }),
+    widget("free", { value: "1" }),
+    widget("sum", { value: "1" }),
+  ]);
+  form.setCalculator("sum", (field) => Number(field("a")) + Number(field("free")));
+  form.setHiding("a", ["free"]);
+  form.lockOf = (name) => (name === "free" ? null : "Locked");
+  form.typeText("a", "5");
+  form.typeText("free", "7");
+  expect([valueIn(form, "a"), valueIn(form, "free"), valueIn(form, "sum")]).toEqual(["1", "7", "1"]);
+  expect(form.oldTotals).toEqual(["sum"]); // people are told
+  expect(form.reset()).toEqual(["a", "sum"]);
+  expect([valueIn(form, "a"), valueIn(form, "free"), form.hiddenNow("a")]).toEqual(["1", null, null]);
+});
+
 test.each([
   ['AFNumber_Format(2, 0, 0, 0, "$", true);', "-1234.5", "-$1,234.50"],
   ['AFNumber_Format(2, 0, 2, 0, "", true);', "-1234.5", "(1,234.50)"],

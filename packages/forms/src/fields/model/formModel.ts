@@ -68,6 +68,8 @@ export class FormModel {
   /** What people typed or chose, and what was calculated from it. */
   #changed = new Set<string>();
   #order: readonly string[] = [];
+  /** Why a field keeps what it holds, whoever would change it; null where it doesn't. Told by whoever knows the signatures. */
+  lockOf: (name: string) => string | null = () => null;
 
   private constructor(readonly policy: FormActionPolicy) {}
 
@@ -239,7 +241,7 @@ export class FormModel {
   /** False where nothing changes, and where people can't change it. */
   setValue(name: string, value: FieldValue): boolean {
     const field = this.#fields.get(name);
-    if (!field || !isFillable(field) || isSameValue(field, field.value, value)) return false;
+    if (!field || !isFillable(field) || this.lockOf(name) || isSameValue(field, field.value, value)) return false;
     this.#put(field, value);
     this.calculate();
     this.events.emit("filled-in", { name, before: field.value });
@@ -298,7 +300,7 @@ export class FormModel {
       const places = this.#fields.get(name)?.widgets ?? [];
       const wasHidden =
         this.#hidden.get(name) ?? places.every(({ annotationFlags }) => (annotationFlags & NOT_SHOWN) !== 0);
-      if (isHidden === wasHidden) continue;
+      if (isHidden === wasHidden || this.lockOf(name)) continue;
       this.#hidden.set(name, isHidden);
       this.events.emit("field-changed", name);
     }
@@ -317,6 +319,7 @@ export class FormModel {
   /** Also where nobody has typed anything yet. */
   calculateTotals(): void {
     for (const { name } of this.#totals) {
+      if (this.lockOf(name)) continue;
       const field = this.#fields.get(name)!;
       const value = this.#newTotal(field);
       if (value !== null) this.#put(field, value);
@@ -363,14 +366,18 @@ export class FormModel {
     if (this.#changed.size > 0) this.#hideAndShow();
   }
 
-  /** Gives fields what the form starts with; all of them without a list. */
-  reset(names: readonly string[] = [...this.#fields.keys()]): void {
-    for (const name of names) {
+  /** Gives fields what the form starts with; all of them without a list. Tells of those that are locked, and keep theirs. */
+  reset(names: readonly string[] = [...this.#fields.keys()]): readonly string[] {
+    const changing = names.flatMap((name) => {
       const field = this.#fields.get(name);
-      if (field && isFillable(field) && !isSameValue(field, field.value, field.initial))
-        this.#put(field, field.initial);
-    }
+      return field && isFillable(field) && !isSameValue(field, field.value, field.initial) ? [field] : [];
+    });
+    const [locked, free] = [true, false].map((isLocked) =>
+      changing.filter(({ name }) => (this.lockOf(name) !== null) === isLocked),
+    );
+    for (const field of free) this.#put(field, field.initial);
     this.calculate();
+    return locked.map(({ name }) => name);
   }
 
   #put(field: FormField, value: FieldValue): void {

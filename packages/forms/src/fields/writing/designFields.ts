@@ -235,7 +235,7 @@ class FormDesigner implements FormDesign {
     this.#renameInActions(field.name, newName);
   }
 
-  /** Totals go on with the field under its new name. */
+  /** Totals and the locks of signatures go on with the field under its new name. */
   #renameInActions(name: string, newName: string): void {
     const fields = [...this.#fields.values()].flat();
     const renamed = renameInActions(
@@ -243,7 +243,7 @@ class FormDesigner implements FormDesign {
       new Map([[name, newName]]),
     );
     for (const holder of fields.flatMap((field) => [field, ...field.widgets])) {
-      for (const path of [...SCRIPT_TRIGGERS.map((trigger) => ["AA", trigger]), ["A"]]) {
+      for (const path of [...SCRIPT_TRIGGERS.map((trigger) => ["AA", trigger]), ["A"], ["Lock"]]) {
         const { value, owner } = valueAt(holder, path);
         if (value instanceof PDFDict && renamed.has(value)) this.#writer.changed.add(owner);
       }

@@ -22,6 +22,8 @@ export interface PageCopyOptions {
    * with a form of its own, the fields say themselves what their form said for them.
    */
   readonly fields?: { readonly usedNames: Set<string>; readonly joinForm?: boolean };
+  /** Pages of the source that aren't copied, since the target has them: links lead there. */
+  readonly there?: ReadonlyMap<number, PdfRef | undefined>;
 }
 
 export interface PageCopyResult {
@@ -52,7 +54,7 @@ export async function copyPages(
   pageIndexes: readonly number[],
   firstFree: number,
   parent: number,
-  { fields }: PageCopyOptions = {},
+  { fields, there = new Map() }: PageCopyOptions = {},
 ): Promise<PageCopyResult | null> {
   const catalog = (await source.get(catalogNum))?.value;
   const root = isDictValue(catalog) ? catalog.entries.get("Pages") : undefined;
@@ -61,7 +63,9 @@ export async function copyPages(
   if (leaves.length === 0 || pageIndexes.some((index) => !leaves[index])) return null;
 
   const chosen = [...new Set(pageIndexes)].map((index) => leaves[index]);
-  const pages = new Map(chosen.map(({ num }, place): [number, PdfRef] => [num, refValue(firstFree + place)]));
+  const pages = new Map<number, PdfRef>();
+  for (const [page, ref] of there) if (ref && leaves[page]) pages.set(leaves[page].num, ref);
+  for (const [place, { num }] of chosen.entries()) pages.set(num, refValue(firstFree + place));
   const leftBehind = new Set(leaves.map(({ num }) => num).filter((num) => !pages.has(num)));
   const blocked = new Set([...tree, catalogNum].filter((num) => !pages.has(num)));
   const copier = new ValueCopier(source, firstFree + chosen.length, pages, blocked);

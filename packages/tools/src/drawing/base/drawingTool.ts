@@ -19,7 +19,7 @@ import { isMovableMarkup } from "../../selection/movableMarkup";
 import type { EngineToolName } from "../defaults/drawStyle";
 import { clampToCropBox, pointerUnitsPerPixel } from "../defaults/pagePoints";
 import { toolOptions } from "../defaults/toolOptions";
-import { handleContextFor } from "../selectionOverlay";
+import { handleContextFor, shownTurn } from "../selectionOverlay";
 import { DraftingTool, type DraftingToolOptions } from "./draftingTool";
 import { type CopyPress, SelectionEditing } from "./selectionEditing";
 import type { MarkupShift, ToolContext, ToolEmitter, ToolSnapHit } from "./tool";
@@ -262,7 +262,9 @@ export abstract class DrawingTool extends DraftingTool {
     return [
       ...(this.draft?.page === page ? this.draftItems(unitsPerPixel) : []),
       ...this.extraOverlay(page, unitsPerPixel),
-      ...(this.#snap?.page === page ? [snapIndicator(this.#snap.hit, unitsPerPixel)] : []),
+      ...(this.#snap?.page === page
+        ? [snapIndicator(this.#snap.hit, unitsPerPixel, shownTurn(this.requireContext(), page))]
+        : []),
     ];
   }
 
@@ -330,7 +332,7 @@ export abstract class DrawingTool extends DraftingTool {
   protected handleContext({ page, view }: ViewerPointer): HandleContext | null {
     if (page === null) return null;
     const unitsPerPixel = pointerUnitsPerPixel({ view });
-    return handleContextFor(this.requireContext(), { index: page, unitsPerPixel, rotation: view?.rotation });
+    return handleContextFor(this.requireContext(), { index: page, unitsPerPixel });
   }
 
   protected gestureOptions(pointer: ViewerPointer): GestureOptions {

@@ -2,7 +2,7 @@ import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/dra
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import type { Emitter } from "@quorvel/core/events/emitter";
-import type { PageGeometry, Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
+import type { PageGeometry, PageRotation, Point, Quad, Rect } from "@quorvel/core/geometry/geometry";
 import type { MeasureSettings } from "@quorvel/measure/scales/scale";
 import type { ScaleRegistry } from "@quorvel/measure/scales/scaleRegistry";
 import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
@@ -22,6 +22,8 @@ export interface ToolContext {
   readonly snapper?: { snap(page: number, point: Point, radius: number): ToolSnapHit | null };
   readonly pageCount: number;
   page(index: number): PageGeometry | null;
+  /** How far the person has turned the view, beyond what the pages are turned. */
+  readonly viewerRotation?: PageRotation;
   /** The author of new markups. */
   readonly currentUser: string | null;
   readonly idGenerator: () => string;

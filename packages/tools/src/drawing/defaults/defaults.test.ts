@@ -1,8 +1,7 @@
-import type { PageRotation } from "@quorvel/core/geometry/geometry";
 import { makePageGeometry, makePageView } from "@quorvel/core/geometry/page";
 import { expect, test } from "vitest";
 import { applyStyle, defaultDrawStyle } from "./drawStyle";
-import { pageViewFor, pointerUnitsPerPixel, screenToPageDirection } from "./pagePoints";
+import { pageViewFor, pointerUnitsPerPixel } from "./pagePoints";
 
 test("a numbered tool has the style of its base, an unknown one the plain style", () => {
   expect(defaultDrawStyle("distance-3")).toEqual(defaultDrawStyle("distance"));
@@ -24,17 +23,6 @@ test("a style shares nothing with the record that it was made from", () => {
 });
 
 const geometry = makePageGeometry(0, { x1: 0, y1: 0, x2: 200, y2: 100 });
-
-test.each<[PageRotation, number, number]>([
-  [0, 0, -1],
-  [90, 1, 0],
-  [180, 0, 1],
-  [270, -1, 0],
-])("down on a page turned by %i degrees", (viewerRotation, x, y) => {
-  const direction = screenToPageDirection(makePageView(geometry, { zoom: 2, viewerRotation }), 0, 2);
-  expect(direction.x).toBeCloseTo(x);
-  expect(direction.y).toBeCloseTo(y);
-});
 
 test("a pointer's view serves its own page alone", () => {
   const view = makePageView(geometry, { zoom: 4 });

@@ -1,6 +1,5 @@
 import type { PageGeometry, PageView, Point } from "@quorvel/core/geometry/geometry";
-import { transformVector } from "@quorvel/core/geometry/matrix";
-import { makePageView, pageToView, viewToPageMatrix } from "@quorvel/core/geometry/page";
+import { makePageView, pageToView } from "@quorvel/core/geometry/page";
 import { clampPointToRect } from "@quorvel/core/geometry/rect";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 
@@ -26,9 +25,4 @@ export function clampToCropBox(geometry: PageGeometry | null, point: Point): Poi
 
 export function pageToScreen(view: PageView | null, point: Point): Point {
   return view ? pageToView(view, point) : { x: point.x, y: -point.y };
-}
-
-/** A direction on the screen, whose y runs downwards, as one on the page. */
-export function screenToPageDirection(view: PageView | null, dx: number, dy: number): Point {
-  return view ? transformVector(viewToPageMatrix(view), { x: dx, y: dy }) : { x: dx, y: -dy };
 }

@@ -1,10 +1,9 @@
 import type { Point } from "@quorvel/core/geometry/geometry";
-import { makePageView } from "@quorvel/core/geometry/page";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import { squareAt, storeOf } from "../../testMarkups";
 import type { DrawingTool } from "../base/drawingTool";
 import type { ToolContext } from "../base/tool";
-import { clickAt, dragAlong, keyPress, pointerAt, TEST_PAGES, toolSurroundings } from "../testTools";
+import { clickAt, dragAlong, keyPress, pointerAt, toolSurroundings } from "../testTools";
 import { InkTool, type InkToolOptions } from "./inkTool";
 import { PanTool } from "./panTool";
 import { simplifyStroke } from "./penSimplification";
@@ -83,7 +82,8 @@ describe("ink", () => {
 });
 
 describe("select", () => {
-  const setUp = () => activated(new SelectTool(), storeOf(squareAt("a", 100, 100), squareAt("b", 150, 100)));
+  const setUp = (more?: Partial<ToolContext>) =>
+    activated(new SelectTool(), storeOf(squareAt("a", 100, 100), squareAt("b", 150, 100)), more);
 
   test("a press selects a markup and moves it, with Ctrl or Shift it adds or takes it away", () => {
     const { tool, store, selection } = setUp();
@@ -124,12 +124,9 @@ describe("select", () => {
   });
 
   test("arrow keys move the selection as they point on screen", () => {
-    const { tool, store, selection } = setUp();
+    const { tool, store, selection } = setUp({ viewerRotation: 90 });
     expect(tool.keyDown(keyPress("ArrowUp"))).toBe(false);
-    const view = makePageView(TEST_PAGES[0], { zoom: 3, viewerRotation: 90 });
-    clickAt(tool, 100, 105);
-    // The page has been turned since.
-    tool.pointerMove(pointerAt("move", 10, 10, { view, buttons: 0 }));
+    selection.set(["a"]); // the pointer was nowhere near since the view was turned
     expect(tool.keyDown(keyPress("ArrowUp", { inEditable: true }))).toBe(false);
     expect(tool.keyDown(keyPress("ArrowLeft", { ctrl: true, alt: true }))).toBe(false);
     expect(tool.keyDown(keyPress("ArrowUp"))).toBe(true);

@@ -1,8 +1,9 @@
 import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { Point } from "@quorvel/core/geometry/geometry";
-import { makePageView } from "@quorvel/core/geometry/page";
-import { scalePoint, unitVector } from "@quorvel/core/geometry/point";
+import { transformVector } from "@quorvel/core/geometry/matrix";
+import { scalePoint } from "@quorvel/core/geometry/point";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import { rectFromTwoPoints } from "@quorvel/core/geometry/rect";
 import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { areaSelectionItems } from "../../editing/editingOverlays";
@@ -10,7 +11,6 @@ import { nudgeMarkups } from "../../editing/gestures/moveGesture";
 import { type AreaMode, markupsInArea } from "../../selection/markupHitTest";
 import { changesSelection } from "../../selection/markupSelection";
 import { DrawingTool, type DrawingToolOptions } from "../base/drawingTool";
-import { screenToPageDirection } from "../defaults/pagePoints";
 import { toolOptions } from "../defaults/toolOptions";
 import { axisDistance } from "../pointerDrag";
 
@@ -25,12 +25,12 @@ interface Marquee {
   readonly add: boolean;
 }
 
-/** On screen, whose y runs downwards. */
+/** As the sheet is seen, with y upwards. */
 const ARROWS = new Map([
   ["ArrowLeft", { x: -1, y: 0 }],
   ["ArrowRight", { x: 1, y: 0 }],
-  ["ArrowUp", { x: 0, y: -1 }],
-  ["ArrowDown", { x: 0, y: 1 }],
+  ["ArrowUp", { x: 0, y: 1 }],
+  ["ArrowDown", { x: 0, y: -1 }],
 ]);
 
 /** Points that an arrow key moves the selection; the larger step with Shift. */
@@ -40,8 +40,6 @@ const LARGE_STEP = 10;
 /** Selects by click or by rectangle, and moves the selection with the arrow keys. */
 export class SelectTool extends DrawingTool {
   #marquee: Marquee | null = null;
-  /** How far the pages are turned in the viewer, as the latest pointer told. */
-  #viewerRotation = 0;
 
   constructor({ name, style }: Pick<DrawingToolOptions, "name" | "style"> = {}) {
     super({ name: "select", snap: false }, { name, style });
@@ -56,24 +54,9 @@ export class SelectTool extends DrawingTool {
     return this.#marquee !== null;
   }
 
-  override pointerDown(pointer: ViewerPointer): void {
-    this.#noteRotation(pointer);
-    super.pointerDown(pointer);
-  }
-
-  protected override hover(pointer: ViewerPointer): void {
-    this.#noteRotation(pointer);
-    super.hover(pointer);
-  }
-
   /** Several markups can be taken hold of by their labels, too: inside measured areas there is nothing else. */
   protected override topHit(pointer: ViewerPointer): Annotation | null {
     return super.topHit(pointer) ?? this.context?.labelledAt?.(pointer) ?? null;
-  }
-
-  #noteRotation({ page, view }: ViewerPointer): void {
-    const geometry = page === null ? null : this.context?.page(page);
-    if (geometry && view) this.#viewerRotation = view.rotation - geometry.rotation;
   }
 
   protected override beginDrawing(pointer: ViewerPointer): void {
@@ -147,17 +130,15 @@ export class SelectTool extends DrawingTool {
     const arrow = ARROWS.get(key.key);
     // With another modifier an arrow key is a command, such as the one that shows the next drawing.
     if (!arrow || key.inEditable || key.ctrl || key.alt || key.meta) return false;
-    this.#nudge(arrow, key.shift ? LARGE_STEP : STEP);
+    this.#nudge(scalePoint(arrow, key.shift ? LARGE_STEP : STEP));
     return true;
   }
 
-  #nudge(arrow: Point, step: number): void {
+  #nudge(step: Point): void {
     const context = this.requireContext();
     const stepOn = (index: number) => {
       const page = context.page(index);
-      const view = page && makePageView(page, { zoom: 1, viewerRotation: this.#viewerRotation });
-      const direction = unitVector(screenToPageDirection(view, arrow.x, arrow.y));
-      return scalePoint(direction, step / (page?.userUnit ?? 1));
+      return page ? transformVector(readerSpace(page, context.viewerRotation).toPage, step) : step;
     };
     const ids = this.selectedMarkups().map(({ id }) => id);
     nudgeMarkups(context.store, ids, stepOn, { pages: (page) => context.page(page) });

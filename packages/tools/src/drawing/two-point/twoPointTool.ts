@@ -36,6 +36,8 @@ interface TwoPointDrawing {
 const HOLD_TIME = 400;
 /** Pixels between press and release that no slip of a click reaches. */
 const CLEAR_DRAG = 20;
+/** The same when the button was down for longer than that: a small window is measured so. */
+const SLOW_DRAG = 10;
 
 /** The base of the tools that draw from a start point to an end point; subclasses say what the two points make. */
 export abstract class TwoPointTool extends MeasuringTool {
@@ -168,8 +170,9 @@ export abstract class TwoPointTool extends MeasuringTool {
 
 /** Who drags a line where two clicks are asked for has finished it, too: the next press is for another one. */
 function modeAfterPress({ press, mode }: TwoPointDrawing, pointer: ViewerPointer): DrawMode {
+  const clear = pointer.time - press.time > HOLD_TIME ? SLOW_DRAG : CLEAR_DRAG;
   const isDrag =
-    mode === "hybrid" ? hasDragged(press.viewer, pointer) : axisDistance(press.viewer, pointer.viewer) >= CLEAR_DRAG;
+    mode === "hybrid" ? hasDragged(press.viewer, pointer) : axisDistance(press.viewer, pointer.viewer) >= clear;
   return isDrag ? "drag" : "two-clicks";
 }
 

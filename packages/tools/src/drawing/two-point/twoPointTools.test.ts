@@ -156,6 +156,13 @@ describe("draw modes", () => {
     expect([tool.inProgress, store.size]).toEqual([true, 2]);
   });
 
+  test("two clicks: over a small window a slow drag is told from a slip", () => {
+    const { tool, store } = activated(new LineTool({ drawMode: "two-clicks" }));
+    tool.pointerDown(pointerAt("down", 50, 50));
+    tool.pointerUp(pointerAt("up", 62, 50, { time: 600 }));
+    expect(store.all()).toMatchObject([{ start: at(50, 50), end: at(62, 50) }]);
+  });
+
   test("hybrid: a second click beside the page changes nothing", () => {
     const { tool, store } = activated(new LineTool({ drawMode: "hybrid" }));
     clickAt(tool, 50, 50);

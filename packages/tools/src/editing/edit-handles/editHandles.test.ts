@@ -108,6 +108,15 @@ test("the rotate handle looks for room on the page", () => {
   expect(placeOf(square(0, 0, 1000, 1000)).x).toBeGreaterThan(1000);
 });
 
+test("the rotate handle stands on the right for the reader, however the sheet is turned", () => {
+  const onTurned = { ...context, viewRotation: 90 } as const;
+  const upright = markupOf("freetext", "t", { ...text, kind: "plain", callout: null, rotation: 90 });
+  for (const markup of [square(100, 100, 200, 200), polyline([at(100, 100), at(200, 200)]), upright]) {
+    const [place] = placesOf(markup, "rotate", onTurned);
+    expect([place.x, place.y].map(Math.round)).toEqual([150, 271]);
+  }
+});
+
 test("the topmost handle is hit: of the last markup, and the last drawn", () => {
   // The rotate handle of the small polyline lies on the far vertex of the large one.
   const small = { ...polyline([at(0, 500), at(100, 500)]), id: "small" };

@@ -43,8 +43,11 @@ export function rotateHandle(
   const distance = Math.hypot(rectWidth(box), rectHeight(box)) / 2 + DISTANCE * pixel;
   const half = (ROTATE_SIZE * side) / 2;
   const caption = lineCaptionOf(markup, context);
+  // What is read has the sheet's turn in its own rotation.
+  const isRead = markup.type === "freetext" || markup.type === "stamp";
+  const ahead = isRead ? rotation : rotation + context.viewRotation;
   const places = [0, 90, 180, 270].map((turn): Point => {
-    const out = rotatePoint({ x: 1, y: 0 }, degToRad(rotation + turn));
+    const out = rotatePoint({ x: 1, y: 0 }, degToRad(ahead + turn));
     const place = addPoints(centre, scalePoint(out, distance));
     return caption ? pastRing(place, caption, out, half + LINE_CAPTION_GAP * pixel) : place;
   });

@@ -1,4 +1,5 @@
 import type { Size } from "@quorvel/core/geometry/geometry";
+import type { CarryingWays, PagesThere } from "@quorvel/editing/pages/sequence/apply-plan/applyPlan";
 import type { PagePlan, PlanSlot } from "@quorvel/editing/pages/sequence/pagePlan";
 
 /** A change of a file's pages that can be written behind it. Pages are counted from 0. */
@@ -29,6 +30,8 @@ export interface AppendedPages {
   readonly pages: readonly number[];
   /** For each page the old one whose place it takes, with its label and what people put on it. */
   readonly carries: readonly (number | null)[];
+  readonly there?: PagesThere;
+  readonly ways?: CarryingWays;
   /** Of the bookmark that gathers those of the source. Null for joined files, which have one each already. */
   readonly title: string | null;
 }
@@ -38,6 +41,8 @@ export interface PlanSource {
   readonly bytes: Uint8Array;
   /** Null when it was joined of several files. */
   readonly name: string | null;
+  readonly there?: PagesThere;
+  readonly ways?: CarryingWays;
 }
 
 export function planToAppendEdit({ oldCount, slots }: PagePlan, sources: readonly PlanSource[] = []): AppendEdit {
@@ -70,10 +75,10 @@ function addInsert(
   const isSame = last?.kind === "source" && last.bytes === source.bytes && !last.pages.includes(slot.index);
   if (last && !isSame) inserts.push(last);
   const before = isSame ? last : { pages: [], carries: [] };
-  const { bytes, name } = source;
+  const { bytes, name, there, ways } = source;
   const title = name === null ? null : name.replace(/\.pdf$/i, "") || "Inserted pages";
   inserts.push({
-    ...{ kind: "source", at, bytes, title },
+    ...{ kind: "source", at, bytes, title, there, ways },
     pages: [...before.pages, slot.index],
     carries: [...before.carries, slot.carries ?? null],
   });

@@ -1,5 +1,7 @@
 import { OWN_XFDF_KEY } from "@quorvel/annotations/pdf/ownKeys";
 import { isMarkupSubtype } from "@quorvel/annotations/pdf/reading/markupSubtypes";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { rectFromArray, transformRect } from "@quorvel/core/geometry/rect";
 import { copyPages } from "@quorvel/pdf/files/page-copy/copyPages";
 import { openMemorySource, type PageCopySource, resolveValue } from "@quorvel/pdf/files/page-copy/pageCopySource";
 import { type LabelEntries, labelOfPage, readPageLabels } from "@quorvel/pdf/files/page-copy/pageLabels";
@@ -91,7 +93,7 @@ export class InsertedPages {
 
   /** `areNamed`: the source's fields have got names that are free here. */
   async #copiedPages(insert: AppendedPages, areNamed = false): Promise<InsertedPage[] | null> {
-    const { bytes, pages, carries, title } = insert;
+    const { bytes, pages, carries, title, there = new Map<number, number>() } = insert;
     const { objects } = this;
     const opened = openMemorySource(bytes);
     const root = opened?.pdf.trailer?.entries.get("Root");
@@ -103,6 +105,12 @@ export class InsertedPages {
     const usedNames = new Set(await this.#usedNames());
     const copy = await copyPages(source, root.num, pages, objects.next, this.tree.num, {
       fields: { usedNames, joinForm: true },
+      there: new Map(
+        Array.from(there, ([page, place]) => {
+          const own = this.kept.has(place) ? this.oldPages[place] : undefined;
+          return [page, own && refValue(own.num, own.gen)] as const;
+        }),
+      ),
     });
     if (!copy) return null;
     if (copy.fieldsRenamed > 0 && !areNamed && copy.objects.some(({ text }) => NAMES_FIELDS.test(text))) {
@@ -135,7 +143,9 @@ export class InsertedPages {
     const texts = new Map(copy.objects.map(({ num, text }) => [num, text]));
     for (const [index, carried] of carries.entries()) {
       const num = copy.leafNums[index];
-      if (carried !== null && !this.kept.has(carried)) await this.#takeOver(carried, num, texts.get(num) ?? "");
+      if (carried !== null && !this.kept.has(carried)) {
+        await this.#takeOver(carried, num, { text: texts.get(num) ?? "", way: insert.ways?.get(carried)?.way });
+      }
     }
     const labels = (await readPageLabels(source, catalog)) ?? [];
     return copy.leafNums.map((num, index) => {
@@ -144,7 +154,11 @@ export class InsertedPages {
   }
 
   /** What people have put on a replaced page lies on the new one. */
-  async #takeOver(carried: number, num: number, text: string): Promise<void> {
+  async #takeOver(
+    carried: number,
+    num: number,
+    { text, way }: { readonly text: string; readonly way: Matrix | undefined },
+  ): Promise<void> {
     const { objects } = this;
     const page = spanValue({ gen: 0, wrapped: true, bytes: new TextEncoder().encode(text) });
     const list = await resolveValue(objects, this.oldPages[carried]?.dict.entries.get("Annots"));
@@ -153,7 +167,12 @@ export class InsertedPages {
     for (const entry of list) {
       const annotation = await objects.entriesOf(entry);
       if (!isRef(entry) || !annotation || !isOfPeople(annotation)) continue;
-      objects.put({ ...entry, value: dictValue(annotation.set("P", refValue(num))) });
+      annotation.set("P", refValue(num));
+      // Markups are written to their new places with the next save. Pinned files aren't among them.
+      const isPinned = way && subtypeOf(annotation) === "FileAttachment";
+      const rect = isPinned ? movedRect(await resolveValue(objects, annotation.get("Rect")), way) : null;
+      if (rect) annotation.set("Rect", rect);
+      objects.put({ ...entry, value: dictValue(annotation) });
       taken.push(entry);
     }
     const own = await resolveValue(objects, page.entries.get("Annots"));
@@ -240,9 +259,20 @@ export class InsertedPages {
   }
 }
 
-function isOfPeople(annotation: ReadonlyMap<string, PdfValue>): boolean {
+/** Null for what is no rectangle. */
+function movedRect(rect: PdfValue | undefined, way: Matrix): number[] | null {
+  if (!Array.isArray(rect) || rect.length !== 4 || !rect.every((edge) => typeof edge === "number")) return null;
+  const { x1, y1, x2, y2 } = transformRect(way, rectFromArray(rect));
+  return [x1, y1, x2, y2];
+}
+
+function subtypeOf(annotation: ReadonlyMap<string, PdfValue>): string | null {
   const subtype = annotation.get("Subtype");
-  const name = isNameValue(subtype) ? subtype.name : null;
+  return isNameValue(subtype) ? subtype.name : null;
+}
+
+function isOfPeople(annotation: ReadonlyMap<string, PdfValue>): boolean {
+  const name = subtypeOf(annotation);
   return isMarkupSubtype(name) || name === "Popup" || name === "FileAttachment" || annotation.has(OWN_XFDF_KEY);
 }
 

@@ -23,6 +23,7 @@ import type { appStore } from "@app/state/app-store/appStore";
 import { ownPageLabel } from "@app/state/app-store/pageLabels";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { showRightPanel } from "@app/state/sidePanels";
+import { typeAhead } from "@app/state/typeAhead";
 import { useAwaitsRows } from "@app/state/useAwaitsRows";
 import { CommandButton } from "@app/ui/menus/commands/CommandButton";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
@@ -79,7 +80,7 @@ export function CommentsPanel({ side = "right" }: { readonly side?: "left" | "ri
           disabled={rows.length === 0}
           onClick={() => setMultiSelect(!multi)}
         />
-        <BarButton icon="table" label="Table view" disabled={!hasDrawing} onClick={() => setNotesWide(true)} />
+        <BarButton icon="table" label="Table view" disabled={!hasDrawing} onClick={showTable} />
       </PanelHead>
       <div className="find">
         <SearchQuery />
@@ -89,6 +90,12 @@ export function CommentsPanel({ side = "right" }: { readonly side?: "left" | "ri
       {isListed ? <Contents {...{ phase, rows, areAwaited, groups, sort }} /> : <div className="body" />}
     </section>
   );
+}
+
+/** The keys go on at the button that leads back. */
+function showTable(): void {
+  setNotesWide(true);
+  typeAhead('.panel [aria-label="Back to the comments panel"]');
 }
 
 /** From here on a change of the list may show a little after what made it. */

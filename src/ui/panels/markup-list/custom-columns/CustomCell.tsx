@@ -5,7 +5,7 @@ import { coerceColumnValue, columnValueIn } from "@app/model/custom-columns/colu
 import { columnCellText } from "@app/model/custom-columns/formula/cellText";
 import { isFixed, type MarkupRow } from "@app/model/markupRow";
 import { showToast } from "@app/state/app-store/toasts";
-import { Choice } from "@app/widgets/field/choices";
+import { Choice, openListByKey } from "@app/widgets/field/choices";
 import { TypedField } from "@app/widgets/field/TypedField";
 import type { KeyboardEvent } from "react";
 import { DateCell } from "./dateFields";
@@ -56,7 +56,9 @@ function CellEditor({ row, column, text }: CellEditorProps) {
       // A value that is no choice any more is still shown.
       const options = new Set(["", ...(column.options ?? []), text]);
       const choices = [...options].map((option) => ({ value: option, label: option }));
-      return <Choice small label={column.name} value={text} choices={choices} onChange={write} />;
+      return (
+        <Choice small label={column.name} value={text} choices={choices} onChange={write} onKeyDown={openListByKey} />
+      );
     }
     case "date":
       return <DateCell label={column.name} value={parseIsoDate(stored) ?? ""} onCommit={write} />;

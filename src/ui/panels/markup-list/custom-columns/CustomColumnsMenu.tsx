@@ -1,3 +1,5 @@
+import { recordCustomSteps } from "@app/drawings/undo-timeline/timeline";
+import { offerUndo } from "@app/drawings/undo-timeline/undoing";
 import { formulaVariables, newListId } from "@app/markuplist/table-model/customColumns";
 import { validateColumn, validateConstant } from "@app/model/custom-columns/columnChecks";
 import {
@@ -10,7 +12,10 @@ import {
 import { checkFormula } from "@app/model/custom-columns/formula/check";
 import { unitApart } from "@app/model/custom-columns/formula/formulaSources";
 import { chosenLabelUnits, listedUnits } from "@app/model/measuring/quantity-units/labelUnits";
+import { uniqueName } from "@app/model/uniqueName";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { frontDrawing } from "@app/state/drawing/front";
+import { currentColumnDefs, setColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
@@ -42,6 +47,26 @@ export function CustomColumnsMenu(props: ColumnDefsProps) {
       )}
     </>
   );
+}
+
+/** What markups say in a column can't be read without it: undo brings it back. */
+function removeColumn(column: CustomColumn): void {
+  const place = currentColumnDefs().columns.findIndex(({ id }) => id === column.id);
+  const change = (changed: (columns: readonly CustomColumn[]) => readonly CustomColumn[]) => {
+    const defs = currentColumnDefs();
+    setColumnDefs({ ...defs, columns: changed(defs.columns) });
+  };
+  const remove = () => change((columns) => columns.filter(({ id }) => id !== column.id));
+  const putBack = () =>
+    change((columns) => {
+      if (columns.some(({ id }) => id === column.id)) return columns; // somebody's markups have brought it along
+      const taken = new Set(columns.map(({ name }) => name.toLowerCase()));
+      return columns.toSpliced(place, 0, { ...column, name: uniqueName(column.name, taken) });
+    });
+  remove();
+  if (!frontDrawing()) return;
+  recordCustomSteps([{ what: "Remove column", undo: putBack, redo: remove }]);
+  offerUndo(`Removed the column ${column.name}.`);
 }
 
 function ColumnsSection({ defs, onChange }: ColumnDefsProps) {
@@ -78,7 +103,7 @@ function ColumnsSection({ defs, onChange }: ColumnDefsProps) {
                 icon="trash"
                 label={`Remove ${name}`}
                 help="Remove"
-                onClick={() => onChange({ ...defs, columns: defs.columns.filter((other) => other !== column) })}
+                onClick={() => removeColumn(column)}
               />
             </li>
           );

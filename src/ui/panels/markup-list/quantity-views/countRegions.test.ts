@@ -47,6 +47,19 @@ test("counts all marks of a big take-off, in outlines of very many points", () =
   expect(countInRegions(countRegionsOf(rows, store), countMarksOf(rows, store))).toMatchObject([{ count: 20_001 }]);
 });
 
+test("counts what lies in the arcs of an outline", () => {
+  const store = new AnnotationStore();
+  const points = [0, 1, 2, 3].map((corner) => ({ x: corner % 3 ? 100 : 0, y: corner > 1 ? 100 : 0 }));
+  const shape = { page: 0, points, shape: "free", cloudArcs: "equal" } as const;
+  store.add([
+    createAnnotation("polygon", { id: "pond", ...shape, data: { "quorvel.bulge": [0, 1, 0, 0] } }),
+    door("in the arc", 140, 50),
+    door("beside it", 140, 95),
+  ]);
+  const rows = [testRow("pond")];
+  expect(countInRegions(countRegionsOf(rows, store), countMarksOf(rows, store))).toMatchObject([{ count: 1 }]);
+});
+
 test("the choice travels with the drawing, and leaves locked markups alone", () => {
   const store = new AnnotationStore();
   const [, locked] = store.add([room("a"), room("locked")]);

@@ -2,7 +2,9 @@ import { isLegend } from "@app/markuplist/legend/legendRows";
 import { keptSetting } from "@app/model/keptSetting";
 import { isFixed, type MarkupRow, nameOfRow } from "@app/model/markupRow";
 import { standingPoint } from "@quorvel/annotations/geometry/bounds/boxKinds";
+import { bulgedPolygonPath, bulgesOf } from "@quorvel/annotations/geometry/paths/bulges";
 import { boxCorners } from "@quorvel/annotations/geometry/paths/clouds";
+import { flattenPath } from "@quorvel/annotations/geometry/paths/path";
 import { countedName, isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
@@ -54,7 +56,12 @@ export function countRegionsOf(rows: readonly MarkupRow[], store: AnnotationStor
 }
 
 function outlineOf(markup: Annotation): readonly Point[] | null {
-  if (markup.type === "polygon") return markup.points.length >= 3 ? markup.points : null;
+  if (markup.type === "polygon") {
+    const { points } = markup;
+    if (points.length < 3) return null;
+    const bulges = bulgesOf(markup);
+    return bulges ? flattenPath(bulgedPolygonPath(points, bulges))[0] : points;
+  }
   return markup.type === "square" ? boxCorners(markup.box, markup.rotation) : null;
 }
 

@@ -15,7 +15,7 @@ import { statusTone } from "@app/model/review-statuses/statusTone";
 import { markupIcon } from "@app/ui/panels/comments/markupIcon";
 import { classNames } from "@app/widgets/classNames";
 import { Swatch } from "@app/widgets/colour-picker/Swatch";
-import { Choice } from "@app/widgets/field/choices";
+import { Choice, openListByKey } from "@app/widgets/field/choices";
 import { Icon } from "@app/widgets/Icon";
 import { Pill, StatusDot } from "@app/widgets/status";
 import { MARKUP_TYPE_NAMES, REVIEW_STATUS_NAMES, REVIEW_STATUSES } from "@quorvel/annotations/model/markupRecord";
@@ -132,6 +132,7 @@ function statusCell({ id, kind, subject, status, customStatus = [] }: MarkupRow)
           value={status}
           choices={STATUS_CHOICES}
           onChange={(next) => setMarkupStatus(id, next)}
+          onKeyDown={openListByKey} // each status stays in the markup's history
         />
       </span>
       {customStatus.map(({ set, setName, value }) => (

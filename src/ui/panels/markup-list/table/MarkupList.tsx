@@ -19,6 +19,7 @@ import { frontDrawing } from "@app/state/drawing/front";
 import { useSessionAllows } from "@app/state/engine-access/useEngineAccess";
 import { setColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { useColumnDefs } from "@app/state/panel-stores/hooks";
+import { typeAhead } from "@app/state/typeAhead";
 import { useAwaitsRows } from "@app/state/useAwaitsRows";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { onFirstClick } from "@app/widgets/button/onFirstClick";
@@ -114,12 +115,7 @@ function ListBar({ count, modes, actions, children }: ListBarProps) {
   return (
     <div role="toolbar" aria-label="Markups table">
       <div className="head">
-        <BarButton
-          icon="backward"
-          label="Back to the comments panel"
-          help="Back to comments"
-          onClick={() => setNotesWide(false)}
-        />
+        <BarButton icon="backward" label="Back to the comments panel" help="Back to comments" onClick={leaveTable} />
         <h2 tabIndex={-1}>Markups</h2>
         <span className="count">{count}</span>
         {modes}
@@ -129,6 +125,12 @@ function ListBar({ count, modes, actions, children }: ListBarProps) {
       {children && <div className="find">{children}</div>}
     </div>
   );
+}
+
+/** The keys go on at the button that leads back. */
+function leaveTable(): void {
+  setNotesWide(false);
+  typeAhead('.panel [aria-label="Table view"]');
 }
 
 interface ListViewProps extends ViewProps {

@@ -1,5 +1,5 @@
 import "./objectData.css";
-import { formatPosition, geoMeasure, geoStore, readingAt } from "@app/measure/geo/geoStore";
+import { formatPosition, geoStore, groundSizeOf, readingAt } from "@app/measure/geo/geoStore";
 import {
   objectDataReading,
   pickObjectAt,
@@ -17,7 +17,6 @@ import { SearchField } from "@app/widgets/field/choices";
 import { Empty, Notice } from "@app/widgets/notices";
 import { Section } from "@app/widgets/Panel";
 import { useEscape } from "@app/widgets/popup/escape";
-import type { Point } from "@quorvel/core/geometry/geometry";
 import type { GeoPosition } from "@quorvel/measure/geo/regions/geoRegion";
 import {
   filterInspectedObjects,
@@ -136,20 +135,12 @@ function GroundSize() {
   // The rows follow every change of the markups.
   useAppStore(({ markups }) => markups);
   const markup = id === null || regions.size === 0 ? null : frontDrawing()?.store.get(id);
-  if (!markup) return null;
-  const points: readonly Point[] | null =
-    markup.type === "line"
-      ? [markup.start, markup.end]
-      : markup.type === "polyline" || markup.type === "polygon"
-        ? markup.points
-        : null;
-  const isClosed = markup.type === "polygon";
-  const measured = points && geoMeasure(markup.page, points, isClosed);
+  const measured = markup && groundSizeOf(markup);
   if (!measured) return null;
   const length = `${shortNumber(measured.length)} m`;
   return (
     <dl>
-      <FactRow label={isClosed ? "Ground perimeter" : "Ground length"} value={length} />
+      <FactRow label={measured.area !== null ? "Ground perimeter" : "Ground length"} value={length} />
       {measured.area !== null && <FactRow label="Ground area" value={`${shortNumber(measured.area)} m²`} />}
     </dl>
   );

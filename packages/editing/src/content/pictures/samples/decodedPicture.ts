@@ -1,11 +1,10 @@
 import { numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
-import { joinBytes } from "@quorvel/core/bytes";
-import { frameSize, jpegSegments, jpegSize } from "@quorvel/core/pictures/jpegSegments";
-import { PDFArray, PDFDict, type PDFDocument, PDFRawStream, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { frameSize, jpegSegments, jpegSize, withoutSegments } from "@quorvel/core/pictures/jpegSegments";
+import { PDFArray, PDFDict, type PDFDocument, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { decodeJpegStrips } from "../../../pages/content/pictures/jpegStrips";
 import { jpegTransform } from "../../../pages/content/pictures/pictureFacts";
 import { filtersOf } from "../../../pages/content/streams/storedStreams";
-import { readStreamBytes } from "../../../pages/content/streams/streamBytes";
+import { pictureFileIn, readStreamBytes } from "../../../pages/content/streams/streamBytes";
 import { lookupEntry, resolvedNumbers } from "../../../pages/frame/resolvedValues";
 import { type SampleColourSpace, sampleColourSpaceOf } from "./sampleColourSpaces";
 
@@ -62,7 +61,6 @@ export interface DecodedPicture {
 const MEGABYTE = 1024 * 1024;
 const USUAL_BUDGET = 64 * MEGABYTE;
 const LARGEST_BUDGET = 512 * MEGABYTE;
-const PICTURE_FILTERS: readonly string[] = ["DCTDecode", "JPXDecode", "JBIG2Decode", "CCITTFaxDecode", "Crypt"];
 const USUAL_FAX_COLUMNS = 1728;
 
 /** Null for a picture that can't be decoded. Its Decode entry isn't applied: samples are as stored. */
@@ -96,7 +94,7 @@ export function isStencilMask(picture: PDFDict): boolean {
 }
 
 async function decodeJpegPicture(stream: PDFStream, codec: JpegCodec | null): Promise<DecodedPicture | null> {
-  const bytes = codec && encodedBytes(stream);
+  const bytes = codec && pictureFileIn(stream);
   const jpeg = bytes && (await decodeStoredJpeg(bytes, codec, jpegTransform(stream.dict)));
   if (!jpeg || !(jpeg.width > 0 && jpeg.height > 0)) return null;
   // Decoders give grey pictures in colour as well.
@@ -108,7 +106,8 @@ async function decodeJpegPicture(stream: PDFStream, codec: JpegCodec | null): Pr
   return { width, height, components, bpc: 8, data, colourSpace, fromJpeg: true, indexed: false };
 }
 
-const [EXIF_SEGMENT, PROFILE_SEGMENT] = [0xe1, 0xe2];
+/** EXIF data and colour profiles. */
+const OF_NO_USE = [0xe1, 0xe2];
 
 /** The pixels as they are stored. Browsers would turn the picture and convert its colours, and they refuse very large ones. */
 async function decodeStoredJpeg(
@@ -116,7 +115,7 @@ async function decodeStoredJpeg(
   codec: JpegCodec,
   isTransformed: boolean | undefined,
 ): Promise<DecodedJpeg | null> {
-  const plain = withoutSegments(bytes, [EXIF_SEGMENT, PROFILE_SEGMENT]);
+  const plain = withoutSegments(bytes, ({ marker }) => OF_NO_USE.includes(marker));
   const decoded = await codec.decodeJpeg(plain).catch(() => null);
   return decoded ?? decodeInStrips(plain, isTransformed);
 }
@@ -136,26 +135,13 @@ function decodeInStrips(bytes: Uint8Array, isTransformed: boolean | undefined): 
   return isWhole ? { width, height, components, data } : null;
 }
 
-function withoutSegments(bytes: Uint8Array, markers: readonly number[]): Uint8Array {
-  const kept: Uint8Array[] = [];
-  let from = 0;
-  for (const { marker, start, end } of jpegSegments(bytes)) {
-    if (marker === START_OF_SCAN) break;
-    if (!markers.includes(marker)) continue;
-    kept.push(bytes.subarray(from, start - 4)); // its marker and length stand before it
-    from = end;
-  }
-  if (from === 0) return bytes;
-  return joinBytes([...kept, bytes.subarray(from)]);
-}
-
 /** A picture with its own transparency isn't read: a copy in plain samples would lose it. */
 async function decodeJpxPicture(
   document: PDFDocument,
   stream: PDFStream,
   codec: JpegCodec | null,
 ): Promise<DecodedPicture | null> {
-  const bytes = codec?.decodeJpx && (numberEntry(stream.dict, "SMaskInData") ?? 0) === 0 ? encodedBytes(stream) : null;
+  const bytes = codec?.decodeJpx && (numberEntry(stream.dict, "SMaskInData") ?? 0) === 0 ? pictureFileIn(stream) : null;
   const space = lookupEntry(stream.dict, "ColorSpace");
   const layout = space ? sampleColourSpaceOf(document, space) : null;
   const picture = bytes && (await codec?.decodeJpx?.(bytes, layout?.n, layout?.indexed));
@@ -170,20 +156,6 @@ async function decodeJpxPicture(
 const everyNth = (data: Uint8Array, step: number) =>
   step === 1 ? data : Uint8Array.from({ length: Math.floor(data.length / step) }, (_, index) => data[index * step]);
 
-/** The picture file in a stream: what is left when all filters but the last are undone. */
-function encodedBytes(stream: PDFStream): Uint8Array | null {
-  const filters = filtersOf(stream.dict);
-  if (filters.length <= 1) return stream.getContents();
-  if (filters.slice(0, -1).some((filter) => PICTURE_FILTERS.includes(filter))) return null;
-  const { context } = stream.dict;
-  const parameters = lookupEntry(stream.dict, "DecodeParms");
-  const outer = context.obj({ Filter: filters.slice(0, -1) });
-  if (parameters instanceof PDFArray) {
-    outer.set(context.obj("DecodeParms"), context.obj(parameters.asArray().slice(0, -1)));
-  }
-  return readStreamBytes(PDFRawStream.of(outer, stream.getContents()));
-}
-
 async function decodeScan(
   stream: PDFStream,
   format: EncodedScan["format"],
@@ -191,7 +163,7 @@ async function decodeScan(
   height: number,
   codec: JpegCodec | null,
 ): Promise<Uint8Array | null> {
-  const bytes = codec?.decodeScan ? encodedBytes(stream) : null;
+  const bytes = codec?.decodeScan ? pictureFileIn(stream) : null;
   if (!bytes || !codec?.decodeScan) return null;
   const stored = lookupEntry(stream.dict, "DecodeParms");
   const last = stored instanceof PDFArray ? stored.lookup(stored.size() - 1) : stored;

@@ -1,11 +1,12 @@
-import { joinBytes } from "@quorvel/core/bytes";
+import { nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { joinBytes, sameBytes } from "@quorvel/core/bytes";
 import { WHITE } from "@quorvel/core/geometry/colour";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { IDENTITY_MATRIX } from "@quorvel/core/geometry/matrix";
 import { type ReaderSpace, readerSpace } from "@quorvel/core/geometry/readerSpace";
 import { inflateRect, rectHeight, rectUnionAll, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
-import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
+import { type PDFDict, type PDFDocument, type PDFObject, PDFRawStream } from "@quorvel/pdf/library/pdfLibrary";
 import { listNeededCMaps } from "../../../pages/content/font-metrics/cmaps";
 import { ResourceScope } from "../../../pages/content/font-metrics/resourceScope";
 import { contentBytes } from "../../../pages/content/streams/streamTokens";
@@ -53,14 +54,35 @@ export async function redactPages(
   }
   const traces = new RedactionTraces();
   const texts = await AreaTexts.for(document, areas.values(), options.loadFont);
-  const counts: RedactionCounts[] = [];
+  const presentPictures = () => largerPictures(document.context.enumerateIndirectObjects().map(([, object]) => object));
+  const former = new Set(presentPictures());
+  const counts: OnePage[] = [];
+  const pictures: PDFRawStream[][] = [];
   for (const [index, marks] of areas) {
     await options.onPage?.(counts.length, areas.size);
+    const known = traces.replaced.size;
     counts.push(await redactOnePage(document, index, marks, options, traces, texts));
+    pictures.push(largerPictures([...traces.replaced.keys()].slice(known)));
   }
   await texts.finish();
   if (traces.pages.size > 0) removeRemains(document, traces);
-  return counts;
+  // A redacted copy is the very same where its area was filled before.
+  const left = presentPictures().filter((picture) => former.has(picture));
+  // Files that were joined have the same scan once for each of them.
+  const isLeft = ({ contents }: PDFRawStream) => left.some((other) => sameBytes(other.contents, contents));
+  return counts.map((count, page) => ({ ...count, picturesElsewhere: pictures[page].filter(isLeft).length }));
+}
+
+type OnePage = Omit<RedactionCounts, "picturesElsewhere">;
+
+/** In bytes. What is smaller may be a plain colour, which many places show. */
+const SMALLEST_TELLING_PICTURE = 1000;
+
+function largerPictures(objects: readonly PDFObject[]): PDFRawStream[] {
+  return objects.filter((object): object is PDFRawStream => {
+    const isLarge = object instanceof PDFRawStream && object.contents.length >= SMALLEST_TELLING_PICTURE;
+    return isLarge && nameEntry(object.dict, "Subtype") === "Image";
+  });
 }
 
 async function redactOnePage(
@@ -70,7 +92,7 @@ async function redactOnePage(
   { codec = null, removeAnnotations = true, leavesUncut = false }: RedactionOptions,
   traces: RedactionTraces,
   texts: AreaTexts,
-): Promise<RedactionCounts> {
+): Promise<OnePage> {
   const page = pageByIndex(document, index);
   const areas: readonly Rect[] = marks.flatMap(({ rects }) => rects).filter(({ x1, y1, x2, y2 }) => x2 > x1 && y2 > y1);
   const resources = editablePageResources(page);

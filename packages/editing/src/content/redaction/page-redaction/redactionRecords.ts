@@ -45,6 +45,8 @@ export interface RedactionCounts {
   readonly inlineImagesRemoved: number;
   /** Those that `leavesUncut` kept. */
   readonly imagesLeft: number;
+  /** Pictures that lost something here, while other places of the document show them as they were. */
+  readonly picturesElsewhere: number;
   readonly formsRewritten: number;
   /** Forms that could not be read, and were dropped for it. */
   readonly formsRemoved: number;

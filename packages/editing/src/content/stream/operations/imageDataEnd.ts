@@ -1,3 +1,4 @@
+import { jpegEnd } from "@quorvel/core/pictures/jpegSegments";
 import { inflate } from "@quorvel/pdf/objects/stream-decoding/inflate";
 import { isArrayOperand, isDictOperand, isNameOperand, type Operand } from "./contentOp";
 
@@ -146,29 +147,6 @@ function lzwEnd(bytes: Uint8Array, start: number, entries: Entries): number | nu
     if (!isFirst) next++;
     isFirst = false;
     if (next + early >= 1 << width && width < 12) width++;
-  }
-  return null;
-}
-
-function jpegEnd(bytes: Uint8Array, start: number): number | null {
-  const [marker, imageStart, imageEnd, scanStart] = [0xff, 0xd8, 0xd9, 0xda];
-  if (bytes[start] !== marker || bytes[start + 1] !== imageStart) return null;
-  const isRestart = (code: number) => code >= 0xd0 && code <= 0xd7;
-  for (let at = start + 2; at < bytes.length; ) {
-    if (bytes[at] !== marker) return null;
-    while (bytes[at] === marker) at++;
-    const code = bytes[at++];
-    if (code === imageEnd) return at;
-    if (code === 1 || code === imageStart || isRestart(code)) continue;
-    const length = bytes[at] * 256 + bytes[at + 1];
-    if (!(length >= 2)) return null;
-    at += length;
-    if (code !== scanStart) continue;
-    while (at < bytes.length) {
-      const following = bytes[at + 1];
-      if (bytes[at] === marker && following !== 0 && following !== marker && !isRestart(following)) break;
-      at++;
-    }
   }
   return null;
 }

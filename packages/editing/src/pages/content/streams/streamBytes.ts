@@ -1,5 +1,5 @@
 import { numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
-import { PDFArray, PDFDict, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { PDFArray, PDFDict, PDFName, PDFRawStream, type PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { lookupEntry } from "../../frame/resolvedValues";
 import { decodedStreamBytes, filtersOf } from "./storedStreams";
 
@@ -38,4 +38,17 @@ function withoutWidePredictor(dict: PDFDict, bytes: Uint8Array): Uint8Array {
 
 export function streamBytesOrEmpty(stream: PDFStream): Uint8Array {
   return readStreamBytes(stream) ?? new Uint8Array();
+}
+
+/** The picture file in a stream: what is left when all filters but the last are undone. */
+export function pictureFileIn(stream: PDFStream): Uint8Array | null {
+  const filters = filtersOf(stream.dict);
+  if (filters.length <= 1) return stream.getContents();
+  const { context } = stream.dict;
+  const parameters = lookupEntry(stream.dict, "DecodeParms");
+  const outer = context.obj({ Filter: filters.slice(0, -1) });
+  if (parameters instanceof PDFArray) {
+    outer.set(PDFName.of("DecodeParms"), context.obj(parameters.asArray().slice(0, -1)));
+  }
+  return readStreamBytes(PDFRawStream.of(outer, stream.getContents()));
 }

@@ -1,8 +1,11 @@
-import { PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { deflateSync } from "node:zlib";
+import { PDFName, PDFRawStream } from "@quorvel/pdf/library/pdfLibrary";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
 import { removeHiddenContent } from "../../../content/clean-up/hiddenContent";
 import { decodedStreamBytes, pageContentStreams } from "../../content/streams/storedStreams";
+import { pictureFileIn } from "../../content/streams/streamBytes";
 import { contentText } from "../../content/streams/streamTokens";
 import { loadPdf } from "../../frame/loadAndSavePdf";
 import { testPage, testPdf, testStream } from "../../testPdfs";
@@ -208,4 +211,26 @@ test("a signed file is refused, or loses its signatures", async () => {
   expect(removed).toEqual({ signatures: 1 });
   const { catalog } = await loadPdf(bytes);
   expect(catalog.lookup(PDFName.of("AcroForm"))?.toString()).not.toContain("SigFlags");
+});
+
+test("photos lose what their cameras noted, and keep their picture and its colours", async () => {
+  const segment = (marker: number, data: string) =>
+    `\xff${String.fromCharCode(marker)}\0${String.fromCharCode(data.length + 2)}${data}`;
+  const [exif, remark, profile] = [segment(0xe1, "Exif 51.5N"), segment(0xfe, "by Ann"), segment(0xe2, "ICC")];
+  const picture = `${segment(0xc0, "frame")}${segment(0xda, "scan")}\xff\0 pixels \xff\xd9`;
+  const another = `\xff\xd8${exif}${picture}`; // phones keep what the picture was made of behind it
+  const photo = `\xff\xd8${exif}${profile}${remark}${picture}${another}`;
+  const packed = latin1Text(deflateSync(Buffer.from(photo, "latin1")));
+  const file = testPdf({
+    3: testPage("/Resources << /XObject << /X 4 0 R /Y 5 0 R >> >>"),
+    4: testStream(photo, "/Subtype /Image /Filter /DCTDecode"),
+    5: testStream(packed, "/Subtype /Image /Filter [/FlateDecode /DCTDecode]"),
+  });
+  const { bytes, removed } = await sanitise(file, only({ metadata: true }));
+  const left = (await loadPdf(bytes)).context.enumerateIndirectObjects().flatMap(([, object]) => {
+    const isPhoto = object instanceof PDFRawStream && object.dict.has(PDFName.of("Subtype"));
+    return isPhoto ? [latin1Text(pictureFileIn(object)!)] : [];
+  });
+  const plain = `\xff\xd8${profile}${picture}`;
+  expect([left, removed]).toEqual([[plain, plain], { metadata: 2 }]);
 });

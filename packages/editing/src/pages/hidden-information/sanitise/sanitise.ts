@@ -12,6 +12,7 @@ import { removeTextsOfNothing } from "../emptyMarks";
 import { removeHiddenLayers } from "../hiddenLayers";
 import { followEditedForms, removeTextsOf } from "../structureTexts";
 import { removeInvisibleText } from "./invisibleText";
+import { removePhotoNotes } from "./photoNotes";
 import { removeActions, SCRIPTING_ACTIONS } from "./removeActions";
 
 export const SANITISE_CATEGORIES = [
@@ -119,7 +120,10 @@ class Sanitiser {
     if (this.#isOn("scripts")) this.#removeDocumentScripts();
     if (this.#isOn("links")) this.#deleteFromCatalog("URI"); // the address that those of the links began with
     this.#removeEntries();
-    if (this.#isOn("metadata")) this.#removeInfo();
+    if (this.#isOn("metadata")) {
+      this.#removeInfo();
+      this.#count("metadata", removePhotoNotes(this.document));
+    }
     removeTextsOf(document, this.#dead);
     severReferences(document, this.#dead);
     collectGarbage(document);

@@ -130,6 +130,17 @@ test("what people put on a replaced page lies on the one that carries on in its 
   }
 });
 
+test("a file that is pinned to a replaced page stays where it shows on the new one", async () => {
+  const pinned = "/Annots [<< /Type /Annot /Subtype /FileAttachment /Rect [10 20 30 40] >>]";
+  const ways = new Map([[0, { way: [0, 1, -1, 0, 100, 0] }]] as const);
+  const sources = [testPdf({ 3: testPage() })];
+  const { bytes } = await applyPlan(testPdf({ 3: testPage(pinned) }), planReplace(1, [0], 0, [0], true), sources, {
+    ways,
+  });
+  const [page] = (await loadPdf(bytes)).getPages();
+  expect(String(page!.node.Annots()!.lookup(0, PDFDict).get(PDFName.of("Rect")))).toBe("[ 60 10 80 30 ]");
+});
+
 test("a page that stands in the place of the page tree can be moved and dropped", async () => {
   const damaged = testPdf({ 2: testPage("", "0 0 10 9") });
   const { bytes } = await applyPlan(damaged, planInsertFrom(1, 0, 0, [0]), [DRAWING]);
@@ -192,6 +203,18 @@ test("pages of another file bring what belongs to them, and nothing else", async
   );
 });
 
+test("a copy of a page leads to the other pages of its drawing", async () => {
+  const there = [
+    new Map([
+      [0, 0],
+      [1, 1],
+      [2, 2],
+    ]),
+  ];
+  const { bytes } = await applyPlan(DRAWING, planInsertFrom(3, 0, 0, [0]), [DRAWING], { there });
+  expect(await linksOf(bytes)).toEqual([[3, 2, undefined], [3, 2, undefined], [undefined, undefined], []]);
+});
+
 /** Two pages with fields, some of which are calculated, in a form that says how they look. */
 const formSheet = (font: string, form: string) =>
   testPdf(
@@ -218,6 +241,7 @@ test.each([
 ])("the total of an inserted form goes on using its own fields: %s", async (script, expected) => {
   const widget = "/Type /Annot /Subtype /Widget /Rect [0 0 9 9] /FT /Tx";
   const clear = "/A << /S /ResetForm /Fields [(SUM) (order.price) 4 0 R] >>";
+  const lock = "/Lock << /Type /SigFieldLock /Action /Include /Fields [(SUM) (order.price)] >>";
   const form = (text: string) => {
     const action = `<< /S /JavaScript /JS ${text} >>`;
     return testPdf(
@@ -225,7 +249,7 @@ test.each([
         3: testPage("/Annots [4 0 R 5 0 R 6 0 R]"),
         4: `<< ${widget} /T (SUM) >>`,
         5: `<< ${widget} /T (order) >>`,
-        6: `<< ${widget} /T (total) /AA << /C ${action} /V ${action} >> ${clear} >>`,
+        6: `<< ${widget} /T (total) /AA << /C ${action} /V ${action} >> ${clear} ${lock} >>`,
       },
       "/AcroForm << /Fields [4 0 R 5 0 R 6 0 R] /CO [6 0 R] >>",
     );
@@ -239,8 +263,11 @@ test.each([
     );
     expect(scripts).toEqual([script, expect.stringContaining(expected)]);
   }
-  const cleared = arrayEntry(dictEntry(fields[5], "A")!, "Fields")!.asArray();
-  expect(cleared.map((entry) => nameOrText(entry))).toEqual(["SUM_2", "order_2.price", null]);
+  const named = (key: string) => arrayEntry(dictEntry(fields[5], key)!, "Fields")!.asArray().map(nameOrText);
+  expect([named("A"), named("Lock")]).toEqual([
+    ["SUM_2", "order_2.price", null],
+    ["SUM_2", "order_2.price"],
+  ]);
 });
 
 test("fields of inserted pages are fields of the document and look as they did", async () => {

@@ -1,5 +1,7 @@
 import { nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { isMarkupAnnotation, pageAnnotations } from "@quorvel/annotations/pdf/reading/markupEntries";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { transformRect } from "@quorvel/core/geometry/rect";
 import {
   PDFArray,
   PDFDict,
@@ -10,6 +12,7 @@ import {
   PDFPageLeaf,
   type PDFRef,
 } from "@quorvel/pdf/library/pdfLibrary";
+import { boxEntry } from "../../content/pictures/appearancePlacement";
 import { collectGarbage, severReferences } from "../../frame/collectGarbage";
 import { loadPdf, savePdf } from "../../frame/loadAndSavePdf";
 import { PagesError } from "../../frame/pagesError";
@@ -44,11 +47,20 @@ export interface PlanReport {
   outlineDropped: number;
 }
 
+/** Where pages of a file stand in the document that others of them are put into, by their places in that file. */
+export type PagesThere = ReadonlyMap<number, number>;
+
+/** By old pages: where their places are on the new ones that carry on for them. */
+export type CarryingWays = ReadonlyMap<number, { readonly way: Matrix }>;
+
 export interface PlanOptions {
   /** File names: links between these files become links within the document. */
   readonly documentName?: string;
   /** Null for one that was joined of several files: it has a bookmark for each of them already. */
   readonly sourceNames?: readonly (string | null)[];
+  /** For sources that are copies of the document: links lead to its own pages where they don't come along. */
+  readonly there?: readonly (PagesThere | undefined)[];
+  readonly ways?: CarryingWays;
 }
 
 export interface AppliedPlan {
@@ -104,7 +116,7 @@ export async function applyPlanToDoc(
   setPages(document, pagesOf(document, plan, oldPages, files));
 
   if (files.size > 0) joinLinks(document, oldPages, kept, files, options);
-  carryMarkups(document, plan, oldPages, kept);
+  carryMarkups(document, plan, oldPages, { kept, ways: options.ways });
   const map = mapOfPlan(plan);
   dropPages(document, oldPages, kept, map);
   dropLayersOf(document, replacedNodes);
@@ -158,7 +170,7 @@ function joinLinks(
   oldPages: readonly PDFRef[],
   kept: ReadonlySet<number>,
   files: ReadonlyMap<number, ImportedFile>,
-  { documentName = "", sourceNames = [], report }: PlanOptions & { readonly report?: PlanReport },
+  { documentName = "", sourceNames = [], there = [], report }: PlanOptions & { readonly report?: PlanReport },
 ): void {
   const nodes = (refs: Iterable<PDFRef>) => Array.from(refs, (ref) => pageNode(document, ref));
   const claims = new NameClaims(document);
@@ -171,9 +183,10 @@ function joinLinks(
     const page = place ? pages.get(place.page) : undefined;
     return place && page ? listWithView(document, page, place.view) : undefined;
   };
+  const ownPage = (place: number | undefined) => (place !== undefined && kept.has(place) ? oldPages[place] : undefined);
   for (const file of files.values()) {
     remapPageLinks(document, nodes(file.pages.values()), {
-      pageRef: (page) => file.pages.get(page),
+      pageRef: (page) => file.pages.get(page) ?? ownPage(there[file.source]?.get(page)),
       named: (name) => file.names.get(name),
       keepName: (name, asName) => {
         const list = listFor(file, file.names.get(name));
@@ -216,7 +229,7 @@ function carryMarkups(
   document: PDFDocument,
   { slots }: PagePlan,
   oldPages: readonly PDFRef[],
-  kept: ReadonlySet<number>,
+  { kept, ways }: { readonly kept: ReadonlySet<number>; readonly ways?: CarryingWays },
 ): void {
   const { context } = document;
   const pages = document.getPages();
@@ -228,7 +241,16 @@ function carryMarkups(
       return annotation instanceof PDFDict && isOfPeople(annotation);
     });
     if (carried.length === 0) continue;
-    for (const stored of carried) (context.lookup(stored) as PDFDict).set(PDFName.of("P"), ref);
+    const { way } = ways?.get(slot.carries) ?? {};
+    for (const stored of carried) {
+      const annotation = context.lookup(stored) as PDFDict;
+      annotation.set(PDFName.of("P"), ref);
+      // Markups are written to their new places with the next save. Pinned files aren't among them.
+      const rect = way && nameEntry(annotation, "Subtype") === "FileAttachment" && boxEntry(annotation, "Rect");
+      if (!rect) continue;
+      const { x1, y1, x2, y2 } = transformRect(way, rect);
+      annotation.set(PDFName.of("Rect"), context.obj([x1, y1, x2, y2]));
+    }
     node.set(PDFName.of("Annots"), context.obj([...pageAnnotations(node), ...carried]));
   }
 }

@@ -25,18 +25,23 @@ const NAMING_ACTIONS: ReadonlyMap<string | null, string> = new Map([
 ]);
 
 /**
- * Totals go on adding up the fields of their own form, and appear with them, and buttons go on clearing these, when they get
- * new names. Gives the actions that changed.
+ * Totals go on adding up the fields of their own form, and appear with them, buttons go on clearing these, and signatures
+ * locking them, when they get new names. Gives the actions and locks that changed.
  */
 export function renameInActions(fields: readonly PDFDict[], newNames: NewNames): ReadonlySet<PDFDict> {
   const changed = new Set<PDFDict>();
   if ([...newNames].every(([name, newName]) => name === newName)) return changed;
   const scripted = new Set<PDFDict | null>(); // fields can share theirs
-  const presses = new Set<PDFDict | null>();
+  /** What names other fields in a list, and where it does. */
+  const naming = new Map<PDFDict, string>();
   for (const field of withFieldsBelow(fields)) {
     const triggers = dictEntry(field, "AA");
     for (const trigger of SCRIPT_TRIGGERS) scripted.add(triggers && dictEntry(triggers, trigger));
-    presses.add(dictEntry(field, "A"));
+    const press = dictEntry(field, "A");
+    const key = press && NAMING_ACTIONS.get(nameEntry(press, "S"));
+    if (key) naming.set(press, key);
+    const lock = dictEntry(field, "Lock");
+    if (lock) naming.set(lock, "Fields");
   }
   for (const action of scripted) {
     const script = action && scriptOf(action);
@@ -45,13 +50,12 @@ export function renameInActions(fields: readonly PDFDict[], newNames: NewNames):
     action.set(PDFName.of("JS"), textString(renamed));
     changed.add(action);
   }
-  for (const action of presses) {
-    const key = action && NAMING_ACTIONS.get(nameEntry(action, "S"));
-    const named = key && entryOf(action, key);
+  for (const [holder, key] of naming) {
+    const named = entryOf(holder, key);
     const renamed = named && inNamed(named, newNames);
     if (!renamed || renamed === named) continue;
-    action.set(PDFName.of(key), renamed);
-    changed.add(action);
+    holder.set(PDFName.of(key), renamed);
+    changed.add(holder);
   }
   return changed;
 }

@@ -16,13 +16,13 @@ export function ratePermission(
 ): PermissionRating {
   if (changes.length === 0) return { status: "unmodified", offending: [], lockedFieldsChanged: [] };
   const offending = changes.filter(({ kind }) => !ALLOWED[docMdp ?? 3].includes(kind));
-  const lockedFieldsChanged = changedFields.filter((name) => name !== ownField && covers(lock, name));
+  const lockedFieldsChanged = changedFields.filter((name) => name !== ownField && locksField(lock, name));
   if (lockedFieldsChanged.length > 0) return { status: "disallowed", offending, lockedFieldsChanged };
   if (offending.length === 0) return { status: "allowed", offending, lockedFieldsChanged };
   return { status: docMdp === null ? "warning" : "disallowed", offending, lockedFieldsChanged };
 }
 
-function covers(lock: FieldLock | null, name: string): boolean {
+export function locksField(lock: FieldLock | null, name: string): boolean {
   if (!lock) return false;
   // A field that has others under it stands for them all.
   const isNamed = lock.fields.some((field) => name === field || name.startsWith(`${field}.`));
