@@ -8,10 +8,12 @@ import { placeLegend } from "@app/markuplist/legend/legendMarkups";
 import { DEFAULT_LEGEND_SETTINGS } from "@app/markuplist/legend/legendSettings";
 import { checkCalibration } from "@app/measure/calibration/checkReadings";
 import { marginsOfPart } from "@app/ui/page-dialogs/crop-and-long-page/cropMargins";
+import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
 import { markupDrawingList } from "@quorvel/annotations/drawing/drawing-lists/markupDrawingList";
 import { freeTextBoxFor } from "@quorvel/annotations/drawing/free-text-layout/fitting";
 import { markupOnSheet } from "@quorvel/annotations/geometry/bounds/carryMarkup";
 import { cloudArcCount } from "@quorvel/annotations/geometry/paths/clouds";
+import { pathBounds } from "@quorvel/annotations/geometry/paths/path";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { writeXfdf } from "@quorvel/annotations/xfdf/documents";
@@ -58,7 +60,8 @@ import { setCurrentAdapter } from "./state/engine-access/adapterAccess";
  * The same drawing on sheets that are stored in every way. Whatever the application puts there, reads, measures or cuts off
  * comes out the same for the reader. A new way of doing so gets a row in `WAYS`.
  */
-const CONTENT = "2 w 20 20 560 360 re S BT /F1 18 Tf 480 40 Td (A-101) Tj ET BT /F1 18 Tf 40 350 Td (TOP LEFT) Tj ET";
+const CONTENT = `2 w 20 20 560 360 re S 250 20 m 250 180 l 250 192 m 250 380 l S
+  BT /F1 18 Tf 480 40 Td (A-101) Tj ET BT /F1 18 Tf 40 350 Td (TOP LEFT) Tj ET`;
 
 let screen: TestScreen;
 let file: Uint8Array;
@@ -97,6 +100,8 @@ function seen(markup: Annotation) {
     // The icon of a note stands upright at its position by itself.
     place: markup.type === "text" ? point(markup.position) : [x1, y1, x2, y2].map(number).join(),
     pen: number(markup.strokeWidth * unit),
+    // The icon of a note has its size on the screen.
+    ...(markup.type !== "text" && { drawn: markupDrawingList(markup).map((item) => number(thickness(item) * unit)) }),
     // A rectangle looks the same when it is turned by 180 degrees, a text doesn't.
     ...(markup.border.style === "cloudy" && { bumps: number(cloudArcCount(markup)) }),
     ...(markup.measure && { label: markup.measure.label }),
@@ -104,6 +109,12 @@ function seen(markup: Annotation) {
     ...("font" in markup && { letters: number(markup.font.size * unit) }),
     ...("start" in markup && { line: `${point(markup.start)} ${point(markup.end)}` }),
   };
+}
+
+/** Of a line, or of letters. */
+function thickness(item: DrawingItem): number {
+  if (item.kind === "text") return item.font.size;
+  return item.kind === "path" ? (item.stroke?.width ?? 0) : 0;
 }
 
 function isText(markup: Annotation) {
@@ -339,6 +350,11 @@ const WAYS: { readonly [what: string]: (page: number) => unknown } = {
     }
     return all;
   },
+  "a length is measured that is shorter than its label": async (page) => {
+    await clicked(page, "length", [100, 300], [118, 300]);
+    const items = markupDrawingList(store().onPage(page)[0]);
+    return items.flatMap((item) => (item.kind === "path" ? [seenBox(page, pathBounds(item.path)!)] : []));
+  },
   "a text box is drawn": (page) => drawn(page, "freeText", [100, 300], [200, 350]),
   "a text box follows its text": async (page) => {
     await drawn(page, "freeText", [100, 300]);
@@ -372,7 +388,8 @@ const WAYS: { readonly [what: string]: (page: number) => unknown } = {
       const document = await loadPdf(file);
       for (const [index, { geometry }] of STORED_SHEETS.entries()) {
         const [at, size] = [onPage(index, 300, 200), 12 / geometry.userUnit];
-        const place = newTextPlace(document, index, boxFromDrag(readerSpace(geometry), at, at, NEW_TEXT_SIZE), size);
+        const sheet = readerSpace(geometry);
+        const place = newTextPlace(boxFromDrag(sheet, at, at, NEW_TEXT_SIZE), size, sheet.turn);
         addTextToPage(document, index, { ...place, text: "TYPED by hand", style: { ...defaultTextStyle, size } });
       }
       return savePdf(document);
@@ -381,7 +398,7 @@ const WAYS: { readonly [what: string]: (page: number) => unknown } = {
     writtenText(page, "文", async () => {
       const document = await loadPdf(file);
       for (const [index, { geometry, toPage }] of STORED_SHEETS.entries()) {
-        const place = newColumnsPlace(document, index, transformRect(toPage, { x1: 300, y1: 100, x2: 350, y2: 200 }));
+        const place = newColumnsPlace(transformRect(toPage, { x1: 300, y1: 100, x2: 350, y2: 200 }), geometry.rotation);
         addVerticalText(document, index, { ...place, text: "文字", style: { size: 12 / geometry.userUnit } });
       }
       return savePdf(document);
@@ -468,6 +485,12 @@ const WAYS: { readonly [what: string]: (page: number) => unknown } = {
     await vi.waitFor(() => expect(screen.adapter.selectedMixed()).not.toBeNull());
     return number(screen.adapter.selectedMixed()!.size);
   },
+  "a counted marker is turned by a handle above it": async (page) => {
+    screen.adapter.setZoom(1);
+    await drawn(page, "count", [300, 250]);
+    select(store().onPage(page)[0].id);
+    return number(screen.adapter.selectedCountSymbol()!.size);
+  },
   "a card stands beside the icon of a note": async (page) => {
     await drawn(page, "note", [300, 250]);
     const [note] = store().onPage(page);
@@ -477,7 +500,7 @@ const WAYS: { readonly [what: string]: (page: number) => unknown } = {
       screen.adapter.pdfToClient(page, note.position.x, note.position.y)!,
       screen.adapter.selectionClientRect()!,
     ];
-    return [card.x - icon.x, card.y - icon.y].map(number);
+    return [card.x - icon.x, card.y - icon.y, card.width, card.height].map(number);
   },
   "a symbol is looked for": async (page) => {
     const searched = (await searchedPage(screen.adapter, page + 1))!;
@@ -595,7 +618,15 @@ function difference(a: ImageData, b: ImageData): number {
   return (differing * 4) / a.data.length;
 }
 
-test("markups look alike on all sheets in another program, too", async () => {
+/** The sheets that differ from the first one by more dots in a thousand. */
+function unlikeFirst(pictures: readonly ImageData[], most: number): [string, number][] {
+  return pictures.flatMap((picture, page): [string, number][] => {
+    const perMille = number(1000 * difference(pictures[0], picture));
+    return perMille > most ? [[STORED_SHEETS[page].name, perMille]] : [];
+  });
+}
+
+test("markups and form fields look alike on all sheets in another program, too", async () => {
   const { adapter } = screen;
   for (const page of ALL) {
     const id = square(page);
@@ -607,7 +638,19 @@ test("markups look alike on all sheets in another program, too", async () => {
     adapter.addCountMarks49(page + 1, [onPage(page, 400, 80)], "Doors");
     placeLegend({ ...DEFAULT_LEGEND_SETTINGS, page: page + 1 });
   }
-  const bytes = await adapter.savePdf();
+  const bytes = await designForm(await adapter.savePdf(), (form) => {
+    for (const page of ALL) {
+      for (const [row, kind] of (["text", "checkbox", "radio", "list"] as const).entries()) {
+        const rect = transformRect(STORED_SHEETS[page].toPage, {
+          x1: 50,
+          y1: 100 + 50 * row,
+          x2: 90,
+          y2: 140 + 50 * row,
+        });
+        form.add({ kind, name: `${kind} ${page}`, page, rect });
+      }
+    }
+  });
   await withOpenFile(bytes, undefined, async (document) => {
     const pictures: ImageData[] = [];
     for (const page of ALL) {
@@ -617,13 +660,23 @@ test("markups look alike on all sheets in another program, too", async () => {
       context.drawImage(canvas, 0, 0);
       pictures.push(context.getImageData(0, 0, width, height));
     }
-    const differing = pictures.map((picture, page) => [
-      STORED_SHEETS[page].name,
-      number(1000 * difference(pictures[0], picture)),
-    ]);
-    expect(differing.filter(([, perMille]) => Number(perMille) > 0.5)).toEqual([]);
+    expect(unlikeFirst(pictures, 0.5)).toEqual([]);
   });
 });
+
+test("markups look alike on the thumbnails of all sheets", async () => {
+  const pictures: ImageData[] = [];
+  for (const page of ALL) {
+    await drawn(page, "count", [300, 250]);
+    await drawn(page, "note", [100, 250]);
+    measuredLine(page, { x: 400, y: 300 });
+    const canvas = document.createElement("canvas");
+    await screen.adapter.renderThumbnail(page + 1, canvas, 300, { markups: true });
+    pictures.push(canvas.getContext("2d")!.getImageData(0, 0, canvas.width, canvas.height));
+  }
+  expect(unlikeFirst(pictures, 2)).toEqual([]);
+});
+
 for (const [what, way] of Object.entries(SLOW_WAYS)) test(what, () => compare(way, SOME));
 for (const [what, way] of Object.entries(WAYS)) test(what, () => compare(way));
 

@@ -41,7 +41,7 @@ test("drawings that the page before left unsaved are tabs again", async () => {
   sessionStorage.setItem(
     "quorvel-markup.unsaved",
     JSON.stringify([
-      { name: "kept.pdf", draftKey: "key of kept.pdf" },
+      { name: "kept.pdf", draftKey: "key of kept.pdf", isIncomplete: true },
       "gone.pdf",
       "unread.pdf",
       "wiped.pdf",
@@ -63,21 +63,25 @@ test("drawings that the page before left unsaved are tabs again", async () => {
   expect(cameFrom.mock.calls).toEqual([[tabs[1].drawing, account]]); // it is saved back there
   expect(askInDialog.mock.calls).toMatchObject([[{ text: expect.stringContaining(" gone.pdf and unread.pdf again") }]]);
   expect(appStore.get().toast?.text).toContain("has lost wiped.pdf and its unsaved markups");
+  appStore.set({ toast: null });
+  expect(appStore.get().toast?.text).toContain("could not keep your last changes to kept.pdf:");
 
-  // It stays noted until its drafts can be laid over it, and is noted again as soon as it is unsaved.
+  // The next page asks for those again that only the person can open.
+  const awaited = ["gone.pdf", "unread.pdf"].map((name) => ({ name, isAwaited: true }));
+  // Others stay noted until their drafts can be laid over them, and are noted again as soon as they are unsaved.
   const noted = () => JSON.parse(sessionStorage.getItem("quorvel-markup.unsaved")!);
   const [kept, later] = [{ name: "kept.pdf" }, { name: "later.pdf" }];
-  expect(noted()).toEqual([kept, later]);
+  expect(noted()).toEqual([...awaited, kept, later]);
   viewerStore.set({ tabs: { tabs, active: tabs[0].id } });
-  expect(noted()).toEqual([later, kept]);
+  expect(noted()).toEqual([...awaited, later, kept]);
   for (const { drawing } of tabs) drawing.ownMarkups = "read";
   viewerStore.set({ menu: null });
-  expect(noted()).toEqual([]);
+  expect(noted()).toEqual(awaited);
   noteChange(tabs[0].drawing);
-  expect(noted()).toEqual([kept]);
+  expect(noted()).toEqual([...awaited, kept]);
   libraryHooks.fileOf = () => "2";
   viewerStore.set({ menu: null });
-  expect(noted()).toEqual([{ ...kept, libraryFile: "2" }]);
+  expect(noted()).toEqual([...awaited, { ...kept, libraryFile: "2" }]);
 
   // A duplicated tab begins with the storage of this one, which is still open.
   await bringBackLostDrawings(openFromLibrary);

@@ -1,5 +1,6 @@
 import { countText, namesText } from "@app/model/wording";
-import { showToast } from "@app/state/app-store/toasts";
+import { appStore } from "@app/state/app-store/appStore";
+import { showToast, showToastAfterwards } from "@app/state/app-store/toasts";
 import { askInDialog } from "@app/state/dialogQuestion";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
@@ -10,8 +11,10 @@ import { draftStorage } from "./drafts/draftStorage";
 import { draftKeyOfCopy, listKeptFiles, openKeptFile } from "./drafts/keptFiles";
 import { nameForKey } from "./drafts/keyNames";
 import { hasEnded, thisPage } from "./drafts/openPages";
+import { wantDrafts } from "./drafts/wantedDrafts";
 import { type LostDrawing, lostDrawings, notePage, noteUnsaved } from "./lostNames";
 import { openPdfDialog } from "./opening/openFiles";
+import { keeperOf, onOnlyHere } from "./save-state/draftKeeper";
 import { onSaved } from "./save-state/runSave";
 import { tabsInstalled } from "./tabs/drawingTabs";
 
@@ -28,23 +31,28 @@ export async function bringBackLostDrawings(
   let lost = lostDrawings();
   // A duplicated tab has the other's storage, too. The drawings and their drafts are still the other's.
   if (lost.length > 0 && pageBefore && !(await hasEnded(pageBefore))) {
-    showToast(`Still open in another tab, with unsaved markups: ${namesText(lost.map(({ name }) => name))}.`);
+    const open = lost.filter(({ isAwaited }) => !isAwaited).map(({ name }) => name);
+    if (open.length > 0) showToast(`Still open in another tab, with unsaved markups: ${namesText(open)}.`);
     lost = [];
   }
   let areBack = false;
+  /** Those that only the person can open again. They stay noted until then, so that the next page asks for them, too. */
+  let awaited = lost.filter(({ isAwaited }) => isAwaited);
   /** Another drawing may take its place before its drafts are laid over it. */
   const isWaiting = ({ name, drawing }: DrawingTab) =>
     areBack && lost.some((one) => one.name === name) && drawing.ownMarkups === "unread";
   const note = () => {
     const { tabs, active } = viewerStore.get().tabs;
+    awaited = awaited.filter(({ name }) => !tabs.some((tab) => tab.name === name));
     const unsaved = tabs.filter((tab) => tab.dirty || isWaiting(tab));
     // What is opened last is in front.
     const inOrder = [...unsaved.filter(({ id }) => id !== active), ...unsaved.filter(({ id }) => id === active)];
-    noteUnsaved(inOrder.map(lostDrawingOf));
+    noteUnsaved([...awaited, ...inOrder.map(lostDrawingOf)]);
   };
   note(); // a drawing that ends the page is opened once, and not again and again
   viewerStore.subscribe(note);
   onSaved(note); // its drafts lie elsewhere then
+  onOnlyHere(note);
   if (lost.length === 0) return;
   const kept = new Set(await listKeptFiles());
   const missing = new Set<string>();
@@ -58,11 +66,14 @@ export async function bringBackLostDrawings(
   }
   areBack = true;
   await rememberAccounts(lost);
-  note();
   const withDrafts = await draftedAmong([...missing]);
+  awaited = lost.filter(({ name }) => withDrafts.includes(name)).map((one) => ({ ...one, isAwaited: true }));
+  note();
   const without = [...missing].filter((name) => !withDrafts.includes(name));
   if (without.length > 0) showToast(lostForGood(without), "error");
-  if (withDrafts.length > 0) void askForFiles(withDrafts);
+  const incomplete = lost.filter(({ name, isIncomplete }) => isIncomplete && !without.includes(name));
+  if (incomplete.length > 0) tellIncomplete(incomplete.map(({ name }) => name));
+  if (awaited.length > 0) void askForFiles(awaited);
 }
 
 /** Its own copy; without one those of its name that no other drawing is known to have. */
@@ -111,22 +122,42 @@ function lostForGood(names: readonly string[]): string {
   return `This browser has lost ${namesText(names)} and ${theirs} unsaved markups. Downloaded markups can be loaded from the File menu.`;
 }
 
+/** After the message that markups are back. */
+function tellIncomplete(names: readonly string[]): void {
+  const tell = () => {
+    if (appStore.get().areMarkupsAwaited) return;
+    stop();
+    showToastAfterwards(
+      `This browser could not keep your last changes to ${namesText(names)}: look what is missing.`,
+      "error",
+    );
+  };
+  const stop = appStore.subscribe(tell);
+  tell();
+}
+
 /** A passing message would be gone with the next one, which tells of the markups that are back. */
-async function askForFiles(names: readonly string[]): Promise<void> {
+async function askForFiles(lost: readonly LostDrawing[]): Promise<void> {
+  const names = lost.map(({ name }) => name);
   const files = names.length === 1 ? "file" : "files";
   const isWanted = await askInDialog({
     title: `Pick ${countText(names.length, "drawing")} again?`,
     text: `This browser could not open ${namesText(names)} again. Pick the same ${files} to get your markups back.`,
     action: `Pick ${files}`,
   });
-  if (isWanted) openPdfDialog();
+  if (!isWanted) return;
+  for (const { draftKey } of lost) if (draftKey) wantDrafts(draftKey);
+  openPdfDialog();
 }
 
 function lostDrawingOf({ name, drawing }: DrawingTab): LostDrawing {
   const libraryFile = libraryHooks.fileOf?.(drawing);
   const account = libraryHooks.accountOf?.(drawing);
   const draftKey = drawing.drafts[0]?.key;
-  return { name, ...(draftKey && { draftKey }), ...(libraryFile && { libraryFile }), ...(account && { account }) };
+  return {
+    ...{ name, ...(draftKey && { draftKey }), ...(libraryFile && { libraryFile }), ...(account && { account }) },
+    ...(keeperOf(drawing).isOnlyHere && { isIncomplete: true }),
+  };
 }
 
 /** For the desktop: opens drawings again that were made here and never saved. Only a crash leaves any. */

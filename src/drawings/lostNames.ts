@@ -13,6 +13,10 @@ export interface LostDrawing {
   readonly libraryFile?: string;
   /** Where it lies in an account, which it is saved back to. */
   readonly account?: AccountOrigin;
+  /** Its last changes were kept nowhere. */
+  readonly isIncomplete?: boolean;
+  /** No page could open it since. */
+  readonly isAwaited?: boolean;
 }
 
 /** Whether the page before this one left drawings that will be opened again. */
@@ -32,9 +36,14 @@ export function lostDrawings(): readonly LostDrawing[] {
 
 function isLost(value: unknown): value is LostDrawing {
   if (!isPlainObject(value) || typeof value.name !== "string") return false;
-  const { draftKey, libraryFile, account } = value;
+  const { draftKey, libraryFile, account, isIncomplete = false, isAwaited = false } = value;
   const areTexts = [draftKey, libraryFile].every((text) => text === undefined || typeof text === "string");
-  return areTexts && (account === undefined || isAccountOrigin(account));
+  return (
+    areTexts &&
+    typeof isIncomplete === "boolean" &&
+    typeof isAwaited === "boolean" &&
+    (account === undefined || isAccountOrigin(account))
+  );
 }
 
 let written: string | null = null;

@@ -51,6 +51,9 @@ test("what is typed into a field until it is left is one step to undo", async ()
     ["{Control>}y{/Control}", ["Hall", "x"]],
     ["{Control>}z{/Control}", ["Hall", ""]],
     ["{Control>}z{/Control}", ["", ""]], // and not what was taken back already
+    ["{Control>}y{/Control}", ["Hall", ""]],
+    ["{Control>}y{/Control}", ["Hall", "x"]], // which the browser had taken back
+    ["{Control>}z{/Control}", ["Hall", ""]],
   ] as const) {
     await userEvent.keyboard(keys);
     await vi.waitFor(() => expect(values()).toEqual(expected));

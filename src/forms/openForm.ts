@@ -1,6 +1,7 @@
 import "./fields.css";
 import { installFieldCalculators } from "@app/adapter/form-fields/fieldCalculators";
 import { redoCommand, undoCommand } from "@app/commands/markup-and-view/undo";
+import { keeperOf } from "@app/drawings/save-state/draftKeeper";
 import { latestStep, recordCustomSteps } from "@app/drawings/undo-timeline/timeline";
 import { offerUndo } from "@app/drawings/undo-timeline/undoing";
 import type { DocumentStep } from "@app/drawings/undo-timeline/undoTimeline";
@@ -49,6 +50,8 @@ interface ShownForm extends OpenedForm {
 }
 
 let shown: ShownForm | null = null;
+/** Drawings whose totals were right when their form was last shown. */
+const fitting = new WeakSet<Drawing>();
 /** What the last save wrote: the next one may build on the same bytes. */
 let written: { readonly from: Uint8Array; readonly typed: TypedValues; readonly bytes: Uint8Array } | null = null;
 
@@ -71,7 +74,10 @@ export function installForms(openWebLink: (address: string) => void): () => void
       const before = shown.form.fields;
       const left = leaveLocked(shown);
       restore(shown);
-      if (undoable) recordFilling("Fill in the form", before);
+      if (undoable) {
+        shown.form.calculate(); // the totals that came along know only the other form's fields
+        recordFilling("Fill in the form", before);
+      }
       return left > 0 ? lockedText(left) : null;
     },
   });
@@ -114,7 +120,14 @@ function showForm(opened: OpenedForm, openWebLink: (address: string) => void): (
   followTool();
   const stopPages = followPages(drawing, now);
   formsStore.set({ model: form, version: 0, current: null });
+  // Pages have come or gone since, with fields that are added up on another one.
+  if (fitting.has(drawing) && !isReadOnly && form.oldTotals.length > 0) {
+    form.calculateTotals();
+    keeperOf(drawing).stepped(); // an undo may have brought them back
+  }
   return () => {
+    if (form.oldTotals.length === 0) fitting.add(drawing);
+    else fitting.delete(drawing);
     stopListening();
     stopSteps();
     stopDesign();
@@ -190,6 +203,9 @@ interface Filling {
   readonly before: FieldValue;
   step: DocumentStep | null;
   value: FieldValue;
+  /** With what the browser has taken back since, letter by letter: a redo of the step brings that. */
+  typed: FieldValue;
+  isBrowserUndoing: boolean;
 }
 
 /** All that is typed into a field until it is left can be taken back in one step. */
@@ -197,25 +213,36 @@ function noteFilledIn(form: FormModel, name: string, before: FieldValue): void {
   const value = form.field(name)?.value ?? null;
   if (filling?.name === name && filling.step === latestStep()) {
     filling.value = value;
+    if (!filling.isBrowserUndoing) filling.typed = value;
     return;
   }
-  const filled: Filling = { name, before, value, step: null };
+  const filled: Filling = { name, before, value, typed: value, step: null, isBrowserUndoing: false };
   const former = new Map([[name, before]]);
-  const newer = () => new Map([[name, filled.value]]);
+  const newer = () => {
+    const field = form.field(name);
+    const isTakenBack = field !== null && isSameValue(field, before, filled.value);
+    return new Map([[name, isTakenBack ? filled.typed : filled.value]]);
+  };
   const undo = () => exchangeValues(newer(), former);
   recordCustomSteps([{ what: "Fill in the form", undo, redo: () => exchangeValues(former, newer()) }]);
   filled.step = latestStep();
   filling = filled;
+  const entry = document.activeElement;
+  const noteUndo = (event: Event) => {
+    filled.isBrowserUndoing = (event as InputEvent).inputType === "historyUndo";
+  };
   const left = () => {
+    entry?.removeEventListener("beforeinput", noteUndo);
     if (filling === filled) filling = null;
   };
-  document.activeElement?.addEventListener("focusout", left, { once: true });
+  entry?.addEventListener("beforeinput", noteUndo);
+  entry?.addEventListener("focusout", left, { once: true });
 }
 
 /** The browser has taken back the letters of the latest step, one by one. */
 function isFillingTakenBack(form: FormModel): boolean {
   const field = filling && filling.step === latestStep() ? form.field(filling.name) : null;
-  return field !== null && isSameValue(field, filling!.before, filling!.value);
+  return field !== null && isSameValue(field, filling!.before, field.value);
 }
 
 function warnOfForm({ form, drawing }: ShownForm): void {

@@ -351,6 +351,12 @@ test("Escape answers the question about old figures only where that stands", asy
   keep.focus();
   await userEvent.keyboard("{Escape}");
   expect(measureStore.get().rescaleOffer).toBeNull();
+
+  applyScaleChoice(oneTo100);
+  applyScaleChoice(oneTo50);
+  expect(measureStore.get().rescaleOffer).toMatchObject({ count: 1 });
+  store().remove(rows().map(({ id }) => id));
+  await vi.waitFor(() => expect(measureStore.get().rescaleOffer).toBeNull()); // there is nothing left to ask about
 });
 
 test("each new line asks for its own length", async () => {

@@ -45,3 +45,14 @@ test("without a storage, or with a full one, nothing fails", () => {
   });
   expect([setting.set(true), setting.get()]).toEqual([false, false]);
 });
+
+test("what can't be read once is not written over by whoever took it for empty", () => {
+  const stored = fakeStorage();
+  const setting = keptSetting("key", (list) => (Array.isArray(list) ? list : []));
+  setting.set(["kept"]);
+  vi.spyOn(localStorage, "getItem").mockImplementationOnce(() => {
+    throw new Error("busy");
+  });
+  expect([setting.set([...setting.get(), "new"]), stored.get("key")]).toEqual([false, '["kept"]']);
+  expect([setting.set([...setting.get(), "new"]), stored.get("key")]).toEqual([true, '["kept","new"]']);
+});

@@ -72,10 +72,16 @@ export function browserStorage(): Storage | null {
   }
 }
 
+/** What stands under these keys couldn't be read the last time. Nothing takes its place until somebody has read it. */
+const unread = new Set<string>();
+
 function storedText(key: string): string | null {
   try {
-    return browserStorage()?.getItem(key) ?? null;
+    const text = globalThis.localStorage?.getItem(key) ?? null;
+    unread.delete(key);
+    return text;
   } catch {
+    unread.add(key);
     return null;
   }
 }
@@ -86,6 +92,7 @@ export function keepThroughCrash(key: string, text: string): void {
 }
 
 function storeText(key: string, text: string): boolean {
+  if (unread.has(key)) return false;
   try {
     const storage = browserStorage();
     storage?.setItem(key, text);

@@ -61,6 +61,13 @@ export function isFixed({ locked, notMine }: Pick<MarkupRow, "locked" | "notMine
   return locked || notMine === true;
 }
 
+/** Why nothing can be done to these markups; null where none is fixed. */
+export function whyFixed(rows: readonly Pick<MarkupRow, "locked" | "notMine">[]): string | null {
+  const fixed = rows.filter(isFixed);
+  if (fixed.length === 0) return null;
+  return fixed.some(({ notMine }) => !notMine) ? "it is locked" : "somebody else made it";
+}
+
 /** What people call the markup: by its subject, or else by what it is. */
 export function nameOfRow({ subject, kind }: Pick<MarkupRow, "subject" | "kind">): string {
   return subject.trim() || MARKUP_TYPE_NAMES[kind];

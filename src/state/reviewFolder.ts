@@ -1,4 +1,6 @@
+import type { SheetWay } from "@app/model/sheets/sheetWays";
 import type { XmlElement } from "@quorvel/core/guardedXml";
+import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { Drawing } from "./drawing/drawing";
 import { frontDrawing } from "./drawing/front";
 
@@ -20,6 +22,12 @@ export const reviewHooks: {
   takeAnswers?: (drawing: Drawing, file: Uint8Array) => Promise<number | null>;
   /** What a save of the drawing is to hold beside its markups, from what it would hold without a review. */
   besideToSave?: (drawing: Drawing, beside: readonly XmlElement[]) => readonly XmlElement[];
+  /** Others have taken the place of some of its sheets, in the content that it is about to get. `ways` are by the old pages. */
+  sheetsReplaced?: (
+    drawing: Drawing,
+    to: Pick<Drawing, "bytes" | "file" | "pageIds">,
+    ways: ReadonlyMap<PageIndex, SheetWay>,
+  ) => void;
 } = {};
 
 /** Whether the person works together with others on the drawing in front. */

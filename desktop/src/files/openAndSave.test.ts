@@ -308,6 +308,22 @@ test("a drawing is saved where the person says, over nothing that they weren't a
   expect(await saveAs("csv")).toMatchObject({ name: "markups.csv" });
 });
 
+test("a copy without the hidden markups of a drawing never takes the place of its file", async () => {
+  const app = await startTestShell();
+  const path = join(app.folder, "plan.pdf");
+  await writeFile(path, "old");
+  const { token } = await open(app, "plan.pdf");
+  const { answers } = app.host.dialogs;
+  const saveCopy = (lacksHidden: boolean) =>
+    app.host.ask("desktop:save-as", [bytes, "plan (signed).pdf", "pdf", token, lacksHidden]);
+  answers.push(path, 0, path, 1);
+  expect([await saveCopy(true), answers]).toEqual([null, []]);
+  answers.push(path, 0, join(app.folder, "signed.pdf"));
+  expect([await saveCopy(true), await readFile(path, "utf8")]).toMatchObject([{ name: "signed.pdf" }, "old"]);
+  answers.push(path);
+  expect([await saveCopy(false), await readFile(path, "utf8")]).toMatchObject([{ token }, "new"]);
+});
+
 test("a big drawing is saved elsewhere part by part, and isn't opened a second time", async () => {
   const { host, folder, received } = await startTestShell();
   host.send("desktop:ready", []);

@@ -61,6 +61,8 @@ export interface SaveDialogOptions {
   near: unknown;
   /** The drawing of that file is saved, and may take its place. */
   isOpen?: boolean;
+  /** That file has hidden markups, and what is saved was made of it without them. */
+  lacksHidden?: boolean;
 }
 
 const FILTERS = new Map<SaveKind, string>([
@@ -264,7 +266,13 @@ export class DrawingFiles {
     return this.turns.take(path, () => asOnlyWriter(path, write));
   }
 
-  async saveAs(bytes: unknown, suggestedName: unknown, asked: unknown, near: unknown): Promise<SavedAs | null> {
+  async saveAs(
+    bytes: unknown,
+    suggestedName: unknown,
+    asked: unknown,
+    near: unknown,
+    lacksHidden: unknown,
+  ): Promise<SavedAs | null> {
     if (!(bytes instanceof Uint8Array)) return null;
     const kind = typeof asked === "string" && SAVE_KIND.test(asked) ? asked : "pdf";
     const path = await this.chooseTarget({
@@ -272,6 +280,7 @@ export class DrawingFiles {
       suggestedName: typeof suggestedName === "string" ? suggestedName : "drawing",
       kind,
       near,
+      lacksHidden: lacksHidden === true,
     });
     if (!path) return null;
     try {
@@ -285,7 +294,8 @@ export class DrawingFiles {
   }
 
   /** Asks where to save. Nothing is ever replaced that the person wasn't asked about. */
-  async chooseTarget({ title, suggestedName, kind, near, isOpen }: SaveDialogOptions): Promise<string | null> {
+  async chooseTarget(options: SaveDialogOptions): Promise<string | null> {
+    const { title, suggestedName, kind, near, isOpen, lacksHidden } = options;
     if (!this.#window.current) return null;
     const chosen = await this.#host.dialogs.saveFile({
       title,
@@ -294,8 +304,14 @@ export class DrawingFiles {
     });
     if (!chosen) return null;
     const path = withExtension(chosen, kind);
-    const isItself = isOpen && near === this.registry.register(path);
-    if (this.#mustLetGo && !isItself && this.#statesInTabs(path).length > 0) {
+    const isNear = near === this.registry.register(path);
+    if (isNear && lacksHidden) {
+      const message = `${displayName(path)} has hidden markups that this copy lacks, so it can't be replaced.`;
+      const buttons = ["Choose another name", "Cancel"];
+      const button = await this.#host.dialogs.showMessage({ kind: "warning", title: PRODUCT, message, buttons });
+      return button === 0 ? this.chooseTarget(options) : null;
+    }
+    if (this.#mustLetGo && !(isOpen && isNear) && this.#statesInTabs(path).length > 0) {
       const reason = `${displayName(path)} is open in a tab, so it can't be replaced.`;
       this.#window.showError(reason, "Close it there first, or choose another name.");
       return null;

@@ -79,9 +79,35 @@ describe.skipIf(missing.length > 0)(`the application's window (needs ${missing.j
     expect(await app.evaluate(`host.ask("trial:log")`)).toEqual(Array.from({ length: 20 }, (_, note) => note));
   });
 
-  test("the page hears from the host again after the browser has stopped all that it reads", async () => {
-    const answer = `stop(); host.ask("trial:echo", "heard").then(([answer]) => answer)`;
-    for (const _ of [1, 2]) expect(await app.evaluate(answer)).toBe("heard");
+  test("everything arrives once and in order, however often the browser stops all that the page reads and sends", async () => {
+    await app.evaluate(`host.ask("trial:log")`);
+    const arrived = await app.evaluate(`(async () => {
+      const pushed = [], answers = [];
+      const off = host.listen("trial:pushed", (bytes) => pushed.push(bytes[0]));
+      for (let count = 0; count < 100; count++) {
+        const bytes = new Uint8Array(300_000).fill(count);
+        host.send("trial:note", count);
+        host.send("trial:push", bytes);
+        answers.push(host.ask("trial:echo", bytes).then(([answer]) => answer[299_999]));
+      }
+      let isDone = false;
+      const all = Promise.all(answers).finally(() => (isDone = true));
+      while (!isDone) {
+        await new Promise((done) => setTimeout(done, 5 + 100 * Math.random()));
+        stop();
+      }
+      off();
+      return { pushed, answers: await all };
+    })()`);
+    const counts = Array.from({ length: 100 }, (_, count) => count);
+    expect(arrived).toEqual({ pushed: counts, answers: counts });
+    expect(await app.evaluate(`host.ask("trial:log")`)).toEqual(counts);
+  });
+
+  test("the window goes on after the browser's network process has failed, which knew the cookies", async () => {
+    for (const id of processesOf(app, "network.mojom")) process.kill(id, "SIGKILL");
+    expect(await app.evaluate(`host.ask("trial:echo", "still here")`)).toEqual(["still here"]);
+    expect(await app.evaluate(`fetch("/index.html").then(({ status }) => status)`)).toBe(200);
   });
 
   test("only the page itself reaches the host, and the page reaches nothing else", async () => {
@@ -214,7 +240,7 @@ describe.skipIf(missing.length > 0)(`the application's window (needs ${missing.j
 
   test("a page whose process died can be loaded again", async () => {
     await app.evaluate(`host.ask("trial:log")`);
-    for (const id of pageProcesses(app)) process.kill(id, "SIGKILL");
+    for (const id of processesOf(app, "--type=renderer")) process.kill(id, "SIGKILL");
     await vi.waitFor(async () => {
       expect(await app.evaluate(`host.ask("trial:log")`)).toEqual(["crashed", "new document"]);
     }, 10_000);
@@ -322,9 +348,9 @@ function browserOf(opened: App): number {
   return Number(readFileSync(`/proc/${opened.hostId}/task/${opened.hostId}/children`, "utf8").trim().split(" ")[0]);
 }
 
-/** The process of the page, and the one that the browser holds ready for the next. */
-function pageProcesses(opened: App): number[] {
+/** Those of the browser that were started with this word. For the page there may be one more, ready for the next. */
+function processesOf(opened: App, word: string): number[] {
   const processes = execFileSync("ps", ["-eo", "pid,args"], { encoding: "utf8" }).split("\n");
-  const own = processes.filter((line) => line.includes("--type=renderer") && line.includes(userDataOf(opened)));
+  const own = processes.filter((line) => line.includes(word) && line.includes(userDataOf(opened)));
   return own.map((line) => Number.parseInt(line, 10));
 }

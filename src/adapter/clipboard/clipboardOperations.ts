@@ -1,10 +1,12 @@
 import { isTextEntryTarget } from "@app/model/shortcuts/shortcutKeys";
+import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { onCopied } from "@app/state/copyText";
 import { frontDrawing } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import type { ClipboardOperations, PastePosition } from "@app/state/engine-access/operations/clipboard";
+import { announceLive } from "@app/widgets/view-aids/announceLive";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import type { Adapter } from "../engine/adapter";
 import { tellIfHidden } from "../markups/creation/hiddenLayer";
@@ -52,6 +54,7 @@ export function clipboardOperations(adapter: Adapter): ClipboardOperations {
     const count = callEngine("Pasting", () => adapter.paste(position));
     if (count === 0) showToast("Nothing to paste. Copy markups, text or an image first.");
     if (!count) return;
+    announceLive(`${countText(count, "markup")} pasted.`);
     tellIfHidden(selected());
     adapter.askAboutScale(selected()); // copied measurements keep their scale
   }

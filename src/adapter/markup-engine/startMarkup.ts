@@ -1,3 +1,5 @@
+import { whyFixed } from "@app/model/markupRow";
+import { rowsById } from "@app/model/rowsById";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { answerDiscardConfirm, requestDiscardConfirm } from "@app/state/discardConfirm";
@@ -130,6 +132,7 @@ function toolContext(adapter: Adapter, open: OpenDrawing, viewer: PdfViewer, par
     setCursor: (cursor) => viewer.setCursor(cursor),
     scrollBy: (dx, dy) => viewer.scrollBy(dx, dy),
     copied: (originals, copies) => adapter.carryLayer(open, originals, copies),
+    notMoved: tellNotMoved,
     markupRange: (markup, end, point) => textMarkupRange(text, markup, end, point),
     markupRangePending: (markup) => textMarkupRangePending(text, markup),
     textDirection: (markup) => textMarkupDirection(text, markup),
@@ -138,6 +141,13 @@ function toolContext(adapter: Adapter, open: OpenDrawing, viewer: PdfViewer, par
     drawnAreaCaption: (markup) => open.mk?.takeoff.areaLabelRing(markup) ?? null,
     allowRotation: () => !isMixedSelection(selection.annotations),
   };
+}
+
+function tellNotMoved(): void {
+  const { markups, selection } = appStore.get();
+  const rows = rowsById(markups);
+  const why = whyFixed(selection.flatMap((id) => rows.get(id) ?? [])) ?? "it belongs to the text there";
+  showToast(`Not moved: ${why}.`);
 }
 
 /** True when the person may change other markups than before. */

@@ -317,6 +317,15 @@ test("renaming one marker of a count renames them all, in one step", () => {
   expect(names()).toEqual([null, null, null]);
 });
 
+test("only those count as grouped that may join", () => {
+  const { adapter } = testDrawing(square("a"), square("b"), locked(square("c")));
+  const grouped = (...ids: string[]) => {
+    adapter.select(ids);
+    return adapter.groupSelected();
+  };
+  expect([grouped("a", "c"), grouped("a", "b", "c")]).toEqual([0, 2]);
+});
+
 test("a group goes to another layer as a whole", () => {
   const { adapter, store } = testDrawing(square("a"), text("b"), square("other"));
   adapter.select(["a", "b"]);

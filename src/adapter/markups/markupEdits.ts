@@ -36,6 +36,7 @@ import { deleteMarkups, duplicateMarkups, isCopyable, pasteCopied } from "@quorv
 import {
   canEditMarkup,
   type EditRights,
+  groupHead,
   groupMarkups,
   groupsOf,
   isCommentReply,
@@ -158,11 +159,15 @@ export function editOperations(adapter: Adapter): EditOperations {
       if (ids.length < 2) return 0;
       asStep(mk, () => groupMarkups(mk.store, ids[0], ids.slice(1)));
       mk.selection.set(ids);
-      return ids.length;
+      const head = groupHead(mk.store, ids[0]);
+      const joined = ids.filter((id) => groupHead(mk.store, id) === head).length; // what may not be changed stays out
+      return joined > 1 ? joined : 0;
     },
     ungroupSelected() {
       const mk = engineFor("editing");
+      const { revision } = mk.store;
       asStep(mk, () => ungroupMarkups(mk.store, mk.selection.ids));
+      return mk.store.revision !== revision;
     },
 
     copySelected() {

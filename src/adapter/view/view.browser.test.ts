@@ -3,9 +3,10 @@ import { appStore } from "@app/state/app-store/appStore";
 import { newPageIds } from "@app/state/drawing/drawing";
 import type { PageMoves } from "@app/state/engine-access/operations/paging";
 import type { GuideLine } from "@app/state/engine-access/operations/selectionAndSearch";
+import { applyToolColumns } from "@app/state/panel-stores/columnDefs";
 import { measureStore } from "@app/state/panel-stores/measureStore";
 import { endTextEdit, startTextEdit } from "@app/state/textEditing";
-import { TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
+import { MARKUP_DATA_KEYS, TAKEOFF_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, DEFAULT_FLAGS } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { customScale } from "@quorvel/measure/scales/drawingScale";
@@ -226,6 +227,12 @@ test("markers that are added in bulk look like those of the count tool", async (
   expect(marker).toMatchObject({ colour: tool.style.colour, opacity: 0.5, strokeWidth: tool.style.strokeWidth });
   expect(adapter.currentTakeoff()!.quantities().items).toMatchObject([{ subject: "Downlights" }]);
   expect(marker!.data[TAKEOFF_KEYS.countStyle]).toMatchObject({ shape: "diamond", size: 20 });
+
+  applyToolColumns([{ name: "Price", value: "85", type: "number" }]);
+  adapter.addCountMarks49(1, [{ x: 200, y: 100 }], "Downlights");
+  applyToolColumns(null);
+  const priced = adapter.annotationStore()!.all()[1]!;
+  expect(Object.values(priced.data[MARKUP_DATA_KEYS.columns] ?? {})).toEqual([85]);
 });
 
 test("markers and notes are added in bulk, as one step each", () => {

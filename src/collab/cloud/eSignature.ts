@@ -1,5 +1,6 @@
 import type { CloudAccount } from "@app/model/hub/accounts";
 import { showToast } from "@app/state/app-store/toasts";
+import { askInDialog } from "@app/state/dialogQuestion";
 import { bumpHubVersion, hubStore } from "@app/state/hubStore";
 import { isPlainObject } from "@quorvel/core/plainObject";
 import type { LibraryItem } from "../library/store/libraryItems";
@@ -50,13 +51,16 @@ const MB = 1024 * 1024;
 const MAX_MB = 25;
 const MAX_PAGES = 2000;
 
-/** The person names the signers at DocuSign, in a window of its own. */
+/**
+ * The person names the signers at DocuSign, in a window of its own. It opens last: whatever is asked before, as about hidden
+ * markups, is asked in this one.
+ */
 export async function sendForSignature(item: LibraryItem, accountId: string): Promise<SentEnvelope> {
   const account = docuSignAccount(accountId);
-  const view = account.mode === "live" ? openView() : null; // browsers open windows only right after a click
+  const bytes = await markedUpFile(item, { leavesOutHidden: true });
+  await refuseTooLarge(bytes);
+  const view = account.mode === "live" ? await openView(item.name) : null;
   try {
-    const bytes = await markedUpFile(item, { leavesOutHidden: true });
-    await refuseTooLarge(bytes);
     const client = await clientOf(account);
     const envelopeId = await client.createDraft(item.name, bytes);
     const address = await client.senderView(envelopeId, `${location.origin}${location.pathname}#/documents`);
@@ -94,8 +98,13 @@ async function pageCountOf(bytes: Uint8Array): Promise<number> {
   return numPages;
 }
 
-function openView() {
-  const opened = window.open("", "_blank");
+/** Browsers open windows only soon after a click: a big drawing may have taken too long for that. */
+async function openView(name: string) {
+  const text = `${name} is ready. You name the signers at DocuSign, in a window of its own.`;
+  const question = { title: "Go on at DocuSign?", text, action: "Open DocuSign" };
+  let opened = window.open("", "_blank");
+  if (!opened && !(await askInDialog(question))) throw new Error("Nothing was sent.");
+  opened ??= window.open("", "_blank");
   if (!opened) throw new Error("The DocuSign window was blocked. Allow pop-ups for this site and try again.");
   opened.document.title = "DocuSign";
   opened.document.body.textContent = "The drawing is on its way to DocuSign...";

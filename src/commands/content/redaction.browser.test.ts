@@ -11,6 +11,7 @@ import { readStreamBytes } from "@quorvel/editing/pages/content/streams/streamBy
 import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
 import { loadPdfAsIs, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
+import { STAMP_TEXT_TAG } from "@quorvel/viewer/document/textRun";
 import { expect, test, vi } from "vitest";
 import { runContentCommand } from "./contentCommands";
 import { BIG_DRAWING_NOTE, checkRedaction, readTextBeforeApply } from "./redaction-check/checkRedaction";
@@ -42,6 +43,10 @@ function plan(content = CONTENT, more: (file: TestFile) => void = () => {}, cata
   file.object(12, "<< /Subtype /Text /NM (dropped) /Rect [350 20 368 38] /Contents (Sommerfeld pays) /F 4 >>");
   more(file);
   return file.table([...file.offsets.keys()], "/Root 1 0 R").bytes();
+}
+
+function dropNotes(file: TestFile): void {
+  for (const number of [10, 12]) file.object(number, "null");
 }
 
 /** All that a file holds, once its streams are unpacked. */
@@ -96,10 +101,27 @@ test("what was redacted is in no part of the saved file, and nothing brings it b
 test("the check says which pages have no words that it could look at", async () => {
   const bundle = plan(CONTENT, (file) => {
     file.object(2, "<< /Type /Pages /Kids [3 0 R 20 0 R 21 0 R] /Count 3 /MediaBox [0 0 400 300] >>");
-    for (const scan of [20, 21]) file.object(scan, "<< /Type /Page /Parent 2 0 R >>");
+    file.object(20, "<< /Type /Page /Parent 2 0 R >>");
+    file.object(21, "<< /Type /Page /Parent 2 0 R /Resources << /Font << /F1 6 0 R >> >> /Contents 22 0 R >>");
+    file.stream(22, "", `/${STAMP_TEXT_TAG} BMC BT /F1 9 Tf 9 9 Td (BATES 0003) Tj ET EMC`);
   });
   const { notSearched } = await checkRedaction(bundle, [{ page: 0, ...NAME }], ["Sommerfeld"]);
   expect(notSearched).toBe("pages 2, 3 have no text, so look there yourself for the redacted words");
+});
+
+test("words that a scan still shows aren't taken for hidden ones, which could be blanked", async () => {
+  const areas = [{ page: 0, x1: 95, y1: 190, x2: 180, y2: 220 }];
+  const check = async (under: string, size = 20) => {
+    const layer = `BT 3 Tr /F1 ${size} Tf 50 50 Td (Sommerfeld) Tj ET`;
+    const left = `${CONTENT.replace("(Sommerfeld)", "( )")} ${layer} ${under}`;
+    const { findings, notSearched } = await checkRedaction(plan(left, dropNotes), areas, ["Sommerfeld"]);
+    return [findings.map(({ kind }) => kind), notSearched];
+  };
+  const ink = "0 g 52 50 9 12 re 70 50 9 12 re 90 50 30 3 re f";
+  const shown = 'the pages still show "sommerfeld" elsewhere, so the rest of the file was not searched for that';
+  expect(await check(ink)).toEqual([[], shown]);
+  expect(await check("0 g 40 40 150 40 re f")).toEqual([["content"], null]);
+  expect(await check(ink, 20_000)).toEqual([["content"], null]); // far larger than the page
 });
 
 test("marks that came with the file leave nothing of their words once they are applied", async () => {

@@ -99,12 +99,15 @@ async function saveCopy(
     const refusal = await refusalOf(kind === "unprotected", consent);
     if (refusal) return refusal;
     const name = `${drawingBaseName(drawing.name)} (${kind}).pdf`;
-    const { bytes, left } = await copyOfOpenPdf({ drawing });
+    const { bytes, left, holdsDeleted } = await copyOfOpenPdf({ drawing });
+    if (holdsDeleted)
+      await (await import("@app/drawings/exporting/hiddenInFile")).askAboutRemains(drawing.name, "Save");
     const { withoutClaims } = await import("@quorvel/editing/pages/standards/fileClaims");
     const { withTrueClaims } = await import("@quorvel/editing/pages/standards/keptClaims");
     const note = notInCopyText(left);
     return await keep(
       drawing,
+      left > 0,
       // The standards for archives and presses forbid encryption.
       await encrypt(await (kind === "unprotected" ? withTrueClaims(bytes, stillKeepsClaims) : withoutClaims(bytes))),
       name,
@@ -135,8 +138,14 @@ async function refusalOf(needsProtection: boolean, consent: CopyConsent): Promis
 }
 
 /** The dialog itself says that a copy was saved; a toast only adds what isn't in it. */
-async function keep(drawing: Drawing, bytes: Uint8Array, name: string, note: string | null): Promise<string | null> {
-  if (!(await keepCopy(drawing, bytes, name))) return "The copy was not saved.";
+async function keep(
+  drawing: Drawing,
+  lacksHidden: boolean,
+  bytes: Uint8Array,
+  name: string,
+  note: string | null,
+): Promise<string | null> {
+  if (!(await keepCopy(drawing, bytes, name, "pdf", lacksHidden))) return "The copy was not saved.";
   if (note) showToast(note);
   return null;
 }

@@ -1,5 +1,5 @@
 import { keptAuthor } from "@app/model/hub/person";
-import { isFixed, type MarkupRow } from "@app/model/markupRow";
+import { isFixed, type MarkupRow, whyFixed } from "@app/model/markupRow";
 import { rowsById } from "@app/model/rowsById";
 import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
@@ -36,11 +36,14 @@ export async function selectPageMarkups(): Promise<boolean> {
     if (frontDrawing() !== drawing || appStore.get().page !== page) return false;
   }
   const { markups } = appStore.get();
-  selectMarkups(markups.filter((markup) => markup.page === page).map(({ id }) => id));
+  const ids = markups.filter((markup) => markup.page === page).map(({ id }) => id);
+  selectMarkups(ids);
   const taken = engineFor(drawing).engineHandles()?.markup?.selection;
   // Those on hidden and locked layers aren't.
   if (taken && taken.size < appStore.get().selection.length) appStore.set({ selection: taken.ids });
-  announceLive(`${countText(appStore.get().selection.length, "markup")} selected.`);
+  const { length } = appStore.get().selection;
+  if (length > 0) announceLive(`${countText(length, "markup")} selected.`);
+  else showToast(ids.length > 0 ? "This page's markups are hidden or locked." : "This page has no markups.");
   return true;
 }
 
@@ -53,6 +56,7 @@ export function updateSelectedMarkups(edit: MarkupEdit): void {
     return !row || takesEdit(row, edit);
   });
   if (ids.length > 0) callEngine("Changing the markup", (adapter) => adapter.updateMarkups(ids, edit));
+  else tellFixed("changed", selectedRowsNow());
 }
 
 /** Everybody may give a status, and a locked markup can be unlocked. */
@@ -61,36 +65,47 @@ function takesEdit(row: MarkupRow, { status, locked }: MarkupEdit): boolean {
   return locked === undefined ? !isFixed(row) : !row.notMine;
 }
 
-/** Those that the person may not delete stay, which is said when nothing goes. */
-export function deleteSelection(): void {
+function selectedRowsNow(): readonly MarkupRow[] {
   const { markups, selection } = appStore.get();
   const rows = rowsById(markups);
   // A group has one row, that of its first markup: others in it may still be the person's own.
-  const selected = selection.flatMap((id) => rows.get(id) ?? []);
-  const fixed = selected.filter(isFixed);
+  return selection.flatMap((id) => rows.get(id) ?? []);
+}
+
+/** For when nothing came of what was done to these markups. */
+function tellFixed(what: string, rows: readonly MarkupRow[]): void {
+  const why = whyFixed(rows);
+  if (why) showToast(`Not ${what}: ${why}.`);
+}
+
+/** Those that the person may not delete stay, which is said when nothing goes. */
+export function deleteSelection(): void {
+  const selected = selectedRowsNow();
   const gone = callEngine("Deleting", (adapter) => adapter.deleteSelected());
   // Who clicked one marker may have meant that one.
   const count =
     selected.length === 1 && selected[0]!.measurement?.kind === "count" ? selected[0]!.measurement.value : 0;
   if (gone && count > 1 && gone >= count) showToast(`All ${count} markers deleted. The eraser takes single ones.`);
   else if (gone) announceLive(`${countText(gone, "markup")} deleted.`);
-  if (gone !== 0 || fixed.length === 0) return;
-  const isLocked = fixed.some(({ notMine }) => !notMine);
-  showToast(isLocked ? "Not deleted: it is locked." : "Not deleted: somebody else made it.");
+  if (gone === 0) tellFixed("deleted", selected);
 }
 
 export function duplicateSelection(): void {
   const count = callEngine("Duplicating", (adapter) => adapter.duplicateSelected());
   if (count) announceLive(`${countText(count, "markup")} duplicated.`);
+  else if (appStore.get().selection.length === 0) showToast("Select a markup first.");
+  else if (count === 0) tellFixed("duplicated", selectedRowsNow());
 }
 
 export function groupSelection(): void {
   const count = callEngine("Grouping", (adapter) => adapter.groupSelected());
   if (count) announceLive(`${countText(count, "markup")} grouped.`);
+  else if (count === 0) tellFixed("grouped", selectedRowsNow());
 }
 
 export function ungroupSelection(): void {
-  callEngine("Ungrouping", (adapter) => adapter.ungroupSelected());
+  const isDone = callEngine("Ungrouping", (adapter) => adapter.ungroupSelected());
+  if (isDone === false) tellFixed("ungrouped", selectedRowsNow());
 }
 
 export function setMarkupStatus(id: string, status: ReviewStatus): void {

@@ -9,36 +9,55 @@ import { messageOf } from "@quorvel/core/messageOf";
 const MAX_QUICK_QUERY = 80;
 const PLAIN: SearchChoices = { caseSensitive: false, wholeWord: false, wildcard: false, tag: false };
 
-/** Counts the searches: only the last one is answered, while its drawing is there. */
-let searches = 0;
-onFrontChange(() => {
-  searches++;
-});
+/** How often people are told how far it is, in milliseconds. */
+const TELL_EVERY = 200;
+
+/** Ends the search before: only the last one is answered, while its drawing is in front. */
+let running = new AbortController();
+onFrontChange(() => running.abort());
 
 /** Looks for a text in the drawing and shows the first hit. What was asked before is dropped. */
 export async function searchText(typed: string): Promise<void> {
   const query = typed.trim();
-  const number = ++searches;
-  const isWanted = () => number === searches;
+  running.abort();
+  running = new AbortController();
+  const { signal } = running;
   if (query && appStore.get().doc.phase === "preview") runOnceOpen(() => void searchText(appStore.get().search.query));
-  setSearch({ query: typed, busy: query !== "", isAnswered: false, error: null, hits: [], current: -1 });
+  const nothingYet = { isAnswered: false, error: null, hits: [], current: -1, pagesSearched: 0 };
+  setSearch({ query: typed, busy: query !== "", ...nothingYet });
   if (!query) {
     callEngine("Search", (adapter) => adapter.showHit(null, []));
     return;
   }
   try {
-    const hits = await engineInFront().search(query, appStore.get().search);
-    if (!isWanted()) return;
+    const hits = await engineInFront().search(query, appStore.get().search, undefined, { signal, onPage: telling() });
+    if (signal.aborted) return;
     setSearch({ busy: false, isAnswered: true, hits, current: hits.length > 0 ? 0 : -1 });
     showCurrentHit();
   } catch (failure) {
     const message = messageOf(failure);
     const isWaiting = /not implemented|not ready/i.test(message);
-    if (isWanted()) {
+    if (!signal.aborted) {
       const error = isWaiting ? "Text search is waiting on the engine text package." : message;
       setSearch({ busy: false, isAnswered: true, error });
     }
   }
+}
+
+/** Gives up a search that still runs. */
+export function stopSearch(): void {
+  running.abort();
+  if (appStore.get().search.busy) setSearch({ busy: false });
+}
+
+function telling(): (pages: number) => void {
+  let told = performance.now();
+  return (pagesSearched) => {
+    const now = performance.now();
+    if (now - told < TELL_EVERY) return;
+    told = now;
+    setSearch({ pagesSearched });
+  };
 }
 
 export function stepSearchHit(steps: number): void {

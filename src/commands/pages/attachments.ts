@@ -54,9 +54,11 @@ export async function addAttachments(picked: readonly File[], drawing = frontDra
       const { kept, note } = limitFilePick(files, ATTACH_PICK_LIMITS, embedded.length);
       if (kept.length === 0) throw new Error(note ?? "Choose at least one file");
       const count = countText(kept.length, "file");
-      await replaceBytes(`Attach ${count}`, (await addAttachmentsToFile(bytes, await contentsOf(kept))).bytes);
+      const contents = await contentsOf(kept);
+      await replaceBytes(`Attach ${count}`, (await addAttachmentsToFile(bytes, contents)).bytes);
       const done = `Attached ${count}`;
-      if (note) showToast(`${done}. ${note}.`, "error");
+      const notes = [...(note ? [`${note}.`] : []), ...(await hiddenInside(contents))];
+      if (notes.length > 0) showToast(`${done}. ${notes.join(" ")}`, "error");
       else showToast(done);
     },
     { of: drawing },
@@ -122,7 +124,8 @@ export async function startPin(files: readonly File[], drawing = frontDrawing())
     chooseTool("select");
     const box = { purpose: "pin", pages: [], page: null, rect: null, pin } as const;
     pagePanelStore.set({ box, dialog: null, menu: null });
-    if (note) showToast(`${note}.`, "error");
+    const notes = [...(note ? [`${note}.`] : []), ...(await hiddenInside(pin.files))];
+    if (notes.length > 0) showToast(notes.join(" "), "error");
     return true;
   } catch (error) {
     showToast(messageOf(error), "error");
@@ -156,6 +159,13 @@ export function deletePageAttachment(reference: string): Promise<boolean> {
     await reopenWith("Delete paperclip", await removePageAttachment(await bytesForEdit(), reference));
     showToast("Paperclip deleted");
   });
+}
+
+/** What has to be said about files that others get inside the drawing. */
+async function hiddenInside(files: readonly PinnedFile[]): Promise<string[]> {
+  const { hiddenInsideText } = await import("@app/drawings/exporting/hiddenInFile");
+  const texts = await Promise.all(files.map(({ name, data }) => hiddenInsideText(name, data)));
+  return texts.filter((text) => text !== null);
 }
 
 async function contentsOf(files: readonly File[]): Promise<PinnedFile[]> {

@@ -377,7 +377,8 @@ test("what lies on a replaced page stays where it shows when the new sheet is tu
   const small = new File([plan("/MediaBox [0 0 200 150]") as BlobPart], "small.pdf");
   await replacePages([2], await readSource(small), [1], true);
   expect(appStore.get().toast?.text).toBe(
-    "Replaced 1 page from small.pdf. Check the scale and where the markups lie: the size of the sheet has changed",
+    "Replaced 1 page from small.pdf. Its markups and scales were fitted to the new size of the sheet. " +
+      "Check the scale and where the markups lie: the size of the sheet has changed",
   );
 });
 

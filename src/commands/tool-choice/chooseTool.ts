@@ -75,6 +75,14 @@ export function isOnlyOffered(tool: ToolKind): boolean {
 /** The subject that the last saved tool brought along, and the stamp that was placed last. */
 const lent = { bySavedTool: "", byStamp: "" };
 
+/**
+ * The question of the calibration would keep what is drawn with this tool from being finished. Moving the sheet only helps to
+ * answer it.
+ */
+export function endsCalibration(tool: ToolKind): boolean {
+  return tool !== "calibrate" && tool !== "pan";
+}
+
 /** Takes up a tool, plain or with all that a saved one brings along. */
 export function chooseTool(tool: ToolKind, saved?: SavedTool): void {
   const kind = saved?.tool ?? tool;
@@ -85,8 +93,7 @@ export function chooseTool(tool: ToolKind, saved?: SavedTool): void {
   offered = null;
   lendInputs(saved);
   appStore.set(saved ? takeSaved(saved) : takePlain(kind));
-  // Its question would keep what is drawn now from being finished. Moving the sheet only helps to answer it.
-  if (kind !== "calibrate" && kind !== "pan") appStore.set({ calibration: null });
+  if (endsCalibration(kind)) appStore.set({ calibration: null });
   if (saved) addLayerOf(saved);
   else applyToolColumns(null);
 

@@ -1,3 +1,4 @@
+import type { SavedPlace } from "@app/model/sheets/sheetWays";
 import type { RedactionLeftover, TypedPageText } from "@app/state/engine-access/hooks/commandHooks";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 
@@ -24,6 +25,8 @@ export interface DraftRecord {
   readonly gone?: readonly string[];
   /** As `documentIdOf` gives it for the file: another program may change that before the draft is needed. */
   readonly documentId?: string;
+  /** How the file's sheets were stored: another program may store their next issue turned, or with its origin elsewhere. */
+  readonly sheets?: readonly (SavedPlace | null)[];
   /** Pages of the file that the drawing had no longer: the draft tells nothing of them. */
   readonly withoutPages?: readonly number[];
   /** The ids of markups that a redaction took, its marks included: the file still holds what was redacted. */

@@ -91,9 +91,20 @@ test("a copy of a drawing takes the place of the oldest, and of none when it doe
   expect(await keep(10)).toEqual([true, "old1"]);
   expect(await keep(10, 15)).toEqual([true, "old1", "old2"]);
   expect(await keep(50, 15)).toEqual(["full"]);
-  expect(await keep(10, 100, 1)).toEqual([true, "old1", "old2"]);
-  expect(await keep(10, 100, 2)).toEqual(["full", "old1", "old2"]);
+  expect(await keep(10, 100, 1)).toEqual([true, "old1"]);
+  expect(await keep(10, 100, 2)).toEqual([true, "old1", "old2"]);
+  expect(await keep(10, 100, 3)).toEqual(["full", "old1", "old2"]);
+  expect(await keep(32, 15, 1)).toEqual([true, "old1", "old2"]); // the browser told that it takes their room, too
+  expect(await keep(50, 10_000, 1)).toEqual(["full"]); // browsers tell of room that isn't there
   expect(await keep(128 * 1024 * 1024)).toEqual(["lazy"]);
+});
+
+test("a copy that is there already needs no room", async () => {
+  const store = new MemoryDurableStore();
+  const keep = () => keepDrawingCopy(store, "plan", "plan.pdf", new Uint8Array(9));
+  await keep();
+  vi.spyOn(store, "putFile").mockRejectedValue(new Error("full"));
+  expect(await keep()).toEqual({ kept: true, dropped: [] });
 });
 
 test("a draft and the changes after it together tell what there was", () => {

@@ -22,7 +22,7 @@ const MIB = 1024 * 1024;
 /** Drawings of this size are read from the disk part by part, and never copied. */
 const READ_BY_PARTS_FROM = 128 * MIB;
 
-export type NotKeptReason = "lazy" | "too-big" | "full" | "unavailable";
+export type NotKeptReason = "lazy" | "too-big" | "full" | "unavailable" | "replaced";
 
 export type KeepingResult = { readonly dropped: readonly string[] } & (
   | { readonly kept: true }
@@ -51,24 +51,41 @@ export async function keepDrawingCopy(
   const meta: KeptFileMeta = { id, name, size: bytes.length, at: Date.now(), ...(libraryFile && { libraryFile }) };
   try {
     const free = estimate?.quota === undefined ? Number.POSITIVE_INFINITY : estimate.quota - (estimate.usage ?? 0);
-    const others = (await copiesIn(store)).filter((other) => other.id !== id).sort((a, b) => a.at - b.at);
+    const stored = await copiesIn(store);
+    // Its id names its content, too. On a full disk there would be no room to write it again.
+    const isThere = stored.some((other) => other.id === id && other.libraryFile === meta.libraryFile);
+    if (isThere) return { kept: true, dropped };
+    const others = stored.filter((other) => other.id !== id).sort((a, b) => a.at - b.at);
     const tooMany = Math.max(0, others.length + 1 - maxFiles);
     const leaving = others.splice(0, tooMany + (bytes.length > free / 2 ? 1 : 0));
     // Nothing is deleted for a copy that doesn't fit even then.
-    if (bytes.length > free + leaving.reduce((sum, { size }) => sum + size, 0)) return refuse("full");
-    const drop = async (other: KeptFileMeta) => {
-      await store.deleteFile(other.id);
-      dropped.push(other.id);
+    if (bytes.length > free + bytesOf(leaving)) return refuse("full");
+    const drop = async (copies: readonly KeptFileMeta[]) => {
+      for (const other of copies) {
+        await store.deleteFile(other.id);
+        dropped.push(other.id);
+      }
     };
-    for (const other of leaving) await drop(other);
-    if (await isPut(store, meta, bytes)) return { kept: true, dropped };
-    const [oldest] = others;
-    if (!oldest) return refuse("full");
-    await drop(oldest);
-    return (await isPut(store, meta, bytes)) ? { kept: true, dropped } : refuse("full");
+    if (await isPut(store, meta, bytes)) {
+      await drop(leaving);
+      return { kept: true, dropped };
+    }
+    // A browser that told of enough room has less: only what the oldest ones take up themselves is sure to be free then.
+    const left = bytes.length > free ? free : 0;
+    const oldest = others.slice(0, 1);
+    if (bytes.length > left + bytesOf([...leaving, ...oldest])) return refuse("full");
+    for (const copies of [leaving, oldest]) {
+      await drop(copies);
+      if (await isPut(store, meta, bytes)) return { kept: true, dropped };
+    }
+    return refuse("full");
   } catch {
     return refuse("unavailable");
   }
+}
+
+function bytesOf(copies: readonly KeptFileMeta[]): number {
+  return copies.reduce((sum, { size }) => sum + size, 0);
 }
 
 function isPut(store: DurableStore, meta: KeptFileMeta, bytes: Uint8Array): Promise<boolean> {
@@ -78,12 +95,13 @@ function isPut(store: DurableStore, meta: KeptFileMeta, bytes: Uint8Array): Prom
   );
 }
 
-function keepNoteText(reason: NotKeptReason): string {
+export function keepNoteText(reason: NotKeptReason): string {
   const cause: Record<NotKeptReason, string> = {
     "too-big": "This drawing is too big to keep in the browser, so",
     lazy: "This is a large file read from your disk, so it is not copied:",
     full: "This browser has no room to keep the drawing, so",
     unavailable: "This browser cannot keep the drawing, so",
+    replaced: "Other drawings took its place in this browser, so",
   };
   return `${cause[reason]} pick the same file again to get your markups back.`;
 }
@@ -100,20 +118,24 @@ export function draftKeyOfCopy(id: string): string | null {
   return space < 0 ? null : id.slice(space + 1);
 }
 
-/** Keeps a copy of the file that the drafts at this key lie over, and gives its id, or else why there is none. */
+/**
+ * Keeps a copy of the file that the drafts at this key lie over, and gives its id, or else why there is none. `dropped` are the
+ * ids of those that made room for it.
+ */
 export async function keepCopyOf(
   name: string,
   bytes: Uint8Array,
   draftKey: string,
   libraryFile?: string | null,
-): Promise<{ id: string } | { note: string }> {
+): Promise<({ id: string } | { note: string }) & { dropped: readonly string[] }> {
   const manager = globalThis.navigator?.storage;
   const estimate = await manager?.estimate?.().catch(() => null);
   await manager?.persist?.().catch(() => false); // a browser that refuses keeps it all the same, as long as it has room
   await afterPaint(); // the first change of a drawing asks for it
   const id = copyIdFor(bytes, draftKey);
   const copy = await keepDrawingCopy(await draftStorage().durable, id, name, bytes, { estimate, libraryFile });
-  return copy.kept ? { id } : { note: keepNoteText(copy.reason) };
+  const { dropped } = copy;
+  return copy.kept ? { id, dropped } : { note: keepNoteText(copy.reason), dropped };
 }
 
 /**

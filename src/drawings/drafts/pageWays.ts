@@ -1,10 +1,10 @@
 import { type Matchline, parseMatchlines } from "@app/model/measuring/rules/matchlines";
+import type { SheetWay } from "@app/model/sheets/sheetWays";
 import type { RedactionLeftover } from "@app/state/engine-access/hooks/commandHooks";
 import { markupOnNewSheet } from "@quorvel/annotations/geometry/bounds/carryMarkup";
 import { type Annotation, newId } from "@quorvel/annotations/model/markupRecord";
 import { parseViewport, savedViewport } from "@quorvel/annotations/model/quantities/viewports";
 import { readPageScales } from "@quorvel/annotations/pdf/page-measures/pageScales";
-import type { Matrix } from "@quorvel/core/geometry/geometry";
 import { IDENTITY_MATRIX, transformPoint } from "@quorvel/core/geometry/matrix";
 import { transformRect } from "@quorvel/core/geometry/rect";
 import {
@@ -45,17 +45,6 @@ const PAGED_ELEMENTS: ReadonlyMap<string, { readonly members: readonly string[];
 ]);
 
 type Entry = { readonly [member: string]: unknown };
-
-export interface SheetWay {
-  /** From a place on a sheet to the same place on the one that has replaced it. */
-  readonly way: Matrix;
-  /** How many times as large the new sheet shows the same. */
-  readonly print: number;
-  /** The plan lies elsewhere on the new sheet, and what was put on it goes along. */
-  readonly isMoved?: boolean;
-  /** Nothing tells where the plan lies on the new sheet. */
-  readonly isGuess?: boolean;
-}
 
 /** By the page of the old sheet. */
 export type SheetWays = ReadonlyMap<PageIndex, SheetWay>;

@@ -41,13 +41,15 @@ export interface KeptFile {
 
 /**
  * As `downloadBlob`, for whoever tells the person that the file was saved: the desktop window asks them for its place, and
- * doesn't tell the page when they cancel a download. Null when they have no such file.
+ * doesn't tell the page when they cancel a download. A copy that `lacksHidden` markups of the drawing can't take the place of
+ * its file, where those would be lost. Null when they have no such file.
  */
 export async function keepFile(
   data: DownloadData,
   fileName: string,
   mimeType: string,
   drawing: Drawing | null,
+  lacksHidden = false,
 ): Promise<KeptFile | null> {
   const desktop = globalThis.window?.quorvelDesktop;
   if (!desktop) return downloadBlob(data, fileName, mimeType, drawing) ? { name: fileName } : null;
@@ -56,7 +58,7 @@ export async function keepFile(
   const bytes = data instanceof Uint8Array ? data : new Uint8Array(await new Blob(parts).arrayBuffer());
   // People name drawings as they like, also without an ending.
   const kind = mimeType === PDF_TYPE ? "pdf" : fileName.split(".").at(-1)!.toLowerCase();
-  const saved = await desktop.saveAs(bytes, fileName, kind, drawing?.token ?? null);
+  const saved = await desktop.saveAs(bytes, fileName, kind, drawing?.token ?? null, lacksHidden);
   return saved && { name: saved.name, token: saved.token, seen: saved.state };
 }
 

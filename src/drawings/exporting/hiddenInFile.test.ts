@@ -2,13 +2,17 @@ import { createAnnotation } from "@quorvel/annotations/model/operations/createAn
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
 import { pdfWithMarkups } from "@quorvel/annotations/pdf/writing/pdfWithMarkups";
 import { readXfdf } from "@quorvel/annotations/xfdf/documents";
+import { joinBytes } from "@quorvel/core/bytes";
 import { makeElement } from "@quorvel/core/guardedXml";
 import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
 import { contract, signAs, signFile } from "@quorvel/forms/digital/test-files/signedFiles";
-import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
+import { latin1Bytes, latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { protectWithPasswords } from "@quorvel/pdf/security/password-protection/protectWithPasswords";
-import { expect, test } from "vitest";
-import { withoutHiddenMarkups } from "./hiddenInFile";
+import { expect, test, vi } from "vitest";
+import { hiddenInsideText, withoutDeleted, withoutHiddenMarkups } from "./hiddenInFile";
+
+const askInDialog = vi.hoisted(() => vi.fn(async () => true));
+vi.mock("@app/state/dialogQuestion", () => ({ askInDialog }));
 
 const box = { page: 0, box: { x1: 100, y1: 100, x2: 160, y2: 150 }, rotation: 0 };
 const door = createAnnotation("square", { ...box, id: "door" });
@@ -46,7 +50,10 @@ test("a file for other people has no hidden markups, whoever wrote them, and no 
     fonts: null,
   });
   expect(await idsIn(marked)).toEqual(expect.arrayContaining(["secret", "answer", "inner", "door", "price", "remark"]));
+  // A portfolio takes files as they are: nobody could clean them there.
+  expect(await hiddenInsideText("plan.pdf", marked)).toBe("plan.pdf has 5 hidden markups that others can show again.");
   const shared = await withoutHiddenMarkups(marked, "plan.pdf");
+  expect(await hiddenInsideText("plan.pdf", shared)).toBeNull();
   expect(await idsIn(shared)).toEqual(["note", "door"]);
   expect(latin1Text(shared)).not.toMatch(/at 9[05]0|Ours|Internal/);
   expect(await withoutHiddenMarkups(shared, "plan.pdf")).toBe(shared);
@@ -57,4 +64,14 @@ test("files without hidden markups stay as they are, signed and locked ones too"
   const signed = (await signFile(contract(), (content) => signAs("rsa", content))).bytes();
   const locked = protectWithPasswords(SHEET, { openPassword: "a" });
   for (const file of [plain, signed, locked]) expect(await withoutHiddenMarkups(file, "plan.pdf")).toBe(file);
+});
+
+test("a damaged file in which nobody can tell what is hidden, or take out what was deleted, waits for the person's yes", async () => {
+  const damaged = testPdf({ 1: "<< /Type /Catalog >>" });
+  expect(await withoutHiddenMarkups(damaged, "plan.pdf")).toBe(damaged);
+  const updated = joinBytes([damaged, latin1Bytes("\nstartxref\n9\n%%EOF")]);
+  expect(await withoutDeleted(updated, "plan.pdf")).toBe(updated);
+  askInDialog.mockResolvedValue(false);
+  await expect(withoutDeleted(updated, "plan.pdf")).rejects.toThrow("plan.pdf was not added.");
+  await expect(withoutHiddenMarkups(damaged, "plan.pdf")).rejects.toThrow("plan.pdf was not shared.");
 });

@@ -12,6 +12,7 @@ export function keepCopy(
   data: Uint8Array | readonly Uint8Array[],
   name: string,
   kind: "pdf" | "zip" = "pdf",
+  lacksHidden = false,
 ): Promise<KeptFile | null> {
-  return keepFile(data, name, kind === "pdf" ? PDF_TYPE : ZIP_TYPE, drawing);
+  return keepFile(data, name, kind === "pdf" ? PDF_TYPE : ZIP_TYPE, drawing, lacksHidden);
 }

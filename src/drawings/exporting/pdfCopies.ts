@@ -3,6 +3,7 @@ import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
 import { engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import type { DrawingEngine } from "@app/state/engine-access/markupAdapter";
+import type { PlainReport } from "@app/state/engine-access/operations/saving";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { type DownloadData, drawingBaseName, keepFile, PDF_TYPE } from "./downloads";
@@ -15,7 +16,7 @@ import {
   recordsForExport,
   signedCopyWarning,
 } from "./hiddenMarkups";
-import { agreesToBreak, askAnyway, signedLayersWarning } from "./signatureWarning";
+import { agreesToBreak, agreesToRemains, askAnyway, signedLayersWarning } from "./signatureWarning";
 
 /** The drawing with its markups as annotations that other programs can edit, but for the hidden ones. */
 export async function downloadWithMarkups(): Promise<void> {
@@ -32,8 +33,8 @@ export async function downloadWithMarkups(): Promise<void> {
   }
   const hasMarkups = staysSigned || recordsForExport().records.length > 0;
   try {
-    const copy = await copyForDownload(engineFor(drawing));
-    if (!copy || !(await keepFile(copy.data, `${name} (marked up).pdf`, PDF_TYPE, drawing))) return;
+    const copy = await copyForDownload(engineFor(drawing), name);
+    if (!copy || !(await keepFile(copy.data, `${name} (marked up).pdf`, PDF_TYPE, drawing, left > 0))) return;
     const what = hasMarkups
       ? "PDF downloaded with markups as editable annotations."
       : "PDF downloaded without markups.";
@@ -44,19 +45,22 @@ export async function downloadWithMarkups(): Promise<void> {
   }
 }
 
-/** Null when the person would rather keep the signatures as they are. */
+/** Null when the person would rather have no such copy. */
 async function copyForDownload(
   engine: DrawingEngine,
+  name: string,
 ): Promise<{ readonly data: DownloadData; readonly hiddenLayers: number } | null> {
   const hideMarkups = hideModeOfView();
   const layers = layersOfPdf();
   const hiddenLayers = hiddenIdsOf(layers).size;
   const isLocked = engine.protection() !== null;
   if (hiddenLayers === 0 && !engine.showsHiddenLayers()) {
-    const { parts, breaks } = await engine.savePdfParts({ hideMarkups });
+    const { parts, breaks, holdsDeleted = false } = await engine.savePdfParts({ hideMarkups });
+    if (holdsDeleted && !(await agreesToRemains(name, "Download"))) return null;
     return (await agreesToBreak(breaks, "Download")) ? { data: parts, hiddenLayers } : null;
   }
-  const { bytes, breaks } = await engine.savePdfReport({ hideMarkups });
+  const { bytes, breaks, holdsDeleted } = await engine.savePdfReport({ hideMarkups });
+  if (holdsDeleted && !(await agreesToRemains(name, "Download"))) return null;
   // Hiding the layers in the file, too, would break the signatures further: they are visible then.
   if (breaks.length > 0)
     return (await agreesToBreak(breaks, "Download", hiddenLayers)) ? { data: bytes, hiddenLayers: 0 } : null;
@@ -89,8 +93,7 @@ export function partNoteText(hiddenMarkups: number): string {
   return [notInCopyText(hiddenMarkups), length > 0 && `${went} went along.`].filter(Boolean).join(" ");
 }
 
-export interface PdfCopy {
-  readonly bytes: Uint8Array;
+export interface PdfCopy extends PlainReport {
   /** How many hidden markups are not in it. */
   readonly left: number;
 }
@@ -111,8 +114,8 @@ export async function copyOfOpenPdf({
   const layers = keepsLayers ? [] : layersOfPdf();
   const left = markups ? engine.hiddenMarkupCount(allMarkupsHidden()) : 0;
   const hideMarkups = markups ? hideModeOfView() : "leave-out-all";
-  const bytes = await engine.savePlainPdf({ hideMarkups, forPrint, hidesUnseen: forPictures });
-  return { bytes: await withShownLayers(bytes, layers), left };
+  const copy = await engine.savePlainReport({ hideMarkups, forPrint, hidesUnseen: forPictures });
+  return { ...copy, bytes: await withShownLayers(copy.bytes, layers), left };
 }
 
 /** A file of the drawing in front that opens with the layers that are shown now. */

@@ -28,10 +28,12 @@ export async function presentFile(file: File): Promise<File> {
   return savedAs(file.name, drawing);
 }
 
+/** What was deleted isn't to be found in it, unless the person agrees to that for others. */
 async function savedAs(name: string, drawing: Drawing, leavesOutHidden = false): Promise<File> {
   const { picture, hideMode } = await pictureOf(drawing);
-  const hideMarkups = leavesOutHidden ? hideMode : undefined;
-  const { parts, breaks } = await currentAdapter().savePdfParts({ picture, hideMarkups });
+  const hideMarkups = leavesOutHidden ? hideMode : "all";
+  const { parts, breaks, holdsDeleted } = await currentAdapter().savePdfParts({ picture, hideMarkups });
+  if (holdsDeleted && leavesOutHidden) await (await import("./hiddenInFile")).askAboutRemains(name, "Share");
   if (breaks.length > 0) showToast(signatureBreakWarning(breaks), "error");
   return new File(parts as BlobPart[], name, { type: PDF_TYPE });
 }
@@ -70,11 +72,16 @@ export async function presentBytes(file: File): Promise<Uint8Array> {
   return new Uint8Array(await (await presentFile(file)).arrayBuffer());
 }
 
-/** As `presentFile`, for other people: layers that the person hides in its tab are hidden for them. Signatures stay valid. */
+/**
+ * As `presentFile`, for other people: layers that the person hides in its tab are hidden for them, and what was deleted is
+ * gone, also where a save has only added to the file. Signatures stay valid.
+ */
 export async function fileForOthers(file: File): Promise<File> {
   const present = await presentFile(file);
   if (!(await findTabOf(file))) return present;
-  const bytes = await withLayersOfTab(file, new Uint8Array(await present.arrayBuffer()), true);
+  const { withoutDeleted } = await import("./hiddenInFile");
+  const kept = await withoutDeleted(new Uint8Array(await present.arrayBuffer()), file.name);
+  const bytes = await withLayersOfTab(file, kept, true);
   const { name, type, lastModified } = present;
   return new File([bytes as BlobPart], name, { type, lastModified });
 }
@@ -89,15 +96,15 @@ export async function bytesForOthers(file: File): Promise<Uint8Array> {
  */
 export async function bytesWithoutHidden(file: File): Promise<Uint8Array> {
   const { name } = file;
-  const bytes = await readFileBytes(file).catch((cause: unknown) => {
+  const fail = (cause: unknown): never => {
     throw new Error(`${name} could not be read.`, { cause });
-  });
-  const drawing = (await findTabOf(file))?.drawing;
+  };
+  const drawing = (await findTabOf(file).catch(fail))?.drawing;
   if (!drawing || !sessionAllows("saveCopy", drawing)) {
     const { withoutHiddenMarkups } = await import("./hiddenInFile");
-    return withoutHiddenMarkups(bytes, name);
+    return withoutHiddenMarkups(await readFileBytes(file).catch(fail), name);
   }
-  const shown = await savedAs(file.name, drawing, true);
+  const shown = await savedAs(name, drawing, true);
   return withLayersOfTab(file, new Uint8Array(await shown.arrayBuffer()), true);
 }
 

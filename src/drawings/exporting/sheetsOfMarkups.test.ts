@@ -1,8 +1,11 @@
+import type { SheetPlace } from "@app/model/sheets/sheetWays";
 import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { readXfdf, writeXfdf } from "@quorvel/annotations/xfdf/documents";
+import type { Rect } from "@quorvel/core/geometry/geometry";
 import { quadFromRect } from "@quorvel/core/geometry/quad";
+import { moveRect, rectFromCoords } from "@quorvel/core/geometry/rect";
 import { makeJsonElement, textOf } from "@quorvel/core/guardedXml";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
 import { beforeEach, expect, test, vi } from "vitest";
@@ -22,7 +25,11 @@ vi.mock("@app/adapter/documents/readers/sheetTitleBlock", () => ({
   },
 }));
 
-const documentOf = (...sheets: Sheets) => ({ sheets, pageCount: sheets.length }) as unknown as PdfDocument;
+const UPRIGHT: SheetPlace = { mediaBox: rectFromCoords(0, 0, 842, 595), rotation: 0, userUnit: 1 };
+
+const storedLike = (place: SheetPlace, ...sheets: Sheets) =>
+  ({ sheets, pageCount: sheets.length, readPage: async () => null, geometry: () => place }) as unknown as PdfDocument;
+const documentOf = (...sheets: Sheets) => storedLike(UPRIGHT, ...sheets);
 
 beforeEach(() => void askInDialog.mockClear());
 
@@ -92,6 +99,35 @@ test("who doesn't trust the names has the markups on the same pages", async () =
   expect(placed.told).toBe(UNSURE);
 });
 
+test.each<[string, SheetPlace, Rect, string]>([
+  [
+    "turned by another program",
+    { ...UPRIGHT, mediaBox: rectFromCoords(0, 0, 595, 842), rotation: 90 },
+    rectFromCoords(555, 10, 585, 60),
+    "",
+  ],
+  [
+    "with its origin elsewhere",
+    { ...UPRIGHT, mediaBox: rectFromCoords(100, 200, 942, 795) },
+    moveRect(box, 100, 200),
+    "",
+  ],
+  ["turned by hand", { ...UPRIGHT, rotation: 90 }, box, ""],
+  [
+    "as large as two of it",
+    { ...UPRIGHT, mediaBox: rectFromCoords(0, 0, 842, 1190) },
+    box,
+    "Check where they lie: A101 Ground floor has another size here.",
+  ],
+])("markups show where they did on an issue whose sheets are stored %s", async (_, place, rect, told) => {
+  for (const sheets of [ISSUE_A, ["A100 Notes", ...ISSUE_A]]) {
+    const placed = await onTheirSheets(await sent(ISSUE_A, [0]), storedLike(place, ...sheets), null);
+    const [there] = readXfdf(placed.xfdf).annotations;
+    expect(there).toMatchObject({ page: sheets.length - ISSUE_A.length, box: rect });
+    expect(placed.told).toContain(told);
+  }
+});
+
 test("nobody is asked about a drawing that they have left while its sheets are looked for", async () => {
   const left = makeDrawing({ name: "B.pdf", bytes: new Uint8Array(), pageIds: [] });
   const placing = onTheirSheets(await sent(ISSUE_A, [0]), documentOf("X1 Site", "A101 Details"), left);
@@ -110,8 +146,8 @@ test("names of sheets don't hold up what goes out, nor tell what is hidden or to
   const xfdf = await sending;
   const told = readXfdf(xfdf).other.find(({ name }) => name === "quorvel-sheets")!;
   expect(JSON.parse(textOf(told))).toEqual([
-    { page: 0, number: "A1", title: "Cover" },
-    { page: 1, number: null, title: null },
+    { page: 0, number: "A1", title: "Cover", place: [0, 0, 842, 595, 0, 1] },
+    { page: 1, number: null, title: null, place: [0, 0, 842, 595, 0, 1] },
     { page: 3, number: null, title: null },
   ]);
 });

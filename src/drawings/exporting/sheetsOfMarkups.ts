@@ -1,4 +1,5 @@
 import { readSheetTitleBlock } from "@app/adapter/documents/readers/sheetTitleBlock";
+import { likelyWay, readSheetPlace, type SheetPlace, type SheetWay, savedPlace } from "@app/model/sheets/sheetWays";
 import { titleBlockNumberKey, titleWordsOf } from "@app/model/sheets/title-blocks/titleBlock";
 import { countText, shortenName } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
@@ -7,8 +8,11 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { assertInFront, frontDrawing } from "@app/state/drawing/front";
 import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
 import { linkedPageOf } from "@quorvel/annotations/model/markupPages";
+import { readXfdfElement } from "@quorvel/annotations/xfdf/documents";
+import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements/writeElement";
 import { idleMoment } from "@quorvel/core/events/idleMoment";
 import { wait } from "@quorvel/core/events/wait";
+import { IDENTITY_MATRIX } from "@quorvel/core/geometry/matrix";
 import {
   attributeOf,
   childElements,
@@ -24,18 +28,20 @@ import { isSameList } from "@quorvel/core/isSameList";
 import { linkFromXfdf, linkWithPage } from "@quorvel/core/links/linkRecord";
 import { type PageIndex, pageNumberOf } from "@quorvel/core/pageCounting";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
-import { entriesOf, movedBeside, type PageWay } from "../drafts/pageWays";
+import { besideOnNewSheets, entriesOf, markupOnNewSheets, movedBeside, type PageWay } from "../drafts/pageWays";
 import { drawingBaseName } from "./downloads";
 
 /**
  * Markups that go out as XFDF say on which sheets they stand. Loaded into another issue of the drawing, whose sheets stand in
- * another order, they come to the same sheets.
+ * another order or are stored in another way, they come to the same places of the same sheets.
  */
 
 interface NamedSheet {
   readonly page: PageIndex;
   readonly number: string | null;
   readonly title: string | null;
+  /** How the sheet is stored: another program may turn the next issue of it, or count its places, in another way. */
+  readonly place?: SheetPlace;
 }
 
 /** Files hold it: never renamed. */
@@ -84,11 +90,16 @@ export async function withSheetNames(
   }
   movedBeside(engine.elementsBesideMarkups(), note);
   if (pages.size === 0 || pages.size > MOST_SHEETS) return writing;
-  const named = [...pages].filter((page) => !secret.has(page));
   const mostMs = isSave ? MOST_SAVING_MS : MOST_EXPORTING_MS;
-  const [xfdf, read] = await Promise.all([writing, sheetsInTime(document, named, mostMs)]);
+  const [xfdf, read] = await Promise.all([writing, sheetsInTime(document, [...pages], mostMs)]);
   if (drawing.pageIds !== pageIds) return xfdf; // the names may be those of other pages
-  const sheets = Array.from(pages, (page) => read.get(page) ?? { page, number: null, title: null });
+  const sheets = Array.from(pages, (page) => {
+    const { place, ...sheet } = read.get(page) ?? { page, number: null, title: null };
+    return {
+      ...(secret.has(page) ? { page, number: null, title: null } : sheet),
+      ...(place && { place: savedPlace(place) }),
+    };
+  });
   const end = xfdf.lastIndexOf("</");
   return `${xfdf.slice(0, end)}${serializeXml(makeJsonElement(SHEETS, sheets))}${xfdf.slice(end)}`;
 }
@@ -149,7 +160,8 @@ function progressOf(known: ReadonlyMap<PageIndex, NamedSheet>, count: number): (
 
 async function readSheet(document: PdfDocument, page: PageIndex): Promise<NamedSheet> {
   const { number = null, title = null } = (await readSheetTitleBlock(document, page)) ?? {};
-  return { page, number, title };
+  const { mediaBox, rotation, userUnit } = document.geometry(page);
+  return { page, number, title, place: { mediaBox, rotation, userUnit } };
 }
 
 export interface PlacedXfdf {
@@ -179,14 +191,18 @@ export async function onTheirSheets(
   const without = { ...root, children };
   const pageIds = drawing?.pageIds;
   const { places, unsure } = await findSheets(sheets, document, () => assertInFront(drawing));
+  for (const { page } of sheets) await document.readPage(places.get(page) ?? page).catch(() => {}); // tells how it is stored
   assertInFront(drawing);
+  const samePlaces = onSamePlaces(without, sheets, document, (page) => page);
+  const unsureText = unsure.length > 0 ? `Check where they stand: ${namesText(unsure)} can't be found for sure.` : "";
   const onSamePages = {
-    xfdf: serializeXml(without, { declaration: true }),
-    told: unsure.length > 0 ? `Check where they stand: ${namesText(unsure)} can't be found for sure.` : "",
+    xfdf: serializeXml(samePlaces.root, { declaration: true }),
+    told: unsureText || samePlaces.told,
     isWorrying: unsure.length > 0,
   };
   if ([...places].every(([from, to]) => from === to)) return onSamePages;
-  const { moved, left } = elementsOnPages(without, (page) => places.get(page) ?? -1);
+  const placed = onSamePlaces(without, sheets, document, (page) => places.get(page) ?? -1);
+  const { moved, left } = elementsOnPages(placed.root, (page) => places.get(page) ?? -1);
   const nameless = left > 0 ? sheets.filter((sheet) => nameKeys(sheet).length === 0) : [];
   const names = namesText([...unsure, ...nameless]);
   if ((left > 0 || names) && !(await asksToMove(left, names))) return onSamePages;
@@ -196,9 +212,44 @@ export async function onTheirSheets(
     xfdf: serializeXml(moved, { declaration: true }),
     told: `The sheets have other places here: each markup is on its own sheet.${
       left > 0 ? ` ${lost}${names && `: ${names}`}.` : ""
-    }`,
+    }${placed.told && ` ${placed.told}`}`,
     isWorrying: left > 0,
   };
+}
+
+/**
+ * Has markups and viewports show where they did on sheets that are stored in another way here: turned, with another origin or
+ * in another unit. `way` leads to the pages of the document.
+ */
+function onSamePlaces(
+  root: XmlElement,
+  sheets: readonly NamedSheet[],
+  document: PdfDocument,
+  way: PageWay,
+): { readonly root: XmlElement; readonly told: string } {
+  const ways = new Map<PageIndex, SheetWay>();
+  const resized: NamedSheet[] = [];
+  for (const sheet of sheets) {
+    const page = way(sheet.page);
+    if (!sheet.place || page < 0 || page >= document.pageCount) continue;
+    const there = likelyWay(sheet.place, document.geometry(page));
+    if (there.isGuess) resized.push(sheet);
+    if (there.way !== IDENTITY_MATRIX) ways.set(sheet.page, there);
+  }
+  const have = resized.length === 1 ? "has" : "have";
+  const told = resized.length > 0 ? `Check where they lie: ${namesText(resized)} ${have} another size here.` : "";
+  if (ways.size === 0) return { root, told };
+  const carried = (element: XmlElement) => {
+    const markup = readXfdfElement(element);
+    const there = markup && markupOnNewSheets(markup, ways);
+    return there && there !== markup ? writeXfdfElement(there) : element;
+  };
+  const children = root.children.map((child) => {
+    if (typeof child === "string") return child;
+    if (localName(child.name) === "annots") return { ...child, children: childElements(child).map(carried) };
+    return besideOnNewSheets([child], ways)[0]!;
+  });
+  return { root: { ...root, children }, told };
 }
 
 function asksToMove(left: number, names: string): Promise<boolean> {
@@ -231,7 +282,8 @@ function toldSheets(root: XmlElement): NamedSheet[] {
   const nameIn = (value: unknown) => (typeof value === "string" ? value.slice(0, MAX_NAME) : null);
   return list.slice(0, MOST_SHEETS).flatMap((entry) => {
     if (!Number.isSafeInteger(entry.page) || Number(entry.page) < 0) return [];
-    return [{ page: Number(entry.page), number: nameIn(entry.number), title: nameIn(entry.title) }];
+    const place = readSheetPlace(entry.place);
+    return [{ page: Number(entry.page), number: nameIn(entry.number), title: nameIn(entry.title), place }];
   });
 }
 

@@ -10,7 +10,15 @@ export async function agreesToBreak(
   return fields.length === 0 || askAnyway(action, signatureBreakWarning(fields, hiddenLayers));
 }
 
-export function askAnyway(action: "Save" | "Download" | "Sign" | "Change", text: string): Promise<boolean> {
+/** Asks before a copy goes out in which people can still find what was deleted. */
+export function agreesToRemains(name: string, action: Action): Promise<boolean> {
+  const text = `${name} is too large or too damaged to be written anew. What was deleted in it can still be found in the copy.`;
+  return askAnyway(action, text);
+}
+
+type Action = "Save" | "Download" | "Sign" | "Change" | "Share" | "Add";
+
+export function askAnyway(action: Action, text: string): Promise<boolean> {
   return askInDialog({ title: `${action} anyway?`, text, action: `${action} anyway`, danger: true });
 }
 

@@ -14,6 +14,7 @@ import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
 import { engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { currentColumnDefs } from "@app/state/panel-stores/columnDefs";
+import { MARKUP_TYPE_NAMES } from "@quorvel/annotations/model/markupRecord";
 import { drawingBaseName, keepCsv, keepFile, PDF_TYPE } from "./downloads";
 import { hiddenLeftOutText, recordsOnceRead } from "./hiddenMarkups";
 
@@ -94,7 +95,8 @@ export function reportRows(rows: readonly MarkupRow[]): MarkupRow[] {
   const headings = columns.map((column) => ownHeading(column, withMeasuredMembers(rows)));
   const filledIn = (row: MarkupRow) =>
     columns.flatMap((column, place) => {
-      const text = row.columns || row.measurement ? columnCellText(row, column, columns, { constants }) : "";
+      // Days as in the report's own dates: whoever reads it elsewhere may take 08/01 for August.
+      const text = row.columns || row.measurement ? columnCellText(row, column, columns, { constants, csv: true }) : "";
       return SAYS_NOTHING[column.type] === text || !text ? [] : `${headings[place]}: ${text}`;
     });
   return rows.map(withGroupTexts).map((row) => {
@@ -109,6 +111,15 @@ function withGroupTexts(row: MarkupRow): MarkupRow {
   return texts.size > 1 ? { ...row, contents: [...texts].filter(Boolean).join("; ") } : row;
 }
 
+/** The markups summary has no columns for names and measured values either: they stand before the comment. */
+export function summaryRows(rows: readonly MarkupRow[]): MarkupRow[] {
+  return reportRows(rows).map((row) => {
+    const { subject, kind, measurement, contents } = row;
+    const name = subject === MARKUP_TYPE_NAMES[kind] ? "" : subject;
+    return { ...row, contents: [name, measurement?.display, contents].filter(Boolean).join("; ") };
+  });
+}
+
 /** A report that lists the markups. */
 export async function downloadMarkupsSummary(): Promise<void> {
   const drawing = frontDrawing();
@@ -116,7 +127,7 @@ export async function downloadMarkupsSummary(): Promise<void> {
     const { records, left } = await recordsOnceRead();
     const name = drawingBaseName();
     const { buildSummaryPdf } = await import("@quorvel/convert/summary/markupsSummary");
-    const bytes = await engineFor(drawing).lockBytes(await buildSummaryPdf(reportRows(records), name));
+    const bytes = await engineFor(drawing).lockBytes(await buildSummaryPdf(summaryRows(records), name));
     if (!(await keepFile(bytes, `${name} markups summary.pdf`, PDF_TYPE, drawing))) return;
     showToast(`Markups summary saved as a PDF.${contentsText(records, left)}`);
   } catch (error) {

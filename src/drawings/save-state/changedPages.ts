@@ -54,8 +54,9 @@ export async function openWithChangedPages<Content extends Uint8Array | BlobLike
   const pageIds = Array.from({ length: count }, (_, page) => drawing.pageIds[pages.indexOf(page)] ?? newPageIds(1)[0]);
   drawing.disk = file instanceof Uint8Array && !changed.isAfresh ? await diskOf(file) : null;
   drawing.drafts = [{ key: draftKey, pageIds, ...redactedIn(draft, changed) }, place];
-  keeperOf(drawing).pages.tookUp(place, changed.behind);
-  noteChange(drawing);
+  const keeper = keeperOf(drawing);
+  keeper.pages.tookUp(place, changed.behind);
+  keeper.tookBack(draft.at);
   showToastUntilSaved(drawing, `The changed pages of ${drawing.name} are back. Save to keep them.`);
   return drawing;
 }
@@ -93,10 +94,10 @@ export async function openNewAgain(
   wantDrafts(id);
   const drawing = await open(id);
   drawing.disk = null;
-  const { pages } = keeperOf(drawing);
-  pages.madeHere(guard);
-  pages.tookUp(drawing.drafts[0]);
-  noteChange(drawing);
+  const keeper = keeperOf(drawing);
+  keeper.pages.madeHere(guard);
+  keeper.pages.tookUp(drawing.drafts[0]);
+  keeper.tookBack(Date.now());
   showToastUntilSaved(drawing, `${drawing.name} was never saved, and is back. Save to keep it.`);
   return drawing;
 }

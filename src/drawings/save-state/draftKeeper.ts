@@ -1,4 +1,4 @@
-import { isUnsaved, noteTakenBack } from "@app/state/drawing/changes";
+import { isUnsaved, noteChange, noteTakenBack } from "@app/state/drawing/changes";
 import type { DraftPlace, Drawing } from "@app/state/drawing/drawing";
 import { showToastOf } from "@app/state/drawing/drawingToast";
 import { frontDrawing } from "@app/state/drawing/front";
@@ -12,6 +12,7 @@ import {
 import { endsWithSave } from "@app/state/textEditing";
 import type { StoreChange } from "@quorvel/annotations/model/store/storeChange";
 import type { FileToken } from "@quorvel/core/bridge/files";
+import { Emitter } from "@quorvel/core/events/emitter";
 import { WorkQueue } from "@quorvel/core/events/workQueue";
 import { pauseEvery, yieldToLoop } from "@quorvel/core/events/yieldToLoop";
 import type { XmlElement } from "@quorvel/core/guardedXml";
@@ -25,6 +26,7 @@ import { letGoOfDraftKey } from "../drafts/openPages";
 import { movedBeside, movedLeftovers, pageWay } from "../drafts/pageWays";
 import { ChangeJournal, nextSeq } from "./changeJournal";
 import { dropFormerDrafts, hasFoundDrafts, homeOfDrawing, newDraftKey } from "./draftPlaces";
+import { sheetsUnderDrafts } from "./draftsOnNewSheets";
 import { FileCopy } from "./fileCopy";
 import { besideOf } from "./layingOver";
 import { OlderDrafts } from "./olderDrafts";
@@ -74,6 +76,9 @@ export class DraftKeeper {
   readonly #fileCopy: FileCopy;
   /** Nothing keeps the last changes, which the person was told. */
   #isOnlyHere = false;
+  #endWarning = () => {};
+  /** The drawing's count of changes when all of it was last in its drafts. Null once they may be gone. */
+  #kept: { readonly changes: number; readonly at: number } | null = null;
   /** The last save didn't write the file that drafts lie over, but to My documents, say: they have to hold what it saved. */
   #isSavedElsewhere = false;
   readonly pages: PageKeeper;
@@ -92,6 +97,7 @@ export class DraftKeeper {
       foundCopy: (id) => this.#fileCopy.found(id),
       keep: () => this.#keep(),
       keepSoon: () => this.#keepSoon(),
+      tookBack: (at) => this.tookBack(at),
       drop: (place) => this.#drop([place]),
     });
     this.pages = new PageKeeper(drawing, {
@@ -109,6 +115,19 @@ export class DraftKeeper {
     return this.#told;
   }
 
+  /** Its last changes are gone once the page ends. */
+  get isOnlyHere(): boolean {
+    return this.#isOnlyHere;
+  }
+
+  /** The drawing has just got what its drafts hold, which leaves it unsaved. That is still there when the disk is full. */
+  tookBack(at: number): void {
+    const { drawing } = this;
+    const isNewer = drawing.changes !== (this.#kept?.changes ?? drawing.savedChanges);
+    noteChange(drawing);
+    if (!isNewer) this.#kept = { changes: drawing.changes, at };
+  }
+
   tell(news: Partial<DrawingSaveState>): void {
     this.#told = { ...this.#told, ...news };
     if (frontDrawing() !== this.drawing) return;
@@ -119,11 +138,9 @@ export class DraftKeeper {
 
   // ---- What happens to the drawing
 
-  /** All that its file holds is there. Lays what was kept over it, and tells whether there was anything. */
-  async layOver(): Promise<boolean> {
-    const isLaid = await this.older.layOver();
-    if (!isLaid) this.#seeSaved();
-    return isLaid;
+  /** All that its file holds is there. Lays what was kept over it. */
+  async layOver(): Promise<void> {
+    if (!(await this.older.layOver())) this.#seeSaved();
   }
 
   /** Others may have changed it while nobody followed it. */
@@ -273,6 +290,7 @@ export class DraftKeeper {
 
   /** What was kept may be gone. */
   keepAnew(): void {
+    this.#kept = null;
     void this.older.keepAnew().catch((error) => console.warn("An older draft could not be kept again:", error));
     if (!isUnsaved(this.drawing)) return;
     this.#fileCopy.drop();
@@ -296,8 +314,8 @@ export class DraftKeeper {
       // A save would put the text on its page, and end the typing. It follows once the person is done.
       await this.keepWhole().catch(() => {}); // tried again then
     } else if (endsWithSave()) {
-      await this.keepWhole().catch(() => {}); // tried again in a moment
-      this.#schedule(QUIET_MS);
+      this.#schedule(QUIET_MS, () => this.#saveOnceTyped());
+      await this.keepWhole().catch(() => this.#schedule(QUIET_MS));
     } else if (!waitsFor) await this.#keep(libraryHooks.saveBack);
     else {
       // Page edits are only safe once the library has them.
@@ -306,15 +324,31 @@ export class DraftKeeper {
     }
   }
 
+  /** The draft has everything, and isn't written again until there is more. */
+  async #saveOnceTyped(): Promise<void> {
+    if (endsWithSave()) this.#schedule(QUIET_MS, () => this.#saveOnceTyped());
+    else await this.#autosave();
+  }
+
   /** Tells whether it is kept, and never fails: the badge tells why not. */
   async #keep(saveBack?: (drawing: Drawing) => Promise<void>): Promise<boolean> {
     if (isInSession(this.drawing)) return false;
     if (this.#told.state.kind !== "error") this.tell({ state: { kind: "saving" } });
     const [drafts] = await Promise.allSettled([this.keepWhole()]);
     const hindrance = drafts.status === "rejected" ? messageOf(drafts.reason) : null;
+    const pagesHindrance = this.pages.hindrance;
+    if (hindrance !== null && !saveBack && this.#kept && this.#isAllKept) {
+      this.tell({ state: { kind: "saved", at: this.#kept.at } });
+      return false;
+    }
+    const hasNoPlace = this.drawing.drafts.length === 0 || pagesHindrance !== null;
     // Older drafts that have to be answered first lie beside a journal of the changes.
-    const isOnlyHere = hindrance === null ? this.drawing.drafts.length === 0 : hindrance !== this.older.hindrance;
-    this.#isOnlyHere &&= isOnlyHere;
+    const isOnlyHere = hindrance === null ? hasNoPlace : hindrance !== this.older.hindrance;
+    if (!isOnlyHere && this.#isOnlyHere) {
+      this.#setOnlyHere(false);
+      this.#fileCopy.forgetFailure(); // there is room for it again, too
+      this.#keepFile();
+    }
     try {
       // The library may have room where the drafts have none.
       if (saveBack) await saveBack(this.drawing);
@@ -323,7 +357,7 @@ export class DraftKeeper {
         this.tell({ state: { kind: "pending" } });
         return false;
       } else if (this.drawing.drafts.length === 0) throw new Error(noPlaceText(this.drawing));
-      else if (this.pages.hindrance) throw new Error(this.pages.hindrance);
+      else if (pagesHindrance !== null) throw new Error(pagesHindrance);
     } catch (error) {
       const isStillDue = isUnsaved(this.drawing); // else a save has it all by now
       const message = isOnlyHere && hindrance !== null ? hindrance : messageOf(error); // the library only says that it has none
@@ -332,7 +366,7 @@ export class DraftKeeper {
       this.tell({ state: isStillDue ? failed : { kind: "idle" } });
       if (!isStillDue || !isOnlyHere) return false;
       this.#tellOnlyHere(message);
-      if (hindrance !== null && !hasNewer) this.#schedule(AGAIN_MS, () => this.#keep());
+      if ((hindrance !== null || this.pages.hasFailed) && !hasNewer) this.#schedule(AGAIN_MS, () => this.#tryAgain());
       return false;
     }
     const { kind } = this.#told.state;
@@ -346,11 +380,32 @@ export class DraftKeeper {
     return !isWaiting;
   }
 
+  /** Nothing has changed since all of it was written, so that it doesn't matter whether it can be written again. */
+  get #isAllKept(): boolean {
+    const { drawing, pages } = this;
+    return (
+      this.#kept?.changes === drawing.changes && isUnsaved(drawing) && !pages.isWaiting && pages.hindrance === null
+    );
+  }
+
+  async #tryAgain(): Promise<void> {
+    this.pages.noted();
+    if (!this.pages.isWaiting) await this.#keep(); // else that follows
+  }
+
   /** Nobody looks at the badge while they draw. A file on the disk can still be saved, and its badge says so. */
   #tellOnlyHere(cause: string): void {
     if (this.#isOnlyHere || this.drawing.token) return;
-    this.#isOnlyHere = true;
-    showToastOf(this.drawing, `${this.drawing.name} can't be kept: ${withoutStop(cause)}. ${ONLY_HERE}`, "error");
+    this.#setOnlyHere(true);
+    const text = `${this.drawing.name} can't be kept: ${withoutStop(cause)}. ${ONLY_HERE}`;
+    this.#endWarning = showToastOf(this.drawing, text, "error");
+  }
+
+  #setOnlyHere(isOnlyHere: boolean): void {
+    if (this.#isOnlyHere === isOnlyHere) return;
+    this.#isOnlyHere = isOnlyHere;
+    if (!isOnlyHere) this.#endWarning();
+    events.emit("only-here", this.drawing);
   }
 
   /** Writes the whole draft into every place, and is done when all that the drawing held at the call is there. */
@@ -365,7 +420,8 @@ export class DraftKeeper {
 
   async #writeWhole(): Promise<void> {
     const { drawing } = this;
-    const { store, heldIds, pageIds, name } = drawing;
+    const sheets = await sheetsUnderDrafts(drawing);
+    const { store, heldIds, pageIds, name, changes } = drawing;
     // All of this is taken at one moment: the journal holds what comes after it.
     const { texts } = this.#journal;
     const markups = markupsAsTyped(drawing);
@@ -398,6 +454,7 @@ export class DraftKeeper {
         ...(times && { modified: times }),
         ...(documentId && { documentId }),
         ...(libraryFile && { libraryFile }),
+        ...(sheets && { sheets }),
         ...(redacted && { unredacted: [...redacted.ids] }),
         // Over a file that isn't redacted there is nothing to tell of a check.
         ...(redactionLeft && !redacted && { redactionLeft: movedLeftovers(redactionLeft, way) }),
@@ -413,6 +470,7 @@ export class DraftKeeper {
       await isWritten.catch((error) => failures.push(error)); // the other places get theirs all the same
     }
     if (failures.length > 0) throw failures[0];
+    if (drawing.drafts.length > 0) this.#kept = { changes, at };
   }
 
   /** Where older drafts wait, the journal has to hold everything. */
@@ -467,6 +525,7 @@ export class DraftKeeper {
     const { drawing } = this;
     const isClean = !isUnsaved(drawing);
     this.#savedDrawing.renew();
+    this.#kept = null;
     void this.pages.done();
     const before = drawing.drafts;
     if (place) drawing.drafts = [place];
@@ -476,6 +535,7 @@ export class DraftKeeper {
       this.tell({ keepNote: null });
     }
     if (isClean) {
+      this.#setOnlyHere(false);
       clearTimeout(this.#timer);
       if (!this.older.place) this.#journal.forgetDue(); // over older drafts it still tells what undo took back
     } else {
@@ -524,6 +584,13 @@ export class DraftKeeper {
       }
     });
   }
+}
+
+const events = new Emitter<{ "only-here": Drawing }>();
+
+/** Tells when a drawing has changes that nothing keeps, and when it no longer does. */
+export function onOnlyHere(listener: (drawing: Drawing) => void): () => void {
+  return events.on("only-here", listener);
 }
 
 const keepers = new WeakMap<Drawing, DraftKeeper>();

@@ -42,3 +42,33 @@ test("of two drawings with equal files one that is saved leaves the other its co
   for (const copy of copies) copy.drop();
   await vi.waitFor(async () => expect(await listKeptFiles()).toEqual([]));
 });
+
+test("a drawing is told when its copy makes room for another", async () => {
+  const drawings = ["a", "b", "c", "d"].map((key, index) => planOf(Uint8Array.of(6, index), key));
+  viewerStore.set({ tabs: { tabs: drawings.map(tabOf), active: null } });
+  const copies = drawings.map((drawing) => new FileCopy(drawing));
+  const told: string[] = [];
+  for (const [index, copy] of copies.entries()) {
+    copy.keep((note) => note && told.push(`${index}: ${note}`));
+    await vi.waitFor(() => expect(copy.id).not.toBeNull());
+  }
+  await vi.waitFor(() => expect(told).toEqual([expect.stringMatching(/^0: .*pick the same file again/)]));
+  expect([copies[0].id, (await listKeptFiles()).length]).toEqual([null, 3]);
+  viewerStore.set({ tabs: { tabs: [], active: null } });
+  for (const copy of copies) copy.drop();
+  await vi.waitFor(async () => expect(await listKeptFiles()).toEqual([]));
+});
+
+test("a copy that drafts tell of, but that made room for others, is made again", async () => {
+  const [file, tell] = [Uint8Array.of(5), vi.fn()];
+  const copy = new FileCopy(planOf(file));
+  for (let opened = 1; opened <= 2; opened++) {
+    copy.found(copyIdFor(file, "a"));
+    copy.keep(tell);
+    await vi.waitFor(async () => expect(await listKeptFiles()).toHaveLength(1));
+  }
+  expect(copy.id).toBe(copyIdFor(file, "a"));
+  copy.drop();
+  await vi.waitFor(async () => expect(await listKeptFiles()).toEqual([]));
+  expect(tell).toHaveBeenCalledExactlyOnceWith(null);
+});

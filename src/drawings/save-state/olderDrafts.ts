@@ -1,3 +1,4 @@
+import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
 import { isUnsaved, noteChange } from "@app/state/drawing/changes";
 import type { DraftPlace, Drawing } from "@app/state/drawing/drawing";
@@ -5,12 +6,14 @@ import { showToastOf, showToastUntilSaved } from "@app/state/drawing/drawingToas
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { pageTextHooks, redactionCheckHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { messageOf } from "@quorvel/core/messageOf";
+import type { PageIndex } from "@quorvel/core/pageCounting";
 import { draftStorage, type StoredDrafts } from "../drafts/draftStorage";
 import { type KeptWork, readKeptWork } from "../drafts/draftTexts";
 import { movedLeftovers, pageWay } from "../drafts/pageWays";
 import { comeBackUnasked } from "../drafts/wantedDrafts";
 import { type ChangeJournal, goOnFromSeq, nextSeq } from "./changeJournal";
 import { hasWorkElsewhere } from "./draftPlaces";
+import { draftsOnNewSheets } from "./draftsOnNewSheets";
 import { besideWithWork, markupsWithWork, putBeside, putMarkups } from "./layingOver";
 import { clockTime } from "./saveBadge";
 import { type DrawingSaveState, saveTargetOf } from "./saveState";
@@ -26,6 +29,8 @@ interface DraftKeeping {
   /** Writes whole drafts, and tells whether all is kept. */
   readonly keep: () => Promise<boolean>;
   readonly keepSoon: () => void;
+  /** To be told, in place of `noteChange`, of work from this time that has come back. */
+  readonly tookBack: (at: number) => void;
   readonly drop: (place: DraftPlace) => Promise<void>;
 }
 
@@ -40,6 +45,9 @@ export class OlderDrafts {
   #openedAt = nextSeq();
   /** Markups that the person changed since the opening. These drafts leave them alone. */
   readonly #touched = new Set<string>();
+
+  /** Pages of the drawing's file that have another size now. */
+  #unsurePages: readonly PageIndex[] = [];
 
   constructor(
     private readonly drawing: Drawing,
@@ -80,7 +88,7 @@ export class OlderDrafts {
     let work: KeptWork | null;
     let stored: StoredDrafts;
     try {
-      stored = await draftStorage().read(place.key);
+      stored = await this.#onPresentSheets(await draftStorage().read(place.key), place);
       work = workIn(stored);
     } catch (error) {
       // They may be there: nothing replaces them.
@@ -123,6 +131,22 @@ export class OlderDrafts {
     return true;
   }
 
+  /** They are kept like that: what is drawn from here on joins them. */
+  async #onPresentSheets(stored: StoredDrafts, { key }: DraftPlace): Promise<StoredDrafts> {
+    try {
+      const carried = await draftsOnNewSheets(stored, this.drawing, key, this.#openedAt);
+      if (!carried) return stored;
+      this.#unsurePages = carried.unsure;
+      await draftStorage()
+        .keep(key, carried.stored.draft)
+        .catch((error) => console.warn("Fitted drafts could not be kept:", error));
+      return carried.stored;
+    } catch (error) {
+      console.warn("Older drafts could not be fitted to the sheets as they are now:", error);
+      return stored;
+    }
+  }
+
   /** On their own computer people were told that it comes back. */
   #tellOffer(at: number): void {
     const { drawing } = this;
@@ -150,7 +174,9 @@ export class OlderDrafts {
 
   async restore(): Promise<void> {
     const [place, work] = [this.#place, this.#offer?.work];
-    if (place && work && (await this.#take(work, place)) && work.isUnredacted) showToast(REDACTION_LOST);
+    if (!place || !work || !(await this.#take(work, place))) return;
+    if (work.isUnredacted) showToast(REDACTION_LOST);
+    else if (this.#unsurePages.length > 0) showToastOf(this.drawing, sizesText(this.#unsurePages));
   }
 
   discard(): void {
@@ -203,11 +229,17 @@ export class OlderDrafts {
     const typedPage = work.typed ? way(work.typed.page) : -1;
     if (work.typed && typedPage >= 0) pageTextHooks.bringBack?.(drawing, { ...work.typed, page: typedPage });
     this.#bringBackCheck(work, place);
-    noteChange(drawing);
+    keeping.tookBack(work.at);
     const isKept = await keeping.keep();
     if (isKept && !drawing.drafts.includes(place)) await keeping.drop(place);
     return true;
   }
+}
+
+function sizesText(pages: readonly PageIndex[]): string {
+  const [where, verb] =
+    pages.length === 1 ? [`page ${pages[0]! + 1}`, "has"] : [countText(pages.length, "page"), "have"];
+  return `Check where the markups lie on ${where}, which ${verb} another size now.`;
 }
 
 const elsewhereText = ({ name }: Drawing) =>

@@ -82,6 +82,11 @@ export class PageKeeper {
     return this.#canKeep ? this.#failure : NOT_KEPT;
   }
 
+  /** There may be room for them later. */
+  get hasFailed(): boolean {
+    return this.#failure !== null;
+  }
+
   /** Changed pages will be kept in a moment. */
   get isWaiting(): boolean {
     return this.#areChanged && (this.#timer !== undefined || this.#copying !== null);

@@ -14,6 +14,8 @@ export interface SaveBadgeOptions {
   readonly file: FileProgress;
   /** The drawing's. */
   readonly name?: string;
+  /** Why the draft of a drawing in a browser lies there without the drawing. */
+  readonly keepNote?: string | null;
   /** The label of the shortcut for Save. */
   readonly saveKey?: string | null;
   readonly live?: LiveSaving | null;
@@ -65,7 +67,7 @@ function keptBadge(
   state: KeepingProgress,
   target: "browser" | "library",
   now: number,
-  { file, isInProject }: SaveBadgeOptions,
+  { file, isInProject, keepNote }: SaveBadgeOptions,
 ): SaveBadge {
   const inLibrary = isInProject ? "to the project" : "to My documents";
   const where = target === "library" ? inLibrary : "in this browser";
@@ -91,6 +93,7 @@ function keptBadge(
       if (target === "library") return badge("ok", "tick", `Saved ${time}`, `Saved ${where}, ${ago}`);
       const kept = `A draft of your markups is kept in this browser (${ago}).`;
       const save = "Save keeps the drawing in My documents and downloads the markups.";
+      if (keepNote) return badge("draft", "draft", `Markups kept ${time}`, `${kept} ${keepNote} ${save}`);
       return badge("draft", "draft", `Draft kept ${time}`, `${kept} ${save}`);
     }
   }

@@ -28,6 +28,7 @@ import { typedValuesText } from "@quorvel/forms/fields/typedValues";
 import { withAppendedBytes } from "@quorvel/pdf/files/byte-ranges/appendedBytes";
 import { readByteRange } from "@quorvel/pdf/files/byte-ranges/blobs";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
+import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { encryptCopy } from "@quorvel/pdf/security/document-security/encryptCopy";
 import { decryptWithPassword } from "@quorvel/pdf/security/document-security/unlocking";
 import { protectWithPasswords } from "@quorvel/pdf/security/password-protection/protectWithPasswords";
@@ -38,6 +39,7 @@ import { draftKey } from "../drafts/draftKeys";
 import { draftStorage } from "../drafts/draftStorage";
 import { readKeptWork } from "../drafts/draftTexts";
 import { listKeptFiles, openKeptFile } from "../drafts/keptFiles";
+import { doubtDrafts } from "../drafts/wantedDrafts";
 import { forgetChangedPages, noteNewDrawing, openNewAgain, openWithChangedPages } from "./changedPages";
 import { keeperOf } from "./draftKeeper";
 import { draftKeyForOpening, keepRedactionMarks } from "./draftPlaces";
@@ -416,9 +418,9 @@ test("changed pages are copied at once, those that follow quickly together, and 
   put.mockRejectedValueOnce(new Error("the disk is full"));
   await turn(5);
   await rest();
-  expect(state()).toEqual({ kind: "error", message: "its changed pages are kept nowhere else (the disk is full)" });
-  await turn(6);
-  await rest();
+  const message = "its changed pages are kept nowhere else (the disk is full)";
+  expect(state()).toEqual({ kind: "error", message, isOnlyHere: true });
+  await vi.advanceTimersByTimeAsync(10_000); // there is room again
   expect([state().kind, (await durable.listFiles()).length]).toEqual(["saved", 1]);
   await dropDrafts(drawing);
   expect(await durable.listFiles()).toEqual([]);
@@ -533,7 +535,7 @@ test("changed pages of a protected drawing are kept encrypted alone", async () =
   draw("a");
   await rest();
   const durable = await draftStorage().durable;
-  const none = { kind: "error", message: "its changed pages are kept nowhere else" };
+  const none = { kind: "error", message: "its changed pages are kept nowhere else", isOnlyHere: true };
   expect([state(), await durable.listFiles()]).toEqual([none, []]);
 
   lock.mayLockCopies = true;
@@ -635,6 +637,39 @@ test("a redaction that was never saved leaves its marks with the file", async ()
   expect(drawing.drafts.map(({ redacted }) => redacted)).toEqual([undefined]);
 });
 
+test("drafts come back where they belong after another program has turned the sheet, also after another crash", async () => {
+  const plan = (page: string) => {
+    const file = new TestFile().object(1, "<< /Type /Catalog /Pages 2 0 R >>");
+    file.object(2, "<< /Type /Pages /Kids [3 0 R] /Count 1 >>").object(3, `<< /Type /Page /Parent 2 0 R ${page} >>`);
+    return file.table([...file.offsets.keys()], "/Size 4 /Root 1 0 R").bytes();
+  };
+  const open = async (bytes: Uint8Array) => {
+    await show(null);
+    const { pageIds } = drawing;
+    const disk = { bytes, plain: bytes, from: bytes };
+    drawing = makeDrawing({ name: "plan.pdf", bytes, disk, token: "t", pageIds, drafts: [{ key, pageIds }] });
+    await show(drawing);
+    await openDrawing();
+  };
+  const [former, present] = [plan("/MediaBox [0 0 200 100]"), plan("/MediaBox [0 0 100 200] /Rotate 90")];
+  const key = draftKey("plan.pdf", [former]);
+  doubtDrafts(key);
+  await open(former);
+  draw("old");
+  await rest();
+  await open(present);
+  draw("new");
+  await vi.advanceTimersByTimeAsync(1);
+  await open(present);
+  await restoreDraft();
+  const boxes = drawing.store.all().map((one) => [one.id, "box" in one && Object.values(one.box).join()]);
+  expect(boxes).toEqual([
+    ["old", "91,0,100,9"],
+    ["new", "0,0,9,9"],
+  ]);
+  await dropDrafts(drawing);
+});
+
 test("scales that can't be restored stay in the older draft", async () => {
   const scales = makeElement("quorvel-page-scales", [], ['[{"page":1}]']);
   await draftStorage().keep(KEY, { name: "plan.pdf", at: 5, xfdf: writeXfdf([markup("old")], { other: [scales] }) });
@@ -698,6 +733,19 @@ test("what a redaction check still had to say comes back, but not over a file th
   expect(told).toHaveBeenCalledTimes(1);
 });
 
+test("on a full disk drafts that came back are still there, and only what follows isn't", async () => {
+  await draftStorage().keep(KEY, { name: "plan.pdf", at: 5, xfdf: writeXfdf([markup("old")]) });
+  vi.spyOn(draftStorage(), "keep").mockRejectedValue(new Error("the disk is full"));
+  drawing.token = "t" as FileToken;
+  await openDrawing();
+  await rest();
+  expect([ids(), state(), keeperOf(drawing).isOnlyHere]).toEqual([["old"], { kind: "saved", at: 5 }, false]);
+  drawing.token = null;
+  draw("new");
+  await rest();
+  expect([state().kind, keeperOf(drawing).isOnlyHere]).toEqual(["error", true]);
+});
+
 test("a draft that is discarded makes room for the next", async () => {
   await draftStorage().keep(KEY, { name: "plan.pdf", at: 5, xfdf: writeXfdf([markup("old")]) });
   await openDrawing();
@@ -745,6 +793,25 @@ test("what could not be kept is told, and tried again", async () => {
   refreshSaveTarget();
   await rest();
   expect([state().kind, saveBack.mock.calls.length]).toEqual(["saved", 1]);
+});
+
+test("once there is room again the warning ends, and the file is kept beside its draft, too", async () => {
+  await openDrawing();
+  const disk = new Uint8Array([1]);
+  Object.assign(drawing, { disk: { bytes: disk, plain: disk, from: drawing.bytes } });
+  const full = new Error("the disk is full");
+  const keep = vi.spyOn(draftStorage(), "keep").mockRejectedValue(full);
+  const putFile = vi.spyOn(await draftStorage().durable, "putFile").mockRejectedValue(full);
+  const told = async () => [state().kind, appStore.get().toast?.kind, (await listKeptFiles()).length];
+  draw("a");
+  await rest();
+  expect([await told(), saveState.get().keepNote]).toEqual([["error", "error", 0], expect.any(String)]);
+  keep.mockRestore();
+  putFile.mockRestore();
+  draw("b");
+  await rest();
+  expect([await told(), saveState.get().keepNote]).toEqual([["saved", undefined, 1], null]);
+  await dropDrafts(drawing);
 });
 
 test("a drawing of the library whose pages change is saved there, though it isn't in front meanwhile", async () => {
@@ -806,6 +873,9 @@ test("a drawing of the library doesn't save itself while that would end what som
   draw("a");
   await rest();
   expect([saveBack.mock.calls.length, (await kept()).draft]).toEqual([0, 'name="a"']);
+  const write = vi.spyOn(draftStorage(), "keep");
+  await vi.advanceTimersByTimeAsync(60_000); // a field can stay open for long
+  expect(write).not.toHaveBeenCalled();
   stopTyping();
   await rest();
   expect(saveBack).toHaveBeenCalledOnce();

@@ -303,6 +303,8 @@ test("other people get a picked file without what is hidden in its own tab", asy
   setCurrentAdapter(fakeAdapter({ savePdfParts }));
   const files = ["a.pdf", "b.pdf"].map((name) => new File([name], name, { lastModified: 1 }));
   for (const file of files) await openPdfFile(file);
+  // Browsers give nothing of a file that was saved since it was picked.
+  for (const file of files) file.slice = file.arrayBuffer = () => Promise.reject(new Error("changed")) as never;
   hiddenMarkupHooks.hideMarkups = () => shown() === "a.pdf";
   const modes: string[] = [];
   for (const file of files) modes.push(new TextDecoder().decode(await bytesWithoutHidden(file)));

@@ -8,6 +8,7 @@ import type { Drawing, FoundLook } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import type { Turn } from "@app/state/drawing/turns";
 import { currentAdapter, engineFor } from "@app/state/engine-access/adapterAccess";
+import { reviewHooks } from "@app/state/reviewFolder";
 import { carryPageSnapshots, snapshotPages } from "@app/widgets/view-aids/viewCover";
 import { columnValuesKey } from "@quorvel/annotations/model/dataKeys";
 import { markupOnMovedPages } from "@quorvel/annotations/model/markupPages";
@@ -155,6 +156,7 @@ function putPages(
 
   if (columns) drawing.beside = withColumns(drawing.beside, columns, markups);
 
+  if (sheetWays.size > 0) reviewHooks.sheetsReplaced?.(drawing, to, sheetWays);
   Object.assign(drawing, { bytes: to.bytes, file: to.file, pageIds: to.pageIds });
   drawing.page = clamp(to.page, 1, Math.max(1, to.pageIds.length));
   store.transaction(() => {

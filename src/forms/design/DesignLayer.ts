@@ -1,6 +1,7 @@
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { askOnSheet } from "@app/state/sheetAsk";
+import { announceLive } from "@app/widgets/view-aids/announceLive";
 import type { PageView, Point, Rect } from "@quorvel/core/geometry/geometry";
 import { composeMatrices, transformPoint } from "@quorvel/core/geometry/matrix";
 import { addPoints, ORIGIN, subtractPoints } from "@quorvel/core/geometry/point";
@@ -260,7 +261,10 @@ export class DesignLayer implements ViewerLayer {
         : transformRect(sheet.toPage, drawn);
       this.#cancel();
       setCreateKind(null);
-      void addField(createKind, drag.page, rect);
+      void addField(createKind, drag.page, rect).then(() => {
+        const added = designStore.get().selected;
+        if (added !== selected && added.length > 0) announceLive(`${added.join()} added.`);
+      });
     } else if (isClick) this.#cancel();
     else {
       void this.#write(selected, drag);

@@ -11,8 +11,13 @@ const ICONS: Readonly<Record<DrawnKind, IconName>> = {
   ...{ dropdown: "fieldDropdown", list: "fieldList", signature: "signature" },
 };
 
+interface FormsToolbarProps {
+  /** The key of a command as shown; nothing when it has none. */
+  readonly keyOf: (commandId: string) => string | undefined;
+}
+
 /** The tools of the Forms tab: each kind of field is drawn on the sheet. */
-export function FormsToolbar() {
+export function FormsToolbar({ keyOf }: FormsToolbarProps) {
   const { isEditing, createKind, selected } = useDesign((state) => state);
   const hasPanel = useAppStore(({ panels }) => panels.right === "forms");
   const isReady = useAppStore(({ doc }) => doc.phase === "ready");
@@ -32,14 +37,14 @@ export function FormsToolbar() {
       <BarButton
         icon="copy"
         label="Duplicate field"
-        shortcut="Ctrl+D"
+        shortcut={keyOf("duplicate")}
         disabled={selected.length === 0}
         onClick={() => void duplicateFields()}
       />
       <BarButton
         icon="trash"
         label="Delete field"
-        shortcut="Del"
+        shortcut={keyOf("delete")}
         disabled={selected.length === 0}
         onClick={() => void removeFields()}
       />

@@ -5,18 +5,21 @@ import { op } from "@app/commands/pages/command-frame/op";
 import { reopenWith } from "@app/commands/pages/command-frame/reopening";
 import { askAnyway } from "@app/drawings/exporting/signatureWarning";
 import { isDraftOffered } from "@app/drawings/save-state/saveWatch";
+import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { assertInFront, frontDrawing } from "@app/state/drawing/front";
 import { engineInFront, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { pagePanelStore, waitForPagePanel } from "@app/state/panel-stores/pagePanelStore";
 import { pdfFontFetcher } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
-import type { PageRotation, Rect } from "@quorvel/core/geometry/geometry";
+import type { PageGeometry, Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import {
+  boxOfCopy,
   canDuplicate,
   DesignedWidgets,
   type DrawnKind,
   type FieldChange,
+  type FieldCopy,
   type FormDesign,
   freeFieldName,
   KIND_NAMES,
@@ -83,7 +86,7 @@ async function carryOut(drawing: Drawing, what: string, plan: (form: Designed) =
   const names = new Set(model.fields.map(({ name }) => name));
   const planned = plan({ model, names, former: new Set(typedValuesOf(drawing.forms).keys()) });
   if (!planned) return;
-  const designed = new DesignedWidgets(model.widgets, turnOf);
+  const designed = new DesignedWidgets(model.widgets, pageAt);
   planned.change(designed);
   recordDesign(drawing, { what, change: planned.change, model, widgets: designed.widgets });
   if (planned.selects) selectFields(planned.selects);
@@ -112,16 +115,17 @@ async function askToChange(before: Promise<boolean> | undefined, deleted: readon
   return before ?? askAnyway("Change", "This drawing is signed. Its signatures will show that its form was changed.");
 }
 
-function turnOf(page: PageIndex): PageRotation {
-  return engineInFront().engineHandles()?.backend.geometry(page).rotation ?? 0;
+function pageAt(page: PageIndex): Pick<PageGeometry, "rotation" | "userUnit"> {
+  return engineInFront().engineHandles()?.backend.geometry(page) ?? { rotation: 0, userUnit: 1 };
 }
 
 export function addField(kind: DrawnKind, page: PageIndex, rect: Rect): Promise<void> {
+  const turn = engineInFront().readerSpace(page + 1)?.turn;
   const plan = ({ model, names, former }: Designed): Plan => {
     const [chosen] = designStore.get().selected;
     const joinsGroup = kind === "radio" && model.field(chosen)?.type === "radio";
     const name = joinsGroup ? chosen : freeFieldName(KIND_NAMES[kind], new Set([...names, ...former]));
-    return { change: (form) => form.add({ kind, name, page, rect }), selects: [name] };
+    return { change: (form) => form.add({ kind, name, page, rect, turn }), selects: [name] };
   };
   // Whoever signs next may need a place for that.
   return design("Add field", plan, frontDrawing(), { isForSigning: kind === "signature" });
@@ -137,15 +141,21 @@ export function duplicateFields(): Promise<void> {
   const chosen = designStore.get().selected;
   return design("Duplicate field", ({ model, names, former }) => {
     const taken = new Set([...names, ...former]);
-    const copies = new Map<string, string>();
+    const copies = new Map<string, FieldCopy>();
     for (const name of chosen) {
       const [widget] = model.field(name)?.widgets ?? [];
-      if (!widget || !canDuplicate(widget)) continue;
+      const sheet = widget && engineInFront().readerSpace(widget.page + 1);
+      if (!sheet) continue;
+      if (!canDuplicate(widget)) {
+        showToast(`"${name}" was not duplicated: draw the radio buttons of another group.`);
+        continue;
+      }
       const copy = freeFieldName(name.replace(/^.*\./, "").replace(/ \d+$/, ""), taken);
       taken.add(copy);
-      copies.set(name, copy);
+      copies.set(name, { name: copy, rect: boxOfCopy(widget.rect, sheet) });
     }
-    return copies.size === 0 ? null : { change: (form) => form.duplicate(copies), selects: [...copies.values()] };
+    const selects = Array.from(copies.values(), ({ name }) => name);
+    return copies.size === 0 ? null : { change: (form) => form.duplicate(copies), selects };
   });
 }
 

@@ -114,7 +114,9 @@ export function addSignaturePicture(role: SignatureRole, picture: SignaturePictu
   if (picture.kind === "ink") {
     const { strokes, width } = fitInk(picture, box, rotation);
     const colour = parseHexColour(picture.colour) ?? BLACK;
-    add(createAnnotation("ink", { page, strokes, colour, strokeWidth: roundTo(width, 2), highlighter: false, ...own }));
+    const { userUnit = 1 } = engineInFront().readerSpace(page + 1) ?? {};
+    const strokeWidth = roundTo(width * userUnit, 2) / userUnit;
+    add(createAnnotation("ink", { page, strokes, colour, strokeWidth, highlighter: false, ...own }));
     return;
   }
   const { mimeType, dataBase64, pixelWidth, pixelHeight } = picture;

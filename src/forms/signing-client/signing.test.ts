@@ -155,6 +155,33 @@ test.each(["plain", "big", "protected", "redacted"])(
   },
 );
 
+test("hidden markups that the file has aren't signed, since nobody could take them out afterwards", async () => {
+  const note = (id: string, comment: string) =>
+    createAnnotation("square", { id, page: 0, box: { x1: 0, y1: 0, x2: 9, y2: 9 }, rotation: 0, contents: comment });
+  const markups = [note("open", "Crack in axis C"), note("private", "Our weak point")];
+  const plain = testPdf({ 3: testPage() });
+  const drawing = makeDrawing({ name: "plan.pdf", bytes: plain, pageIds: newPageIds(1) });
+  const pictureOf = (bytes: Uint8Array, heldIds: ReadonlySet<string>) => {
+    return { drawing, token: null, changes: 0, bytes, markups, unseen: new Set(["private"]), options: { heldIds } };
+  };
+  const saved = await saveReport(pictureOf(plain, new Set()));
+  expect(latin1Text(saved.bytes)).toContain("Our weak point");
+  drawing.bytes = saved.bytes;
+  const takeSavePicture = async () => pictureOf(saved.bytes, new Set(["open", "private"]));
+  setCurrentAdapter(
+    fakeAdapter({
+      takeSavePicture,
+      savePdfReport: async (options = {}) => saveReport(options.picture!, options.hideMarkups),
+    }),
+  );
+  await inTurn((turn) => setFrontDrawing(drawing, turn));
+  signed.mockResolvedValue({ ok: true, bytes: saved.bytes, field: "a", audit: null, validation: null });
+  expect(await sign({ target: { kind: "invisible" }, timestampUrl: "" } as SigningChoices)).toBeNull();
+  const text = latin1Text(signed.mock.lastCall![0].pdf);
+  expect([text.includes("Crack in axis C"), text.includes("Our weak point")]).toEqual([true, false]);
+  expect(appStore.get().toast?.text).toContain("1 hidden markup left out.");
+});
+
 /** A protected file with an update, as it is opened. */
 function protectedUpdate(former: Uint8Array, present: Uint8Array) {
   const opened = (file: Uint8Array) => {
@@ -173,8 +200,10 @@ test("a drawing is signed again without a word that isn't true of its earlier si
   const bytes = new Uint8Array(1);
   const drawing = makeDrawing({ name: "plan.pdf", bytes, pageIds: newPageIds(1) });
   const breaks = ["owner", "seal"];
+  const hidden = new Set(["private"]);
   setCurrentAdapter(
     fakeAdapter({
+      hiddenMarkupIds: () => hidden,
       lockUpdate: () => null,
       signedUpdate: async () => ({ bytes, breaks: ["owner"], unsealed: ["seal", "other"] }),
     }),
@@ -184,6 +213,9 @@ test("a drawing is signed again without a word that isn't true of its earlier si
   onTestFinished(() => signaturesStore.set({ signatures: [], seals: [] }));
   signed.mockReset().mockResolvedValue({ ok: true, bytes, field: "Signature1", audit: null, validation: null });
   const choices = { target: { kind: "invisible" }, timestampUrl: "" } as SigningChoices;
+  expect([await sign(choices), signed.mock.calls.length]).toEqual(["Nothing was signed", 0]);
+  expect(asks).toHaveBeenLastCalledWith("Sign", "Others will find 1 hidden markup in the signed copy.");
+  hidden.clear();
   agrees.mockResolvedValueOnce(false);
   expect([await sign(choices), signed.mock.calls.length]).toEqual(["Nothing was signed", 0]);
   expect(agrees).toHaveBeenLastCalledWith(breaks, "Sign");

@@ -1,8 +1,12 @@
 import { decryptFile, updateEncryptedFile } from "@app/adapter/documents/file-work/fileWork";
 import { downloadBlob, drawingBaseName, type KeptFile } from "@app/drawings/exporting/downloads";
+import { allMarkupsHidden, hiddenLeftOutText, hideModeOfView } from "@app/drawings/exporting/hiddenMarkups";
 import { keepCopy } from "@app/drawings/exporting/keepCopy";
 import { agreesToBreak, askAnyway } from "@app/drawings/exporting/signatureWarning";
 import { openBytes } from "@app/drawings/opening/openBytes";
+import { leftOutIds } from "@app/model/measuring/rules/leftOutMarkups";
+import { dateLocale } from "@app/model/stamps/dateLocale";
+import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
 import { isUnsaved, noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
@@ -62,6 +66,8 @@ interface SignedCopy extends KeptFile {
 interface UnsignedFile {
   readonly pdf: Uint8Array;
   readonly hasMarkups: boolean;
+  /** How many hidden markups are not in it. */
+  readonly left: number;
   /** The fields whose signatures don't allow what was changed since. */
   readonly breaks: readonly string[];
   readonly lock: LockUpdate | null;
@@ -72,6 +78,7 @@ interface UnsignedFile {
 export const WOULD_BREAK = "would break the signatures or usage rights that the file has";
 const NOT_SAVED = "The drawing could not be saved";
 const NOT_SIGNED = "Nothing was signed";
+const OTHER_DRAWING = "Another drawing was opened, so nothing was signed";
 
 /** Signs the drawing in front into a copy, and opens that. Gives null when all went well, else a sentence for the dialog. */
 export async function sign(options: SigningChoices): Promise<string | null> {
@@ -82,15 +89,17 @@ export async function sign(options: SigningChoices): Promise<string | null> {
   try {
     await ensureChecked();
     if (!(await agreesToOlder(drawing))) return NOT_SIGNED;
-    if (frontDrawing() !== drawing) return "Another drawing was opened, so nothing was signed";
+    if (frontDrawing() !== drawing) return OTHER_DRAWING;
     const isSigned = hasSignatures(drawing);
+    if (isSigned && !(await agreesToHidden(drawing))) return NOT_SIGNED;
+    if (frontDrawing() !== drawing) return OTHER_DRAWING;
     const appearance = appearanceFor(options, drawing);
     if (typeof appearance === "string") return appearance;
     const file = await inTurnOf(drawing, async () => {
       await drawing.writing;
       if (frontDrawing() !== drawing) return null;
       const isWhole = !isSigned || isSignedWithMarkups(drawing) || takesFromFile(drawing, options.target);
-      return isWhole ? wholeFile(options.target) : signedFile(drawing);
+      return isWhole ? wholeFile(options.target, isSigned) : signedFile(drawing);
     });
     if (!file) return NOT_SAVED;
     if (!(await agreesToBreak(file.breaks, "Sign"))) return NOT_SIGNED;
@@ -133,6 +142,13 @@ async function agreesToOlder({ name, token, seen }: Drawing): Promise<boolean> {
   return askAnyway("Sign", `${others} would be missing in your copy. To sign the file as it is now, open it again.`);
 }
 
+/** What was signed before stays whole, with its hidden markups. */
+async function agreesToHidden(drawing: Drawing): Promise<boolean> {
+  const isInCopy = (id: string) => !leavesMarkupsOut(drawing) || drawing.heldIds.has(id);
+  const count = [...engineFor(drawing).hiddenMarkupIds(false)].filter(isInCopy).length;
+  return count === 0 || askAnyway("Sign", `Others will find ${countText(count, "hidden markup")} in the signed copy.`);
+}
+
 /** When they could not be checked, the raw bytes have to tell. */
 function hasSignatures(drawing: Drawing): boolean {
   const { signatures, error } = signaturesStore.get();
@@ -162,19 +178,20 @@ function appearanceFor({ target, seal }: SigningChoices, drawing: Drawing): Sign
 }
 
 /**
- * The drawing with all its markups, but for the one that becomes the signature. Its own file is left as it is. Whatever was
- * deleted stays out if nobody has signed it: the copy can't be cleaned of it afterwards.
+ * The drawing with its markups, but for the one that becomes the signature. Its own file is left as it is. Hidden ones and
+ * whatever was deleted stay out if nobody has signed them: the copy can't be cleaned of it afterwards.
  */
-async function wholeFile(target: SignTarget): Promise<UnsignedFile> {
+async function wholeFile(target: SignTarget, isSigned: boolean): Promise<UnsignedFile> {
   const adapter = engineInFront();
   const protection = adapter.protection();
   const picture = withoutPlaced(await adapter.takeSavePicture(), target);
-  const { bytes, breaks } = await adapter.savePdfReport({ picture, hideMarkups: "all" });
-  if (!protection) return { pdf: bytes, hasMarkups: true, breaks, lock: null };
+  const left = isSigned ? 0 : leftOutIds(picture.markups, allMarkupsHidden(), picture.unseen).size;
+  const { bytes, breaks } = await adapter.savePdfReport({ picture, hideMarkups: isSigned ? "all" : hideModeOfView() });
+  if (!protection) return { pdf: bytes, hasMarkups: true, left, breaks, lock: null };
   const pdf = await decryptFile(bytes, protection);
   if (!pdf) throw new Error("The protected drawing could not be prepared for signing");
   const lock: LockUpdate = (signed) => updateEncryptedFile(bytes, pdf, signed, protection);
-  return { pdf, hasMarkups: true, breaks, lock, before: bytes };
+  return { pdf, hasMarkups: true, left, breaks, lock, before: bytes };
 }
 
 function withoutPlaced(picture: SavePicture, target: SignTarget): SavePicture {
@@ -194,7 +211,8 @@ async function signedFile(drawing: Drawing): Promise<UnsignedFile | null> {
   const unsealed = signaturesStore.get().seals.filter(({ field }) => field && update?.unsealed.includes(field));
   const breaks = [...(update?.breaks ?? []), ...unsealed.flatMap(({ field }) => field ?? [])];
   const before = adapter.signedBytes()?.bytes;
-  return pdf && { pdf, hasMarkups: !leavesMarkupsOut(drawing), breaks, lock: adapter.lockUpdate(), before };
+  const hasMarkups = !leavesMarkupsOut(drawing);
+  return pdf && { pdf, hasMarkups, left: 0, breaks, lock: adapter.lockUpdate(), before };
 }
 
 /** What archives call themselves whose signatures may be seen. The others want no transparent pictures, or all of it tagged. */
@@ -252,7 +270,13 @@ async function signFile(
   };
   const result = await routeSignRequest(request, signaturesStore.get().relay || null, lock);
   if (!result.ok) return result.code === "timestamp" && !desktopSigns() ? NO_TIME_IN_BROWSER : result.error;
-  const kept = await keepCopy(drawing, result.bytes, `${drawingBaseName(drawing.name)} (signed).pdf`);
+  const kept = await keepCopy(
+    drawing,
+    result.bytes,
+    `${drawingBaseName(drawing.name)} (signed).pdf`,
+    "pdf",
+    file.left > 0,
+  );
   return kept ? { ...kept, result, lostStandards } : "The copy was not saved.";
 }
 
@@ -260,7 +284,7 @@ async function finish(
   drawing: Drawing,
   options: SigningChoices,
   copy: SignedCopy,
-  { hasMarkups, breaks }: UnsignedFile,
+  { hasMarkups, left, breaks }: UnsignedFile,
 ): Promise<void> {
   const { result, name, token, seen, lostStandards } = copy;
   const { bytes, audit, validation } = result;
@@ -275,13 +299,17 @@ async function finish(
   const withoutMarkups = `Signed copy downloaded. Markups made since opening are not in it`;
   const keepsEarlier = breaks.length === 0 ? ", so earlier signatures stay valid" : "";
   const text = hasMarkups ? kept : `${withoutMarkups}${keepsEarlier}.`;
+  const leftNote = left > 0 ? ` ${hiddenLeftOutText(left)}` : "";
   const lacksPage = options.auditPage && audit?.auditPage === null;
   const pageNote = lacksPage ? ` It has no audit trail page, which ${WOULD_BREAK}.` : "";
   const lostNote = lostStandards.length > 0 ? ` It is no longer ${lostStandards.join(" and ")}.` : "";
-  const stamped = audit?.timestamp && ` Time stamped ${new Date(audit.timestamp.time).toLocaleString()}.`;
+  const stamped = audit?.timestamp && ` Time stamped ${new Date(audit.timestamp.time).toLocaleString(dateLocale())}.`;
   const note = validationNote(validation);
   const isLacking = validation !== null && validation.missing.length + (validation.revoked?.length ?? 0) > 0;
-  showToast(`${text}${lostNote}${pageNote}${stamped || ""}${note && ` ${note}`}`, isLacking ? "error" : "info");
+  showToast(
+    `${text}${leftNote}${lostNote}${pageNote}${stamped || ""}${note && ` ${note}`}`,
+    isLacking ? "error" : "info",
+  );
 }
 
 /** The signed copy shows the signature in its place. */

@@ -4,6 +4,7 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { onFrontChange, onOtherDrawing } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { hiddenMarkupHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { announceLive } from "@app/widgets/view-aids/announceLive";
 import { commentPanelStore, setCommentFilter, setHideAll } from "./commentPanelStore";
 import { leftOutByFilter } from "./comments";
 
@@ -51,6 +52,7 @@ export function watchHiddenComments(): () => void {
       // The engine shows all markups of a drawing that comes to the front.
       if (!isReady) applied = null;
       const showsNew = wasReady && isReady && hasAddedMarkups(before, markups);
+      if (hideAll && showsNew) announceLive("Markups shown");
       if (hideAll && (!isReady || showsNew)) setHideAll(false);
       else apply();
     }),

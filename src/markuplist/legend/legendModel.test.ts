@@ -28,7 +28,7 @@ const markups = [
   markup("Door", ["count", 3, "ea"], { kind: "count", props: { countShape: "valve" } }),
   markup("Floor  area", ["area", 12.345, "sq m"], {
     style: { ...style, fill: "#00FF00" },
-    props: { fillOpacity: 0.2 },
+    props: { fillOpacity: 0.2, hatch: "cross" },
   }),
   markup("", undefined, { kind: "arrow", color: "red", style: { ...style, endArrow: true, dashed: true } }),
 ];
@@ -48,7 +48,7 @@ describe("legend rows", () => {
       { kind: "line", colour: "#000000", width: 2, dashes: [6, 3], start: "None", end: "OpenArrow" },
       { kind: "count", colour: "#d03030", shape: "diamond" },
       { kind: "line", colour: "#d03030", width: 2, dashes: [], start: "None", end: "None" },
-      { kind: "area", colour: "#d03030", width: 2, dashes: [], fill: "#00ff00", opacity: 0.2 },
+      { kind: "area", colour: "#d03030", width: 2, dashes: [], fill: "#00ff00", hatch: "cross", opacity: 0.2 },
     ]);
   });
 

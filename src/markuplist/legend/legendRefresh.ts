@@ -24,12 +24,12 @@ let isWatching = false;
 export function watchLegends(): () => void {
   if (isWatching) return () => {};
   isWatching = true;
-  let { markups } = appStore.get();
+  let { markups, layers } = appStore.get();
   let timer: ReturnType<typeof setTimeout> | undefined;
   const off = appStore.subscribe(() => {
-    const now = appStore.get().markups;
-    if (now === markups) return;
-    markups = now;
+    const now = appStore.get();
+    if (now.markups === markups && now.layers === layers) return;
+    ({ markups, layers } = now);
     clearTimeout(timer);
     timer = setTimeout(refreshQuietly, QUIET_MS);
   });

@@ -1,13 +1,16 @@
+import { idsOnHiddenLayers } from "@app/adapter/markups/exchange/layerStates";
 import { kindOfMarkup } from "@app/adapter/markups/rows/markupKind";
 import { hexColourOf, styleOfMarkup } from "@app/adapter/markups/styles/styleOfMarkup";
 import { shownSubject } from "@app/adapter/markups/subjects";
 import { otherDrawingsOfSet } from "@app/commands/drawing-set/open-set/openSet";
 import type { MeasurementKind } from "@app/model/markupRow";
 import { quantitySystemOf } from "@app/model/measuring/measurementLabels";
+import { leftOutIds } from "@app/model/measuring/rules/leftOutMarkups";
 import { isWithoutScale } from "@app/model/measuring/rules/noScale";
 import { readRunRef } from "@app/model/measuring/rules/runRef";
 import { inSheetOrder, withMeasuredMembers } from "@app/model/measuring/rules/totals";
 import { appStore } from "@app/state/app-store/appStore";
+import { storeInFront } from "@app/state/engine-access/adapterAccess";
 import { isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
@@ -24,10 +27,12 @@ import type { LegendSettings } from "./legendSettings";
 /** Of one drawing of a set; more are left out. */
 const MAX_MARKUPS = 20_000;
 
-/** What a legend with these settings chooses its rows from. */
+/** What a legend with these settings chooses its rows from. It goes to people who get no hidden markups. */
 export function legendSources({ scope }: Pick<LegendSettings, "scope">): readonly LegendSource[] {
-  const { markups } = appStore.get();
-  const listed = inSheetOrder(withMeasuredMembers(markups));
+  const { markups, layers } = appStore.get();
+  const drawn = storeInFront()?.all() ?? [];
+  const hidden = leftOutIds(drawn, false, idsOnHiddenLayers(layers, drawn));
+  const listed = inSheetOrder(withMeasuredMembers(markups)).filter(({ id }) => !hidden.has(id));
   return scope === "set" ? [...listed, ...setMemberRows()] : listed;
 }
 

@@ -1,4 +1,5 @@
 import type { MarkupRow } from "@app/model/markupRow";
+import { isHatchPattern } from "@quorvel/annotations/model/data-records/hatchSettings";
 import type { LegendSymbol } from "@quorvel/annotations/model/data-records/legendTable";
 import { parseHexColour } from "@quorvel/core/geometry/colour";
 
@@ -81,7 +82,8 @@ function lineSymbol(look: LegendLook): LegendSymbol {
 function areaSymbol(look: LegendLook): LegendSymbol {
   const { style, props } = look;
   const fill = style.fill && parseHexColour(style.fill) ? style.fill.toLowerCase() : null;
-  return { kind: "area", ...strokeOf(look), fill, opacity: props?.fillOpacity ?? style.opacity };
+  const hatch = fill && isHatchPattern(props?.hatch) ? { hatch: props.hatch } : {};
+  return { kind: "area", ...strokeOf(look), fill, ...hatch, opacity: props?.fillOpacity ?? style.opacity };
 }
 
 function strokeOf(look: LegendLook): Pick<SymbolOf<"line">, "colour" | "width" | "dashes"> {

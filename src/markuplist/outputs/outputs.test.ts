@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { contentsText, reportRows } from "@app/drawings/exporting/summaries";
+import { contentsText, reportRows, summaryRows } from "@app/drawings/exporting/summaries";
 import { EMPTY_COLUMN_STORE } from "@app/model/custom-columns/columnCleaning";
 import type { CustomColumn } from "@app/model/custom-columns/columnTypes";
 import type { MarkupMeasurement } from "@app/model/markupRow";
@@ -76,19 +76,23 @@ test("a report tells what people filled in under columns of their own", () => {
     { id: "t", name: "Discipline", type: "text" },
     { id: "d", name: "Done", type: "checkmark" },
     { id: "c", name: "Cost", type: "formula", formula: "{Measured} * 2" },
+    { id: "u", name: "Until", type: "date" },
   ];
   columnDefsStore.set({ defs: { columns, constants: [], filters: [] } });
   const measurement: MarkupMeasurement = { kind: "length", value: 3, unit: "m", display: "", scale: "" };
   const rows = [
-    testRow("a", { contents: "Ask", columns: { t: "Electrical", d: true } }),
+    testRow("a", { contents: "Ask", columns: { t: "Electrical", d: true, u: "2027-01-08" } }),
     testRow("b", { columns: { d: false }, measurement, measuredMembers: [testRow("m", { columns: { t: "Fire" } })] }),
     testRow("c", { contents: "Ask" }),
   ];
   expect(reportRows(rows).map(({ contents }) => contents)).toEqual([
-    "Ask; Discipline: Electrical; Done: Yes",
+    "Ask; Discipline: Electrical; Done: Yes; Until: 2027-01-08",
     "Cost: 6; Discipline: Fire",
     "Ask",
   ]);
+  const room = { ...measurement, kind: "area", unit: "sq m", display: "3.0 sq m" } as const;
+  const named = ["Store", "Area"].map((subject) => testRow("r", { kind: "area", subject, measurement: room }));
+  expect(summaryRows(named).map(({ contents }) => contents)).toEqual(["Store; 3.0 sq m; Cost: 6", "3.0 sq m; Cost: 6"]);
   columnDefsStore.set({ defs: EMPTY_COLUMN_STORE });
 });
 

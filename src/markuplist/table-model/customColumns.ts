@@ -53,6 +53,16 @@ export function storeCustomValue(
   store.update(markupId, { data }, { origin: "user", source: "columns" });
 }
 
+/** Takes what all markups say in a column out of them, so that no file has it any more. */
+export function clearColumn(store: AnnotationStore, columnId: string): void {
+  store.transaction(() => {
+    for (const { id, data } of store.all()) {
+      const values = cleanColumnValues(data[columnValuesKey]);
+      if (values && Object.hasOwn(values, columnId)) storeCustomValue(store, id, columnId, null);
+    }
+  });
+}
+
 export function withCustomValue(markup: Annotation, columnId: string, value: ColumnValue | null): Annotation {
   const { data } = markup;
   const others = Object.entries(cleanColumnValues(data[columnValuesKey]) ?? {}).filter(([id]) => id !== columnId);

@@ -6,7 +6,7 @@ import type { ClientRect } from "@app/state/engine-access/operations/paging";
 import { Choice } from "@app/widgets/field/choices";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import type { DrawingUnit } from "@quorvel/measure/scales/lengthText";
-import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from "react";
 import { inkIn } from "../floating/ink";
 import { placeBesideLine } from "../floating/placeBesideLine";
 
@@ -78,9 +78,24 @@ export function KnownLength({ formId, text, unit, takesFractions, isInvalid, onT
         value={text}
         onChange={(event) => onText(event.target.value)}
       />
-      <Choice label="Unit" value={unit} choices={units} onChange={onUnit} />
+      <Choice
+        label="Unit"
+        value={unit}
+        choices={units}
+        onChange={onUnit}
+        onKeyDown={(event) => goOnIn(formId, event)}
+      />
     </fieldset>
   );
+}
+
+/** The card, with what applies the length, stands before the sheet in the page's order. */
+function goOnIn(formId: string, event: KeyboardEvent): void {
+  const fields = document.getElementById(formId)?.querySelector(".fields");
+  const next = fields?.querySelector<HTMLElement>(":is(select, input, button):enabled");
+  if (event.key !== "Tab" || event.shiftKey || !next) return;
+  event.preventDefault();
+  next.focus();
 }
 
 /** In pixels of the room that it stands in. */

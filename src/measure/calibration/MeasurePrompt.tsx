@@ -4,9 +4,9 @@ import { useMeasureStore } from "@app/state/panel-stores/hooks";
 import type { RescaleOffer } from "@app/state/panel-stores/measureStore";
 import { Button } from "@app/widgets/button/Button";
 import { CardHead } from "@app/widgets/Card";
-import type { KeyboardEvent } from "react";
+import { type KeyboardEvent, useEffect } from "react";
 import { FloatGrip } from "../floating/FloatSlot";
-import { dropRescaleOffer, takeRescaleOffer } from "../scale/rescaleOffer";
+import { checkRescaleOffer, dropRescaleOffer, takeRescaleOffer } from "../scale/rescaleOffer";
 import { CalibrateCard } from "./CalibrateCard";
 import { ViewportForm } from "./ViewportForm";
 
@@ -29,6 +29,9 @@ function RescalePrompt({ offer }: { readonly offer: RescaleOffer }) {
     dropRescaleOffer();
   };
   const shown = useAppStore(({ page }) => page);
+  const markups = useAppStore((state) => state.markups);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: they are what is counted
+  useEffect(checkRescaleOffer, [markups]);
   const [page, ...more] = offer.pages;
   const onePage = page === shown ? "this page" : `page ${page}`;
   return (

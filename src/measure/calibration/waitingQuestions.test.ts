@@ -26,6 +26,7 @@ test("what was half made on a drawing waits with it, on its page", async () => {
   await show(plan);
   const knownLength = { text: "12.5", unit: "ft", bareUnit: "ft" } as const;
   const pendingViewport = { page: 1, box: { x1: 0, y1: 0, x2: 9, y2: 9 }, name: "Boiler room" };
+  appStore.set({ tool: "calibrate" });
   appStore.set({ calibration: { page: 2, lengthPdf: 100, start: { x: 0, y: 0 }, end: { x: 100, y: 0 } } });
   measureStore.set({ knownLength, pendingViewport });
 
@@ -34,5 +35,9 @@ test("what was half made on a drawing waits with it, on its page", async () => {
   plan.pageIds = ["new", "second"];
   await show(plan);
   expect(now()).toEqual([2, knownLength, null]);
+  await show(other);
+  appStore.set({ tool: "length" }); // beside the question nothing that is drawn with it could be finished
+  await show(plan);
+  expect(now()).toEqual([undefined, knownLength, null]);
   stop();
 });

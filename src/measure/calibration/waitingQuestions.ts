@@ -1,3 +1,4 @@
+import { endsCalibration } from "@app/commands/tool-choice/chooseTool";
 import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { onFrontChange } from "@app/state/drawing/front";
@@ -23,7 +24,7 @@ export function keepMeasureQuestions(): () => void {
     waiting.delete(drawing);
     const pageNow = (page: PageNumber) => drawing.pageIds.indexOf(left.pageIds[page - 1]) + 1;
     const { calibration, measuring } = onPagesNow(left.asked, pageNow);
-    appStore.set({ calibration });
+    appStore.set({ calibration: endsCalibration(appStore.get().tool) ? null : calibration });
     measureStore.set(measuring);
   });
 }

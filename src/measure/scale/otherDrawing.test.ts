@@ -100,5 +100,5 @@ test("sizes are worth the same on a sheet with other units", () => {
       sizeIn(typed, input, unit),
     );
   expect(onSheet("ft")).toEqual([10, 20, "1,000", "1, -2", "", 1]);
-  expect(onSheet("m")).toEqual([3.048, 1.858061, "304.8", "0.3048, -0.6096", "", 1]); // what was never typed is the same number everywhere
+  expect(onSheet("m")).toEqual([3.048, 1.8580608, "304.8", "0.3048, -0.6096", "", 1]); // what was never typed is the same number everywhere
 });

@@ -13,6 +13,18 @@ export function offerRescale(given: readonly PageNumber[], scale: DrawingScale):
   measureStore.set({ rescaleOffer: count > 0 ? { pages: found.map(([page]) => page), scale, count } : null });
 }
 
+/** What is asked about may have been undone or deleted since. */
+export function checkRescaleOffer(): void {
+  const { rescaleOffer: offer } = measureStore.get();
+  const count =
+    offer &&
+    callEngine("Checking measurements on the old scale", (adapter) =>
+      adapter.rescaleMeasurements(offer.pages, offer.scale, false),
+    );
+  if (count === 0) dropRescaleOffer();
+  else if (offer && count && count !== offer.count) measureStore.set({ rescaleOffer: { ...offer, count } });
+}
+
 export function takeRescaleOffer(): void {
   const { rescaleOffer: offer } = measureStore.get();
   dropRescaleOffer();

@@ -2,6 +2,7 @@ import { appStore } from "@app/state/app-store/appStore";
 import { engineInFront, storeInFront } from "@app/state/engine-access/adapterAccess";
 import { measureStore } from "@app/state/panel-stores/measureStore";
 import { rectAbout } from "@quorvel/annotations/geometry/bounds/boxKinds";
+import { withPaperPoint } from "@quorvel/annotations/model/data-records/textPoint";
 import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, FreeTextMarkup, MarkupData, MarkupFont } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation, type MarkupPatch } from "@quorvel/annotations/model/operations/createAndUpdate";
@@ -159,15 +160,12 @@ function boxAbout(centre: Point, text: string, { size }: MarkupFont): Rect {
 }
 
 /** All labels are as large to the reader, whatever the unit of their page. */
-function fontOn(page: PageIndex): MarkupFont {
-  const { userUnit = 1 } = engineInFront().readerSpace(page + 1) ?? {};
-  return userUnit === 1 ? FONT : { ...FONT, size: FONT.size / userUnit };
-}
-
 function newLabel(page: PageIndex, record: LabelRecord): FreeTextMarkup {
-  const font = fontOn(page);
+  const { userUnit = 1 } = engineInFront().readerSpace(page + 1) ?? {};
+  const font = userUnit === 1 ? FONT : { ...FONT, size: FONT.size / userUnit };
+  const data = withPaperPoint("freetext", dataOf(record), userUnit);
   return createAnnotation("freetext", {
-    ...{ page, subject: "Space label", contents: record.text, data: dataOf(record), toolName: "freeText" },
+    ...{ page, subject: "Space label", contents: record.text, data, toolName: "freeText" },
     author: appStore.get().author.trim() || null,
     box: boxAbout(pointOf(record), record.text, font),
     // Upright on a turned page.

@@ -3,6 +3,7 @@ import {
   countAngle,
   countLengthEach,
   countSizeFactor,
+  sizeAsDecimals,
   type TypedNumber,
 } from "@app/model/measuring/quantity-units/typedNumbers";
 import { type Refusal, refuse } from "@app/model/refusal";
@@ -56,7 +57,7 @@ export function CountSymbolFields({ values, onChange }: CountSymbolFieldsProps) 
             help="Length each symbol stands for (a run, a drop, an allowance); empty for a plain count"
             value={lengthEach}
             plain={0}
-            read={countLengthEach}
+            read={(text) => countLengthEach(sizeAsDecimals(text, lengthUnit))}
             onCommit={(length) => onChange({ lengthEach: length, lengthUnit })}
           />
           <Choice

@@ -16,9 +16,9 @@ test("what each symbol stands for is typed in the unit of the sheet", async () =
   const onChange = vi.fn();
   const root = createRoot(document.body.appendChild(document.createElement("div")));
   root.render(<CountSymbolFields values={{}} onChange={onChange} />);
-  await userEvent.fill(page.getByLabelText("Length each", { exact: true }), "8");
+  await userEvent.fill(page.getByLabelText("Length each", { exact: true }), `8'-6"`);
   await userEvent.keyboard("{Enter}");
-  expect(onChange).toHaveBeenCalledExactlyOnceWith({ lengthEach: 8, lengthUnit: "ft" });
+  expect(onChange).toHaveBeenCalledExactlyOnceWith({ lengthEach: 8.5, lengthUnit: "ft" });
   root.unmount();
   await screen.end();
 });

@@ -1,4 +1,4 @@
-import { parseWidthOrDepth, riseList } from "@app/model/measuring/quantity-units/typedNumbers";
+import { parseWidthOrDepth, riseList, withoutThousands } from "@app/model/measuring/quantity-units/typedNumbers";
 import { type Refusal, refuse } from "@app/model/refusal";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
@@ -92,13 +92,14 @@ interface ThicknessFieldProps {
 function ThicknessField({ side, label, other }: ThicknessFieldProps) {
   const unit = useInputUnit();
   const value = useMeasureStore((state) => sizeIn(state, side, unit));
+  const hasManyPlaces = /\.\d{5}/.test(value);
   return (
     <Option label={label}>
       <CheckedField
         explains
         label={`${label} of new lengths`}
         help={`${label} of new lengths: with a ${other}, length x width x depth is a volume`}
-        value={value}
+        value={hasManyPlaces ? String(roundTo(Number(withoutThousands(value)), 4)) : value}
         unit={unit}
         read={(text) => {
           const typed = parseWidthOrDepth(text);

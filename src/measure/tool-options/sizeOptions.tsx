@@ -19,7 +19,6 @@ import {
 } from "../details/edits/takeoffInputs";
 import { setToolInputs } from "../details/edits/toolInputs";
 import { parseOpenings, parseRise, parseSize } from "../details/edits/typedInputs";
-import { shownUserUnit } from "../userUnit";
 import { Option, useInputUnit } from "./optionParts";
 
 export function DepthField() {
@@ -143,20 +142,20 @@ export function SlopeFields() {
   );
 }
 
-/** In page units: a wider gap would let a fill run out of most rooms. */
+/** In points of paper: a wider gap would let a fill run out of most rooms. */
 const MAX_GAP = 20;
 
 export interface GapUnit {
   readonly name: "pt" | "ft" | "m";
-  /** In page units. */
+  /** In points of paper. */
   readonly size: number;
 }
 
 /** Gaps are typed as they are on site where the page has a scale. */
-export function gapUnitOf(scale: DrawingScale | undefined, userUnit: number): GapUnit {
+export function gapUnitOf(scale: DrawingScale | undefined): GapUnit {
   if (!scale || !isValidDrawingScale(scale)) return { name: "pt", size: 1 };
   const name = isImperialUnit(scale.worldUnit) ? "ft" : "m";
-  return { name, size: metresPerUnit[name] / (metresPerPoint(scale) * userUnit) };
+  return { name, size: metresPerUnit[name] / metresPerPoint(scale) };
 }
 
 export function readGap(text: string, unit: GapUnit) {
@@ -171,7 +170,7 @@ export function GapField() {
   const gap = useMeasureStore((state) => state.fillGap);
   const page = useAppStore((state) => state.page);
   const scale = useAppStore(({ scales }) => scales[page]);
-  const unit = gapUnitOf(scale, shownUserUnit(page));
+  const unit = gapUnitOf(scale);
   return (
     <Option label="Gap">
       <CheckedField

@@ -1,7 +1,15 @@
 import { uniqueName } from "../uniqueName";
 import { cleanOptions, isNameTaken } from "./columnChecks";
-import type { ColumnStore, CustomColumn, FormulaConstant, SavedFilter } from "./columnTypes";
+import {
+  COLUMN_LIMITS,
+  type ColumnStore,
+  type CustomColumn,
+  type FormulaConstant,
+  type SavedFilter,
+} from "./columnTypes";
 import { recordByKey } from "./columnValues";
+import { formulaSteps } from "./formula/formulaSources";
+import { mapFormulaNames } from "./formula/formulaTokens";
 
 interface JoinedColumns {
   readonly store: ColumnStore;
@@ -11,29 +19,93 @@ interface JoinedColumns {
 
 /** One's own columns stay as they are; those that only others have come after them. */
 export function joinColumnStores(own: ColumnStore, others: ColumnStore): JoinedColumns {
-  const columns = [...own.columns];
-  const names = new Set(columns.map(({ name }) => name.toLowerCase()));
-  const ownIds = new Map<string, string>();
-  for (const column of others.columns) {
-    if (columns.some(({ id }) => id === column.id)) continue;
-    // Two people who both write down who does the work mean the same.
-    const at = own.columns.findIndex((mine) => mine.type === column.type && isNameTaken([mine], column.name));
-    if (at < 0) columns.push({ ...column, name: uniqueName(column.name, names) });
-    else {
-      ownIds.set(column.id, columns[at]!.id);
-      columns[at] = withOptionsOf(columns[at]!, column);
-    }
-  }
-  const constants = others.constants.filter(({ name }) => !isNameTaken(own.constants, name));
+  const joining = new Joining(own, others);
+  for (const column of others.columns) joining.add(column);
+  const { columns, ownIds } = joining;
+  const constants = others.constants.filter(({ name }) => !isNameTaken(joining.constants, name));
   const filters = others.filters.filter(({ id }) => own.filters.every((mine) => mine.id !== id));
   return {
     store: {
       columns,
-      constants: [...own.constants, ...constants],
+      constants: [...joining.constants, ...constants],
       filters: [...own.filters, ...filters.map((filter) => onOwnColumns(filter, ownIds))],
     },
     ownIds,
   };
+}
+
+/** A formula of others still makes the sum that it made there, whatever its columns and constants are called here. */
+class Joining {
+  readonly columns: CustomColumn[];
+  readonly constants: FormulaConstant[];
+  readonly ownIds = new Map<string, string>();
+  readonly #names: Set<string>;
+  /** What the columns of the others are called here. */
+  readonly #namesHere = new Map<CustomColumn, string>();
+
+  constructor(
+    own: ColumnStore,
+    private others: ColumnStore,
+  ) {
+    this.columns = [...own.columns];
+    this.constants = [...own.constants];
+    this.#names = new Set(own.columns.map(({ name }) => name.toLowerCase()));
+  }
+
+  /** Gives its name here. */
+  add(column: CustomColumn): string {
+    const known = this.#namesHere.get(column);
+    if (known !== undefined) return known;
+    this.#namesHere.set(column, column.name); // cuts circles of formulas
+    const { id, name } = this.columns.find((mine) => mine.id === column.id) ?? this.#joined(column);
+    if (id !== column.id) this.ownIds.set(column.id, id);
+    this.#namesHere.set(column, name);
+    return name;
+  }
+
+  #joined(column: CustomColumn): CustomColumn {
+    const theirs = column.type === "formula" ? { ...column, formula: this.#formulaHere(column) } : column;
+    const at = this.columns.findIndex((mine) => isOneColumn(mine, theirs));
+    const joined =
+      at < 0 ? { ...theirs, name: uniqueName(column.name, this.#names) } : withOptionsOf(this.columns[at]!, theirs);
+    this.columns[at < 0 ? this.columns.length : at] = joined;
+    return joined;
+  }
+
+  #formulaHere({ formula = "" }: CustomColumn): string {
+    return mapFormulaNames(formula, ({ kind, text, name }) => {
+      if (kind === "name") return this.#constantHere(name);
+      const column = this.others.columns.find((other) => isNameTaken([other], name));
+      return column ? `{${this.add(column)}}` : text;
+    });
+  }
+
+  #constantHere(name: string): string {
+    const theirs = this.others.constants.find((other) => isNameTaken([other], name));
+    if (!theirs) return name;
+    const copies = new RegExp(`^${theirs.name}(_\\d+)?$`, "i");
+    const same = this.constants.find((mine) => mine.value === theirs.value && copies.test(mine.name));
+    if (same) return same.name;
+    let free = theirs.name;
+    for (let copy = 2; isNameTaken(this.constants, free); copy++) {
+      free = `${theirs.name.slice(0, COLUMN_LIMITS.constantName - 3)}_${copy}`;
+    }
+    this.constants.push({ ...theirs, name: free });
+    return free;
+  }
+}
+
+/** Two people who both write down who does the work mean the same; two who make different sums don't. */
+function isOneColumn(mine: CustomColumn, theirs: CustomColumn): boolean {
+  if (mine.type !== theirs.type) return false;
+  if (theirs.type !== "formula") return isNameTaken([mine], theirs.name);
+  const names = [mine.name, mine.name.replace(/ \(\d+\)$/, "")].map((name) => ({ name }));
+  return isNameTaken(names, theirs.name) && sumOf(mine) === sumOf(theirs);
+}
+
+/** The same for formulas that differ only in how they are written. */
+function sumOf(column: CustomColumn): string {
+  return JSON.stringify(formulaSteps(column) ?? column.formula).toLowerCase();
 }
 
 function withOptionsOf(column: CustomColumn, { options = [] }: CustomColumn): CustomColumn {
@@ -71,7 +143,7 @@ export function changedColumns(
     },
   );
   const isInFormula = ({ name }: FormulaConstant) =>
-    columns.some(({ formula = "" }) => formula.toLowerCase().includes(`{${name.toLowerCase()}}`));
+    columns.some(({ formula = "" }) => new RegExp(`\\b${name}\\b`, "i").test(formula));
   return {
     columns,
     constants: changedList(now.constants, from.constants, to.constants, (a, b) => a.name === b.name, isInFormula),

@@ -1,5 +1,6 @@
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
+import { derivedLabel } from "@quorvel/annotations/model/quantities/derivedLabel";
 import { type MeasureSettings, makeScale } from "@quorvel/measure/scales/scale";
 import type { LengthUnit } from "@quorvel/measure/units/units";
 import { describe, expect, test } from "vitest";
@@ -13,6 +14,7 @@ import {
   markupsWithPrecision,
   precisionRecord,
   quantityText,
+  quantityUnitOf,
 } from "./measurementLabels";
 import { parseToolScaleText } from "./toolScaleText";
 
@@ -86,6 +88,26 @@ test("labels that take-off data decides", () => {
   const data = { "takeoff.cutouts": [[0, 0, 36, 0, 36, 36, 0, 36]] };
   const room = createAnnotation("polygon", { page: 0, points, shape: "free", cloudArcs: "equal", measure, data });
   expect(derivedLabelText(room, "both", 2)).toBe("0.75 sq m (8.07 sq ft)");
+});
+
+test("volumes are told in cubic yards where yards were chosen", () => {
+  const volume = (units: string, worldUnit: LengthUnit) => {
+    const measure = { kind: "area" as const, label: "", settings: settings(20, worldUnit) };
+    const data = {
+      "takeoff.kind": "volume",
+      "takeoff.depth": 9,
+      "takeoff.depthUnit": "ft",
+      "quorvel.labelUnits": units,
+    };
+    const points = [0, 1, 1, 0].map((x, index) => ({ x: 72 * x, y: index < 2 ? 0 : 72 }));
+    const slab = createAnnotation("polygon", { page: 0, points, shape: "free", cloudArcs: "equal", measure, data });
+    return derivedLabel(slab, undefined, quantityUnitOf);
+  };
+  expect([volume("yd", "ft"), volume("ft", "ft"), volume("imperial", "ft-in")]).toEqual([
+    "133.33 cu yd",
+    "3,600.0 cu ft",
+    "3,600.0 cu ft",
+  ]);
 });
 
 describe("relabelling", () => {

@@ -1,6 +1,6 @@
 import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation, MarkupMeasure } from "@quorvel/annotations/model/markupRecord";
-import { unitSystemOf } from "@quorvel/annotations/model/operations/takeoff";
+import { takeoffKindOf, unitSystemOf } from "@quorvel/annotations/model/operations/takeoff";
 import { hasDerivedLabel } from "@quorvel/annotations/model/quantities/derivedLabel";
 import { markupQuantity } from "@quorvel/annotations/model/quantities/markupQuantity";
 import { lengthPrefix } from "@quorvel/annotations/model/quantities/quantityLabels";
@@ -113,9 +113,17 @@ export function quantitySystemOf({ data, measure }: Annotation): "metric" | "imp
 
 /** The unit in which a markup's quantity is told when it isn't that of its scale. */
 export function quantityUnitOf(worldUnit: LengthUnit, markup: Annotation): LengthUnit {
+  if (worldUnit !== "pt" && isToldInYards(markup)) return "yd";
   const isImperial = quantitySystemOf(markup) === "imperial";
   if (isImperial === isImperialUnit(worldUnit) || worldUnit === "pt") return unitSystemOf(worldUnit);
   return isImperial ? "ft-in" : "m";
+}
+
+/** Volumes and walls follow the choice of yards, as lengths and plain areas do. */
+function isToldInYards(markup: Annotation): boolean {
+  const kind = takeoffKindOf(markup);
+  if (kind !== "volume" && kind !== "wall") return false;
+  return labelUnitsOf(markup.data[MEASURING_KEYS.labelUnits], markup.measure?.settings) === "yd";
 }
 
 /** A markup's precision from its stored choice, fitted to its label units, else from its measure settings. */

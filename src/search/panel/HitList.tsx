@@ -1,5 +1,6 @@
 import { stepSearchHit } from "@app/commands/markup-and-view/search";
 import type { TextHit } from "@app/state/app-store/appState";
+import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { onFirstClick } from "@app/widgets/button/onFirstClick";
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
@@ -70,10 +71,12 @@ function viewOf({ scrollTop, clientHeight }: HTMLElement) {
 
 function stepByKey(event: KeyboardEvent): void {
   const { key, ctrlKey, altKey, metaKey } = event;
-  if (ctrlKey || altKey || metaKey || (key !== "ArrowDown" && key !== "ArrowUp")) return;
+  const { hits, current } = appStore.get().search;
+  const steps = { ArrowDown: 1, ArrowUp: -1, Home: -current, End: hits.length - 1 - current }[key];
+  if (ctrlKey || altKey || metaKey || steps === undefined) return;
   event.preventDefault();
   event.stopPropagation();
-  stepSearchHit(key === "ArrowDown" ? 1 : -1);
+  stepSearchHit(steps);
 }
 
 interface HitButtonProps {

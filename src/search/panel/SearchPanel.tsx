@@ -1,5 +1,5 @@
 import "./searchPanel.css";
-import { searchText, stepSearchHit } from "@app/commands/markup-and-view/search";
+import { searchText, stepSearchHit, stopSearch } from "@app/commands/markup-and-view/search";
 import { knownPagesWithoutText, noTextSentence } from "@app/commands/ocr/ocrPages";
 import { ocrStore } from "@app/commands/ocr/ocrStore";
 import type { SearchChoices } from "@app/state/app-store/appState";
@@ -11,7 +11,7 @@ import { useStore } from "@app/state/useStore";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { CheckRow, SearchField, Segments } from "@app/widgets/field/choices";
 import { Form } from "@app/widgets/field/Form";
-import { Notice } from "@app/widgets/notices";
+import { Notice, Progress } from "@app/widgets/notices";
 import { PanelHead } from "@app/widgets/Panel";
 import { PopupButton } from "@app/widgets/popup/PopupButton";
 import { useFocusReturn } from "@app/widgets/popup/useFocusReturn";
@@ -33,10 +33,13 @@ export function SearchPanel() {
   const [mode, setMode] = useState<(typeof MODES)[number]["value"]>("text");
   useFocusReturn(panel);
   useEffect(() => {
-    panel.current?.querySelector("input")?.focus();
+    const field = panel.current?.querySelector("input");
+    field?.focus();
+    field?.select();
     setOpen(true);
     return () => {
       setOpen(false);
+      stopSearch();
       callEngine("Search", (adapter) => adapter.showHit(null, []));
     };
   }, []);
@@ -61,7 +64,8 @@ function setOpen(open: boolean): void {
 }
 
 function TextSearch() {
-  const { query, error } = useAppStore(({ search }) => search);
+  const { query, error, busy, pagesSearched } = useAppStore(({ search }) => search);
+  const pageCount = useAppStore(({ doc }) => doc.pages.length);
   const [field, setField] = useState({ query, typed: query });
   const { typed } = field;
   // The command search asks for texts, too.
@@ -69,6 +73,9 @@ function TextSearch() {
   return (
     <>
       <SearchForm typed={typed} onType={(text) => setField({ query, typed: text })} />
+      {busy && pagesSearched > 0 && (
+        <Progress label="Pages searched" done={pagesSearched} total={pageCount} onCancel={stopSearch} />
+      )}
       {error && <Notice tone="error" text={error} />}
       <ScannedPages typed={typed} onStart={() => typed !== query && void searchText(typed)} />
     </>

@@ -4,6 +4,7 @@ import { appStore } from "@app/state/app-store/appStore";
 import { inTurn } from "@app/state/drawing/turns";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import type { SearchWatch } from "@app/state/engine-access/operations/selectionAndSearch";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
@@ -54,6 +55,8 @@ test("Enter finds, and goes on from hit to hit", async () => {
   await userEvent.keyboard("{ArrowDown}");
   expect(status()).toBe("2 of 3");
   await expect.element(page.getByRole("button", { name: "Page 2" })).toHaveFocus();
+  await userEvent.keyboard("{End}");
+  await expect.element(page.getByRole("button", { name: "Page 3" })).toHaveFocus();
 
   await userEvent.fill(page.getByRole("textbox"), "");
   expect([status(), showHit.mock.lastCall]).toEqual(["", [null, []]]);
@@ -100,4 +103,25 @@ test("a hundred thousand hits are listed without being drawn", async () => {
   await page.getByRole("button", { name: "Previous match" }).click();
   await expect.element(page.getByRole("button", { name: "Page 100000" })).toBeInViewport();
   expect(document.querySelectorAll("li").length).toBeLessThan(60);
+});
+
+test("a long search tells how far it is, and ends when it is cancelled or nobody asks for it any more", async () => {
+  const watches: SearchWatch[] = [];
+  search.mockImplementation((_query, _choices, _most, watch: SearchWatch) => {
+    watches.push(watch);
+    return new Promise(() => {});
+  });
+  const field = page.getByRole("textbox");
+  await userEvent.fill(field, "door");
+  await userEvent.keyboard("{Enter}");
+  await new Promise((resolve) => setTimeout(resolve, 250));
+  watches[0]!.onPage(1);
+  await expect.element(page.getByText("1 of 1", { exact: true })).toBeVisible();
+  await userEvent.click(page.getByRole("button", { name: "Cancel" }));
+  expect([watches[0]!.signal.aborted, status()]).toEqual([true, "Press Enter to search"]);
+
+  await userEvent.click(field);
+  await userEvent.keyboard("{Enter}");
+  await userEvent.fill(field, "");
+  expect(watches.map(({ signal }) => signal.aborted)).toEqual([true, true]);
 });

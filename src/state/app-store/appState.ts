@@ -143,6 +143,8 @@ export interface SearchState extends SearchChoices {
   /** -1 without hits. */
   readonly current: number;
   readonly busy: boolean;
+  /** How many pages the running search has gone through. */
+  readonly pagesSearched: number;
   /** False until the query was looked for in the drawing as it is now: without hits nothing is known yet. */
   readonly isAnswered: boolean;
   readonly error: string | null;
@@ -253,7 +255,7 @@ export function startState(): AppState {
     calibration: null,
     search: {
       ...{ open: false, query: "", caseSensitive: false, wholeWord: false, wildcard: false, tag: false },
-      ...{ hits: [], current: -1, busy: false, isAnswered: false, error: null },
+      ...{ hits: [], current: -1, busy: false, pagesSearched: 0, isAnswered: false, error: null },
     },
     history: { canUndo: false, canRedo: false },
     dirty: false,

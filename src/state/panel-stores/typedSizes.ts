@@ -1,4 +1,4 @@
-import { parseWidthOrDepth, riseList } from "@app/model/measuring/quantity-units/typedNumbers";
+import { parseWidthOrDepth, riseList, SIZE_PLACES } from "@app/model/measuring/quantity-units/typedNumbers";
 import { roundTo } from "@quorvel/core/geometry/numbers";
 import { metresPerUnit } from "@quorvel/measure/units/units";
 import type { MeasureState } from "./measureStore";
@@ -12,8 +12,6 @@ export type SizeInput = keyof typeof DIMENSIONS;
 /** What was never typed has no unit: it is the same number on every sheet. */
 export type TypedUnits = { readonly [input in SizeInput]?: SizeUnit };
 
-const PLACES = 6;
-
 /** A wall that is 10 ft high on one sheet is 3.048 m high on the next. */
 export function sizeIn<Input extends SizeInput>(
   state: MeasureState,
@@ -24,7 +22,7 @@ export function sizeIn<Input extends SizeInput>(
   const typedIn = state.typedIn[input] ?? unit;
   if (typedIn === unit || value === "") return value as MeasureState[Input];
   const factor = (metresPerUnit[typedIn] / metresPerUnit[unit]) ** DIMENSIONS[input];
-  const convert = (number: number) => roundTo(number * factor, PLACES);
+  const convert = (number: number) => roundTo(number * factor, SIZE_PLACES);
   const converted = typeof value === "string" ? numbersIn(value, input).map(convert).join(", ") : convert(value);
   return converted as MeasureState[Input];
 }

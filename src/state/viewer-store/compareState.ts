@@ -67,6 +67,8 @@ export interface CompareChange {
   readonly after: string;
   /** On the page. */
   readonly area: Rect | null;
+  /** Where line work changed, in words. */
+  readonly place?: string;
   /** Pixels of a changed drawing. */
   readonly removed?: number;
   readonly added?: number;

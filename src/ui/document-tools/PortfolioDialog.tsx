@@ -50,12 +50,15 @@ export function PortfolioDialog() {
     const { kept, note } = limitFilePick(files, limits, rows.length);
     const problems = note ? [`${note}.`] : [];
     const added: PortfolioRow[] = [];
+    const { hiddenInsideText } = await import("@app/drawings/exporting/hiddenInFile");
     for (const file of kept) {
       try {
         const bytes = await bytesForOthers(file);
         const folder = file.webkitRelativePath.split("/").slice(0, -1).join("/");
         const { name, type } = file;
         const modified = new Date(file.lastModified);
+        const hidden = await hiddenInsideText(name, bytes);
+        if (hidden) problems.push(hidden);
         added.push({ id: ++lastId.current, name, size: bytes.length, type, modified, bytes, folder });
       } catch {
         problems.push(`${shortenName(file.name)} could not be read.`);

@@ -29,6 +29,7 @@ import { frontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
 import { answerPassword, pendingPassword } from "@app/state/engine-access/passwordPrompt";
 import { setSessionPermissions } from "@app/state/engine-access/sessionPermissions";
+import { columnDefsOfDrawing, setColumnDefs } from "@app/state/panel-stores/columnDefs";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { type PdfAReport, preflight } from "@quorvel/editing/pages/files/document-facts/preflight";
 import { loadPdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
@@ -48,6 +49,8 @@ import {
   addStampsCommand,
   lostStampsText,
   placedBates,
+  placedHeader,
+  placedWatermark,
   removeStampsCommand,
   stampedPages,
 } from "./stamps/stampCommands";
@@ -91,7 +94,10 @@ const toast = () => appStore.get().toast?.text;
 test("flattening takes only the markups that it has drawn", async () => {
   const choice = { markups: true, fields: true, allowSigned: false };
   expect(await flattenOpenDrawing({ ...choice, scope: "current" })).toBe(true);
-  expect([marks(), toast()]).toEqual(["b hidden", "Flattened 2 items into 1 page"]);
+  expect([marks(), toast()]).toEqual([
+    "b hidden",
+    "Flattened 2 items into 1 page. 1 hidden markup stayed, and others can show it",
+  ]);
   expect(await flattenOpenDrawing({ ...choice, scope: "all" })).toBe(true);
   expect(marks()).toBe("hidden");
   expect(await flattenOpenDrawing({ ...choice, scope: "all" })).toBe(true);
@@ -156,12 +162,24 @@ const ALL = { metadata: true, markups: true, attachments: true, scripts: true, l
 const CHOICES = { ...ALL, overlapping: true, outsidePage: true, forms: true, bookmarks: true, links: true };
 
 test("hidden information is gone from what is saved next", async () => {
+  setColumnDefs({ columns: [], constants: [{ name: "Margin", value: 1.35 }], filters: [] });
   expect(await sanitiseOpenDrawing({ ...CHOICES, markups: false }, false)).toMatchObject({ removed: { scripts: 1 } });
   expect(marks()).toBe("a b hidden theirs");
   expect(await sanitiseOpenDrawing(CHOICES, false)).toMatchObject({ removed: { markups: 4 } });
   expect([marks(), drawing.disk]).toEqual(["", null]);
   const saved = await loadPdf((await adapter.savePdfReport()).bytes);
   expect(saved.getPages().map(({ node }) => node.Annots()?.size() ?? 0)).toEqual([0, 0]);
+  expect(`${saved.catalog}`).not.toContain("Margin");
+  await undo();
+  const constants = () => columnDefsOfDrawing().constants.length;
+  expect(constants()).toBe(1);
+
+  drawing.store.clear();
+  adapter.setDocumentBytes(plan); // with its script
+  expect(await sanitiseOpenDrawing({ ...CHOICES, markups: false }, false)).toMatchObject({ removed: { scripts: 1 } });
+  expect(constants()).toBe(1); // set up before the first markup is drawn
+  expect(await sanitiseOpenDrawing(CHOICES, false)).not.toBeNull();
+  expect(constants()).toBe(0);
 });
 
 test("a converted drawing keeps to the standard when it is saved, unless hidden markups break it again", async () => {
@@ -257,6 +275,36 @@ test("the numbers of a drawing go on as they are when they are updated", async (
   root.unmount();
 });
 
+test("an update changes nothing of a header or a watermark but what the person changes", async () => {
+  const margins = { top: 72, bottom: 72, left: 18, right: 18 };
+  const texts = { "top-left": "Block A", "bottom-centre": "Page <<1>> of <<n>>" };
+  const look = { font: "Times-Roman", size: 14, colour: [1, 0, 0], opacity: 0.5 } as const;
+  const pages = { range: "2" };
+  expect(await addStampsCommand({ kind: "Header", texts, margins, look, pages }, false)).toBe(true);
+  const mark = { text: "AS BUILT", rotation: 30, behind: true };
+  expect(await addStampsCommand({ kind: "Watermark", ...mark, look, pages }, false)).toBe(true);
+  const root = createRoot(host.appendChild(document.createElement("div")));
+  root.render(createElement(DocumentToolDialogs));
+  const update = async (kind: StampKind, label: string, value: string) => {
+    stampDialog.show(kind);
+    const button = page.getByRole("button", { name: "Update" });
+    await expect.element(button).toBeEnabled();
+    await page.getByLabelText(label).fill(value);
+    await button.click();
+    await vi.waitFor(() => expect(stampDialog.get().open).toBeNull());
+  };
+  await update("Header", "Footer right", "Rev 2");
+  expect(await placedHeader()).toMatchObject({
+    texts: { ...texts, "bottom-right": "Rev 2" },
+    margins,
+    look,
+    pages: [2],
+  });
+  await update("Watermark", "Rotation", "60");
+  expect(await placedWatermark()).toMatchObject({ text: "AS BUILT", rotation: 60, isBehind: true, look, pages: [2] });
+  root.unmount();
+});
+
 test("what is typed while a big drawing is still being read for its Bates numbers stays, and the rest is filled in", async () => {
   const margins = { top: 36, bottom: 36, left: 36, right: 36 };
   const numbers = { kind: "Bates", prefix: "A-", digits: 3, start: 101, position: "top-left", margins } as const;
@@ -275,8 +323,9 @@ test("what is typed while a big drawing is still being read for its Bates number
   await userEvent.keyboard("B-");
   endReading();
   await expect.element(page.getByRole("button", { name: "Update" })).toBeEnabled();
-  const position = page.getByLabelText("Position").element() as HTMLSelectElement;
-  expect([position.value, (prefix.element() as HTMLInputElement).value]).toEqual(["top-left", "B-"]);
+  const fields = [page.getByLabelText("Position"), prefix, page.getByLabelText("Start number")];
+  const values = fields.map((field) => (field.element() as HTMLInputElement).value);
+  expect(values).toEqual(["top-left", "B-", "101"]);
   stampDialog.show(null);
   root.unmount();
 });

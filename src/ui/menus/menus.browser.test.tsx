@@ -155,7 +155,7 @@ test("what the view is doing has the first word on keys", () => {
 
   viewerStore.set({ presentation: true });
   const presenting = ["Enter", "Backspace", "End", "Escape", "v"].map((key) => press(key));
-  expect(presenting).toEqual(["goTo 3!", "goTo 2!", "goTo 3!", "presentation false!", ""]);
+  expect(presenting).toEqual(["goTo 3!", "goTo 2!", "goTo 3!", "presentation false!", "!"]);
   const exit = host.appendChild(document.createElement("button"));
   document.documentElement.toggleAttribute("data-by-key", true);
   expect([press("Enter", exit), press(" ", exit), press("End", exit)]).toEqual(["", "", "goTo 3!"]);

@@ -5,8 +5,8 @@ const MOVED_MS = 200;
 
 let region: HTMLElement | null = null;
 let pending: ReturnType<typeof setTimeout> | undefined;
-/** What came within the pause is spoken together. */
-let waiting: string[] = [];
+/** What came within the pause is spoken together, unless it has passed by then. */
+let waiting: { readonly text: string; readonly isStillSo: () => boolean }[] = [];
 
 /** Puts the place on the page from which screen readers speak. Gives the function that takes it away. */
 export function openLiveRegion(): () => void {
@@ -26,12 +26,12 @@ export function openLiveRegion(): () => void {
 }
 
 /** Has screen readers say something that others see. */
-export function announceLive(text: string): void {
+export function announceLive(text: string, isStillSo = () => true): void {
   const element = region;
   if (!element || !text) return;
   element.textContent = "";
   clearTimeout(pending);
-  if (!waiting.includes(text)) waiting.push(text);
+  if (!waiting.some((other) => other.text === text)) waiting.push({ text, isStillSo });
   pending = setTimeout(() => speak(element), PAUSE_MS);
 }
 
@@ -43,6 +43,7 @@ function speak(element: HTMLElement): void {
     pending = setTimeout(() => speak(element), MOVED_MS);
     return;
   }
-  element.textContent = waiting.join(" ");
+  const current = waiting.filter(({ isStillSo }) => isStillSo());
+  element.textContent = current.map(({ text }) => text).join(" ");
   waiting = [];
 }

@@ -40,10 +40,14 @@ interface DetailRule {
 const BLANK = "[ \\u00a0]";
 const BLANK_OR_HYPHEN = "[ \\u00a0-]";
 const SEPARATOR = "[ \\u00a0.-]";
+/** Written either way, and at times with the time behind it. */
+const DATE = /^(?:(?:19|20)\d{2}([-./])[01]\d\1[0-3]\d|[0-3]\d([-./])[0-3]\d\2(?:19|20)\d{2})(?![-./]?\d)/;
+
+const LEAST_PHONE_DIGITS = 9;
 
 const RULES: Readonly<Record<DetailPattern, DetailRule>> = {
   // Lengths are bounded, so that a long run of letters is not searched anew from each of them.
-  email: { find: [/[a-z0-9][a-z0-9._%+-]{0,254}@(?:[a-z0-9-]{1,63}\.)+[a-z]{2,63}/gi] },
+  email: { find: [/[a-z0-9][a-z0-9._%+-]{0,254}@\n?(?:[a-z0-9-]{1,63}\.)+[a-z]{2,63}/gi] },
   phone: {
     find: [
       // In one piece, or in groups: many are written as an area code and up to eight digits.
@@ -61,7 +65,7 @@ const RULES: Readonly<Record<DetailPattern, DetailRule>> = {
     ],
     isMeant: (text) => {
       const count = text.replace(/\D/g, "").replace(/^00/, "").length;
-      return count >= 9 && count <= 13 && !/^\d{4}([-./])\d{2}\1\d{2}$/.test(text);
+      return count >= LEAST_PHONE_DIGITS && count <= 13 && !DATE.test(text);
     },
   },
   card: {
@@ -84,15 +88,32 @@ export function findPatterns(text: string, options: PatternOptions): PatternMatc
   const { patterns = [], terms = [], regex, isGap = () => false } = options;
   const found = [
     ...patterns.flatMap((pattern) => {
-      const { find, isMeant } = RULES[pattern];
-      const matches = find.flatMap((way) => matchesOf(text, way, pattern));
-      const meant = matches.filter((match) => !isMeant || isMeant(match.text));
-      return pattern === "phone" ? meant.flatMap((match) => weighPhoneNumber(text, match, isGap)) : meant;
+      const meant = detailsIn(text, pattern);
+      if (pattern !== "phone") return meant;
+      return [...meant.flatMap((match) => weighPhoneNumber(text, match, isGap)), ...brokenPhoneNumbers(text)];
     }),
     ...terms.flatMap((term) => termsIn(text, term.trim())),
     ...(regex ? matchesOf(text, typedPattern(regex), "regex") : []),
   ];
   return merged(text, found);
+}
+
+function detailsIn(text: string, pattern: DetailPattern): PatternMatch[] {
+  const { find, isMeant } = RULES[pattern];
+  const matches = find.flatMap((way) => matchesOf(text, way, pattern));
+  return matches.filter((match) => !isMeant || isMeant(match.text));
+}
+
+/** Phone numbers in which a line ends. Without a word before them they may as well be numbers that stand under each other. */
+function brokenPhoneNumbers(text: string): PatternMatch[] {
+  return detailsIn(text.replaceAll("\n", " "), "phone").flatMap((match) => {
+    const number = text.slice(match.start, match.end);
+    const [first, ...more] = number.split("\n");
+    const isWhole = first.replace(/\D/g, "").length >= LEAST_PHONE_DIGITS;
+    if (more.length !== 1 || isWhole || !/^[+(0]/.test(number)) return [];
+    const hasLabel = /[^\d\s-][ \u00a0]*$/.test(text.slice(Math.max(0, match.start - 3), match.start));
+    return [{ ...match, text: number, isDoubtful: !(hasLabel && /^(?:[+(]|0\d{3})/.test(number)) }];
+  });
 }
 
 /**

@@ -1,16 +1,27 @@
 // Runs in the page, inside the bridge script: the page's end of the messages to and from the host.
 import type { PickedFile } from "@quorvel/core/bridge/files";
 import { wait } from "@quorvel/core/events/wait";
-import { DOCUMENT_HEADER, HOST_CHANNELS, HOST_PATHS, KEY_HEADER } from "../pages/addresses";
+import {
+  DOCUMENT_HEADER,
+  HOST_CHANNELS,
+  HOST_PATHS,
+  KEY_HEADER,
+  MESSAGE_HEADER,
+  RECEIVED_HEADER,
+} from "../pages/addresses";
 import { encodeParts } from "../pages/encoding";
 import type { HostMessage, PageMessage } from "../pages/pageMessages";
 import { offerHostTools } from "./hostTools";
-import { readMessages } from "./messageStream";
+import { readMessages, TooLargeMessage } from "./messageStream";
 import { PickedFiles } from "./pickedFiles";
 import { keepWindowManners } from "./windowManners";
 
-/** Between two tries to hear from the host again. */
-const FOLLOW_AGAIN_MS = 50;
+/** Between two tries to reach the host. */
+const TRY_AGAIN_MS = 50;
+/** The browser may need some seconds to set itself up anew. What it can't send at all fails then. */
+const MOST_TRIES = 100;
+/** The host keeps what it has sent until the page confirms it, at the latest after this time. */
+const CONFIRM_MS = 1000;
 
 type Listener = (args: unknown[]) => void;
 type Waiting = { resolve: (reply: unknown) => void; reject: (error: Error) => void };
@@ -44,13 +55,37 @@ export function connectHost(key: string): HostConnection {
   const listeners = new Map<string, Set<Listener>>();
   let lastId = 0;
   let lastPost: Promise<void> = Promise.resolve();
+  let lastNumber = 0;
+  let received = 0;
+  let isConfirming = false;
+
+  /** Each request says how much the page has received: the host keeps the rest, in case the browser loses it. */
+  function reach(path: string, more?: { number: number; body: Blob }): Promise<Response> {
+    const confirming = { ...headers, [RECEIVED_HEADER]: `${received}` };
+    if (!more) return fetchFromHost(path, bare({ headers: bare(confirming) }));
+    const numbered = bare({ ...confirming, [MESSAGE_HEADER]: `${more.number}` });
+    return fetchFromHost(path, bare({ method: "POST", headers: numbered, body: more.body }));
+  }
+
+  /** The browser may stop a message on its way, or the answer to it: it is sent again then, and the host takes none twice. */
+  async function deliver(body: Blob): Promise<Response> {
+    const number = ++lastNumber;
+    for (let tries = 1; ; tries++) {
+      try {
+        return await reach(HOST_PATHS.messages, { number, body });
+      } catch (error) {
+        if (tries === MOST_TRIES) throw error;
+        await wait(TRY_AGAIN_MS);
+      }
+    }
+  }
 
   /** Resolves once the host has taken the message. */
   function post(message: PageMessage): Promise<void> {
     // Encoded now, so that what the page does to its record afterwards doesn't reach the host.
     const body = new Blob(encodeParts(message));
     const posted = lastPost.then(async () => {
-      const { ok } = await fetchFromHost(HOST_PATHS.messages, bare({ method: "POST", headers, body }));
+      const { ok } = await deliver(body);
       if (!ok) throw new Error(`${message.channel} was not taken by the application.`);
     });
     lastPost = posted.catch(() => {});
@@ -89,6 +124,14 @@ export function connectHost(key: string): HostConnection {
     else request?.resolve(message.reply);
   }
 
+  async function confirmSoon(): Promise<void> {
+    if (isConfirming) return;
+    isConfirming = true;
+    await wait(CONFIRM_MS);
+    isConfirming = false;
+    send(HOST_CHANNELS.received);
+  }
+
   /**
    * The stream should end with the page or with the host, which ends the window. But the browser stops all that a page reads
    * when it is to save that page: its own Ctrl+S does so while the list of a dropdown is open, and no page hears of that key.
@@ -96,11 +139,20 @@ export function connectHost(key: string): HostConnection {
   async function follow(): Promise<void> {
     for (;;) {
       try {
-        const { ok, body } = await fetchFromHost(HOST_PATHS.stream, bare({ headers }));
+        const { ok, body } = await reach(HOST_PATHS.stream);
         if (!ok) return; // another document counts by now
-        for await (const message of readMessages(body!)) receive(message as HostMessage);
-      } catch {
-        await wait(FOLLOW_AGAIN_MS);
+        for await (const message of readMessages(body!)) {
+          received++;
+          receive(message as HostMessage);
+          void confirmSoon();
+        }
+      } catch (error) {
+        if (error instanceof TooLargeMessage) {
+          received++; // or it would come again and again
+          const { id } = error.value as { id?: number };
+          if (id !== undefined) receive({ id, error: error.message });
+        }
+        await wait(TRY_AGAIN_MS);
       }
     }
   }

@@ -22,12 +22,19 @@ export const HOST_CHANNELS = {
   leave: "host:leave",
   windowChanged: "host:window-changed",
   clearCaches: "host:clear-caches",
+  /** Says nothing but what the header of every message says: how many the page has received. */
+  received: "host:received",
 } as const;
 
 /** Names the document that a message comes from. */
 export const DOCUMENT_HEADER = "x-quorvel-document";
 /** Carries the key that only the bridge script of the main frame has. */
 export const KEY_HEADER = "x-quorvel-key";
+
+/** Counts the messages that the document has received from the host. */
+export const RECEIVED_HEADER = "x-quorvel-received";
+/** Numbers the messages that the document sends: one that is sent again keeps its number. */
+export const MESSAGE_HEADER = "x-quorvel-message";
 
 export function toServedUrl(url: string): string {
   return url.startsWith(`${APP_ORIGIN}/`) ? SERVED_ORIGIN + url.slice(APP_ORIGIN.length) : url;

@@ -8,10 +8,15 @@ import type { HostMessage } from "./pageMessages";
  */
 export class DocumentLink {
   #current: string | null = null;
-  readonly #past = new Set<string>();
+  /** The number of the last message that was taken from each document so far. */
+  readonly #taken = new Map<string, number>();
   #stream: ServerResponse | null = null;
-  /** What was sent while the document didn't listen. */
-  #waiting: HostMessage[] = [];
+  /**
+   * The encoded messages of which the document hasn't said yet that they arrived: a browser that drops the stream may have
+   * lost what was written to it shortly before.
+   */
+  #unconfirmed: Uint8Array[][] = [];
+  #confirmed = 0;
   readonly #onNewDocument: () => void;
 
   constructor(onNewDocument: () => void) {
@@ -26,51 +31,63 @@ export class DocumentLink {
   /** Whether a message of this document still counts. */
   admits(document: string): boolean {
     if (document === this.#current) return true;
-    if (this.#past.has(document)) return false;
-    if (this.#current) this.#past.add(this.#current);
+    if (this.#taken.has(document)) return false;
+    this.#taken.set(document, 0);
     this.#current = document;
     this.#stream?.end();
     this.#stream = null;
-    this.#waiting = [];
+    this.#unconfirmed = [];
+    this.#confirmed = 0;
     this.#onNewDocument();
     return true;
   }
 
-  /** Starts the endless answer that carries every message to the document, which asks for another when the browser ends it. */
+  /** `received` counts the messages that the document has had so far. */
+  confirm(received: number): void {
+    this.#confirmed += this.#unconfirmed.splice(0, received - this.#confirmed).length;
+  }
+
+  /** Whether this message is new. A document that didn't hear that one was taken sends it again. */
+  takes(document: string, number: number): boolean {
+    if (!(number > this.#taken.get(document)!)) return false;
+    this.#taken.set(document, number);
+    return true;
+  }
+
+  /**
+   * Starts the endless answer that carries every message to the document, which asks for another when the browser ends it.
+   * That one begins with the first message that isn't confirmed.
+   */
   listen(stream: ServerResponse): void {
+    this.#stream?.destroy(); // the document has given it up
     this.#stream = stream;
     stream.on("close", () => {
       if (this.#stream === stream) this.#stream = null;
     });
     stream.writeHead(200, { "content-type": "application/octet-stream", "cache-control": "no-store" });
     stream.flushHeaders();
-    for (const message of this.#waiting.splice(0)) this.send(message);
+    for (const parts of this.#unconfirmed) writeParts(stream, parts);
   }
 
   send(message: HostMessage): void {
-    if (!this.#stream) {
-      this.#waiting.push(message);
-      return;
-    }
-    const document = this.#current;
     const parts = encodeParts(message);
-    const last = parts.pop()!;
-    this.#stream.cork();
-    for (const part of parts) this.#stream.write(part);
-    this.#stream.write(last, (error) => error && document === this.#current && this.send(message));
-    this.#stream.uncork();
+    this.#unconfirmed.push(parts);
+    if (this.#stream) writeParts(this.#stream, parts);
   }
 
-  /** A function that sends only while the document of now is still shown. */
-  replier(): (message: HostMessage) => void {
-    const document = this.#current;
-    return (message) => {
-      if (document === this.#current) this.send(message);
-    };
+  /** Answers a document that may no longer be shown. */
+  reply(document: string, message: HostMessage): void {
+    if (document === this.#current) this.send(message);
   }
 
   close(): void {
     this.#stream?.end();
     this.#stream = null;
   }
+}
+
+function writeParts(stream: ServerResponse, parts: readonly Uint8Array[]): void {
+  stream.cork();
+  for (const part of parts) stream.write(part);
+  stream.uncork();
 }

@@ -8,6 +8,8 @@ import {
   DOCUMENT_HEADER,
   HOST_PATHS,
   KEY_HEADER,
+  MESSAGE_HEADER,
+  RECEIVED_HEADER,
   SERVED_HOST,
   SERVED_ORIGIN,
   START_PAGE,
@@ -126,8 +128,12 @@ export class PageServer {
   async #route(request: IncomingMessage, response: ServerResponse): Promise<PageResponse | null> {
     const path = request.url ?? "/";
     if (request.headers.host !== SERVED_HOST) return REFUSED;
+    const mayTalk = path.startsWith("/.host/") && sameKey(request.headers[KEY_HEADER], this.messageKey);
     if (!sameKey(readCookie(request), this.cookieKey)) {
-      return path === START_PAGE && !this.link.isUsed ? this.#answerFirst() : REFUSED;
+      if (path === START_PAGE && !this.link.isUsed) return this.#answerFirst();
+      if (!mayTalk) return REFUSED;
+      // The browser's network process has failed: the one that took its place knows no cookies.
+      response.setHeader("set-cookie", `${COOKIE}=${this.cookieKey}; Path=/; HttpOnly; SameSite=Strict`);
     }
     this.#strangers.trust(request.socket);
     // What a page puts between itself and the host would still be there at the next start.
@@ -135,13 +141,15 @@ export class PageServer {
     if (!path.startsWith("/.host/")) return this.#answerPage(APP_ORIGIN + path);
 
     const document = request.headers[DOCUMENT_HEADER];
-    const mayTalk = sameKey(request.headers[KEY_HEADER], this.messageKey);
     if (!mayTalk || typeof document !== "string" || !this.link.admits(document)) return REFUSED;
+    this.link.confirm(Number(request.headers[RECEIVED_HEADER]));
     if (path === HOST_PATHS.stream) {
       this.link.listen(response);
       return null;
     }
-    return this.#take(path, parsePageMessage(decode(await readBody(request))));
+    const message = parsePageMessage(decode(await readBody(request)));
+    const isNew = path === HOST_PATHS.wait || this.link.takes(document, Number(request.headers[MESSAGE_HEADER]));
+    return isNew ? this.#take(path, message, document) : TAKEN;
   }
 
   /** The window is given its key while it waits here. Nothing in the page's own file is secret. */
@@ -151,7 +159,7 @@ export class PageServer {
     return { status: 302, headers: { location: url }, body: "" };
   }
 
-  #take(path: string, message: PageMessage | null): PageResponse {
+  #take(path: string, message: PageMessage | null, document: string): PageResponse {
     const { router, sender: currentSender } = this.#options;
     const sender = currentSender();
     if (!message || !sender) return REFUSED;
@@ -159,20 +167,20 @@ export class PageServer {
       return { status: 200, headers: {}, body: JSON.stringify({ reply: router.answerSync(sender, message) }) };
     }
     if (message.id === undefined) router.deliver(sender, message);
-    else this.#reply(message.id, router.answer(sender, message));
-    return { status: 204, headers: {}, body: "" };
+    else this.#reply(document, message.id, router.answer(sender, message));
+    return TAKEN;
   }
 
-  async #reply(id: number, answer: Promise<unknown>): Promise<void> {
-    const send = this.link.replier();
+  async #reply(document: string, id: number, answer: Promise<unknown>): Promise<void> {
     try {
-      send({ id, reply: await answer });
+      this.link.reply(document, { id, reply: await answer });
     } catch (error) {
-      send({ id, error: messageOf(error) });
+      this.link.reply(document, { id, error: messageOf(error) });
     }
   }
 }
 
+const TAKEN: PageResponse = { status: 204, headers: {}, body: "" };
 const REFUSED: PageResponse = { status: 403, headers: {}, body: "" };
 const NOT_FOUND: PageResponse = { status: 404, headers: {}, body: "Not found" };
 

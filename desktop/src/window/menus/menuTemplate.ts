@@ -45,7 +45,7 @@ export function menuTemplate(
     accelerator,
     choose,
   });
-  /** The page handles its own keys: the menu only shows them. */
+  /** The page handles its own keys: the menu only shows them, unless it `registersKey`. */
   const page = (label: string, command: MenuCommand, accelerator?: string, registersKey = false): NativeMenuItem => ({
     kind: "command",
     label,
@@ -58,7 +58,7 @@ export function menuTemplate(
     own(`About ${PRODUCT}`, handlers.about),
     own("Check for updates...", handlers.checkForUpdates),
     SEPARATOR,
-    page("Settings...", "settings", "Cmd+,"),
+    page("Settings...", "settings", "Cmd+,", true),
     SEPARATOR,
     role("services"),
     SEPARATOR,

@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
+import { mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { parseThemePrefs } from "@quorvel/core/theme/prefs";
@@ -55,6 +55,22 @@ test("of writes at the same time the newest stays, whole", async () => {
   await expect(writeJson(join(folder, "gone", "a.json"), 1)).rejects.toThrow();
   await rm(folder, { recursive: true });
   expect(readJsonSync(file)).toBeNull();
+});
+
+test("a file that can't be read is kept when another takes its place", async () => {
+  const folder = await mkdtemp(join(tmpdir(), "preferences-"));
+  const file = join(folder, "recent.json");
+  await writeFile(file, '["/a.pdf"');
+  expect(readJsonSync(file)).toBeNull();
+  for (const paths of [["/b.pdf"], ["/c.pdf"]]) await writeJson(file, paths);
+  expect([readJsonSync(file), await readFile(`${file}.bad`, "utf8")]).toEqual([["/c.pdf"], '["/a.pdf"']);
+
+  await writeFile(file, "");
+  expect(readJsonSync(file)).toBeNull();
+  await rm(file);
+  await writeJson(file, ["/d.pdf"]);
+  expect(readJsonSync(file)).toEqual(["/d.pdf"]);
+  await rm(folder, { recursive: true });
 });
 
 test("the window buttons take the colours of the theme on the screen", () => {

@@ -56,8 +56,10 @@ export const REDACT_KEYS = {
   preview: "redact.preview",
 } as const;
 
-/** How many units of its page a point of paper is, where a text box or a filled-in stamp isn't on a plain sheet. */
+/** How many units of its page a point of paper is, where a text box or a stamp isn't on a plain sheet. */
 export const TEXT_POINT_KEY = "quorvel.textPoint";
+/** The same where any markup is drawn with sizes on paper: see `paperPointOf`. */
+export const PAPER_POINT_KEY = "quorvel.paperPoint";
 
 /** The template that a stamp was filled in from. */
 export const DYNAMIC_STAMP_KEY = "quorvel.dynamicStamp";

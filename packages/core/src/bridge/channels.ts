@@ -75,12 +75,16 @@ export interface PageRequests {
     bytes: Uint8Array,
     seen: FileState | null,
   ) => AppendResult;
-  /** The dialog opens in the folder of `near`. Null when the person cancelled, or was told why it can't be written. */
+  /**
+   * The dialog opens in the folder of `near`, which can't be replaced if the new file `lacks` hidden markups that it has. Null
+   * when the person cancelled, or was told why it can't be written.
+   */
   "desktop:save-as": (
     bytes: Uint8Array,
     suggestedName: string,
     kind: SaveKind,
     near: FileToken | null,
+    lacksHidden?: boolean,
   ) => SavedAs | null;
   /** A file that is written part by part: a combined one, which opens when it is whole, or a copy of an open drawing. */
   "desktop:stream-save-begin": (

@@ -58,3 +58,18 @@ test("lets other work run while it builds", async () => {
   expect((await build).text).toBe("page 0");
   clock.mockRestore();
 });
+
+test("keeps the words of every page, which never ask for the drawing list", async () => {
+  const source = drawing(9);
+  const cache = new PageTextCache(source, { capacity: 1 });
+  const readAll = () => Promise.all(Array.from({ length: 9 }, (_, page) => cache.words(page)));
+  expect((await readAll())[8]).toBe("page 8");
+  expect(source.textRuns).toHaveBeenLastCalledWith(8, { withoutAdvances: true });
+  await readAll();
+  expect(source.textRuns).toHaveBeenCalledTimes(9);
+
+  const stale = cache.words(3);
+  cache.invalidate(3);
+  await Promise.all([stale, cache.words(3)]);
+  expect(source.textRuns).toHaveBeenCalledTimes(10);
+});

@@ -27,6 +27,8 @@ interface PageTextEvents {
 }
 
 const DEFAULT_CAPACITY = 20;
+/** Of the words that are kept, in characters: those of some thousand sheets. */
+const MAX_WORDS = 40_000_000;
 /** A busy sheet's text takes longer to build than the page may stand still. */
 const BUILDING_MS = 10;
 
@@ -46,6 +48,8 @@ export class PageTextCache {
   /** Least recently used first. */
   readonly #texts = new Map<number, PageText>();
   readonly #builds = new Map<number, Promise<PageText>>();
+  readonly #words = new Map<number, Promise<string>>();
+  #wordsLength = 0;
 
   constructor(document: TextDocument, { capacity = DEFAULT_CAPACITY, build, read }: PageTextCacheOptions = {}) {
     this.#document = document;
@@ -71,6 +75,16 @@ export class PageTextCache {
     return this.#builds.get(page) ?? this.#startBuild(page);
   }
 
+  /**
+   * The same text without the places of its characters. That is read in a fraction of the time, and kept for far more
+   * pages, so that a set of sheets can be searched again at once.
+   */
+  words(page: number): Promise<string> {
+    const text = this.#texts.get(page)?.text;
+    if (text !== undefined) return Promise.resolve(text);
+    return this.#words.get(page) ?? this.#readWords(page);
+  }
+
   /** The page's text if it is there; it doesn't count as used. */
   peek(page: number): PageText | undefined {
     return this.#texts.get(page);
@@ -81,10 +95,13 @@ export class PageTextCache {
     if (page === undefined) {
       this.#texts.clear();
       this.#builds.clear();
+      this.#words.clear();
+      this.#wordsLength = 0;
       this.events.emit("texts-forgotten");
     } else {
       this.#texts.delete(page);
       this.#builds.delete(page);
+      this.#words.delete(page);
     }
   }
 
@@ -106,8 +123,26 @@ export class PageTextCache {
     return build;
   }
 
-  async #buildText(page: number): Promise<PageText> {
-    const steps = pageTextSteps(page, await this.#document.textRuns(page, this.#readOptions), this.#buildOptions);
+  #readWords(page: number): Promise<string> {
+    const reading: Promise<string> = this.#buildText(page, { ...this.#readOptions, withoutAdvances: true }).then(
+      ({ text }) => {
+        if (this.#words.get(page) !== reading) return text;
+        // What is searched next is the first page again: to forget the oldest would leave nothing of use.
+        if (this.#wordsLength + text.length > MAX_WORDS) this.#words.delete(page);
+        else this.#wordsLength += text.length;
+        return text;
+      },
+      (error) => {
+        if (this.#words.get(page) === reading) this.#words.delete(page);
+        throw error;
+      },
+    );
+    this.#words.set(page, reading);
+    return reading;
+  }
+
+  async #buildText(page: number, read = this.#readOptions): Promise<PageText> {
+    const steps = pageTextSteps(page, await this.#document.textRuns(page, read), this.#buildOptions);
     return inPieces(steps, pauseEvery(BUILDING_MS));
   }
 

@@ -5,7 +5,7 @@ import { testLines } from "../page-text/testRuns";
 import type { SearchHit } from "./searchHit";
 import { compileSearch } from "./text-search/compileSearch";
 import { hitContext } from "./text-search/hitContext";
-import { PageSearch } from "./text-search/pageSearch";
+import { PageSearch, type PageTextSource } from "./text-search/pageSearch";
 import { tagText } from "./text-search/searchableText";
 import type { SearchOptions } from "./text-search/searchOptions";
 import { searchPage } from "./text-search/searchPage";
@@ -79,9 +79,10 @@ describe("searching a page", () => {
 });
 
 describe("searching a drawing", () => {
-  function search(pageCount = 10) {
+  function search({ pageCount = 10, words }: { pageCount?: number; words?: PageTextSource["words"] } = {}) {
     const visited: number[] = [];
     const source = {
+      words,
       async get(page: number): Promise<PageText> {
         if (!visited.includes(page)) visited.push(page);
         if (page === 5) throw new Error("unreadable");
@@ -99,6 +100,21 @@ describe("searching a drawing", () => {
     expect(visited).toEqual([7, 8, 9, 0, 1, 2, 3, 4, 5, 6]);
     expect(hits.slice(0, 3).map(({ page }) => page)).toEqual([7, 7, 8]);
     expect([generation, pages.generation]).toEqual([1, 1]);
+  });
+
+  test("reads the places of those pages alone that have a hit", async () => {
+    const { visited, search: pages } = search({ words: async (page) => (page % 4 === 1 ? "a door" : "a wall") });
+    const told: number[] = [];
+    const { done } = pages.start(
+      "door",
+      {},
+      () => {},
+      0,
+      (count) => told.push(count),
+    );
+    expect(await done).toEqual({ hits: 4, pagesSearched: 10, cancelled: false });
+    expect(visited).toEqual([1, 5, 9]);
+    expect(told).toEqual([1, 2, 3, 4, 5, 6, 7, 8, 9]);
   });
 
   test("stops at once when it is cancelled or replaced", async () => {
@@ -123,6 +139,8 @@ describe("searching a drawing", () => {
   });
 
   test("has nothing to do in an empty drawing", async () => {
-    expect(await search(0).search.start("door", {}, () => {}, 3).done).toMatchObject({ pagesSearched: 0 });
+    expect(await search({ pageCount: 0 }).search.start("door", {}, () => {}, 3).done).toMatchObject({
+      pagesSearched: 0,
+    });
   });
 });

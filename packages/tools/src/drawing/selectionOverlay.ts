@@ -63,14 +63,16 @@ interface KnownOutlines {
 /** By the selected markups: each paint asks for them several times. */
 const knownOutlines = new WeakMap<readonly Annotation[], KnownOutlines>();
 
-function outlinesOfMany({ selection, store }: ToolContext, { index: page, unitsPerPixel }: OverlayPage): DrawingItem[] {
+function outlinesOfMany(context: ToolContext, { index: page, unitsPerPixel }: OverlayPage): DrawingItem[] {
+  const { selection, store } = context;
   const { annotations } = selection;
   const known = knownOutlines.get(annotations);
   if (known?.page === page && known.unitsPerPixel === unitsPerPixel) return known.items;
   const rights = store.rights;
   const onPage = annotations.filter((markup) => markup.page === page);
   const byRight = groupBy(onPage, (markup) => canEditMarkup(markup, rights));
-  const items = Array.from(byRight, ([editable, markups]) => joinedOutlines(markups, unitsPerPixel, editable));
+  const view = { unitsPerPixel, userUnit: context.page(page)?.userUnit };
+  const items = Array.from(byRight, ([editable, markups]) => joinedOutlines(markups, view, editable));
   knownOutlines.set(annotations, { page, unitsPerPixel, items });
   return items;
 }

@@ -81,10 +81,14 @@ function noteOutline(note: NoteMarkup, view: HitView): readonly Point[] {
 }
 
 /** The outlines of so many markups that dashes and handles would only slow them down, in one path. */
-export function joinedOutlines(markups: readonly Annotation[], unitsPerPixel: number, editable: boolean): PathItem {
+export function joinedOutlines(
+  markups: readonly Annotation[],
+  { unitsPerPixel, userUnit }: { readonly unitsPerPixel: number; readonly userUnit?: number },
+  editable: boolean,
+): PathItem {
   // Drawn round to the first corner: canvases take ever longer to close one more of thousands of figures.
   const path = markups.flatMap((markup): PathOp[] => {
-    const { x1, y1, x2, y2 } = shownBounds(markup);
+    const { x1, y1, x2, y2 } = shownBounds(markup, userUnit);
     return [
       { op: "M", x: x1, y: y1 },
       { op: "L", x: x2, y: y1 },

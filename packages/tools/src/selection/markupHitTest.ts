@@ -5,7 +5,7 @@ import type { PageRotation, Point, Rect } from "@quorvel/core/geometry/geometry"
 import { distanceToSegment, pointInPolygon, segmentsIntersect } from "@quorvel/core/geometry/polygon";
 import { rectContainsPoint, rectContainsRect, rectCorners, rectsIntersect } from "@quorvel/core/geometry/rect";
 import { freeTextFrameQuad } from "./freeTextFrame";
-import { type HitShapes, type HitStroke, hitBounds, hitShapes } from "./hitShapes";
+import { type HitShapes, type HitStroke, type HitView, hitBounds, hitShapes } from "./hitShapes";
 import { isSelectableMarkup } from "./markupSelection";
 
 export interface HitOptions {
@@ -31,7 +31,7 @@ export function markupHitTest(markup: Annotation, point: Point, options: HitOpti
   }
 
   const view = unitsPerPixel === undefined ? null : { unitsPerPixel, viewRotation };
-  const { shapes, bounds } = view && markup.type === "text" ? measured(markup, hitShapes(markup, view)) : still(markup);
+  const { shapes, bounds } = shapesIn(view, markup);
   if (!rectContainsPoint(bounds, point, reach)) return false;
   const isInside = (ring: readonly Point[]) => pointInPolygon(point, ring);
   if (shapes.solid.some(isInside)) return true;
@@ -52,13 +52,19 @@ export function hitMarkups(
   return markups.filter((markup) => markup.page === page && markupHitTest(markup, point, options)).reverse();
 }
 
-/** A window takes what lies wholly inside it, a crossing rectangle all that it touches. */
+/** A window takes what lies wholly inside it, a crossing rectangle all that it touches. The view sizes the icons of notes. */
 export type AreaMode = "window" | "crossing";
 
-export function markupsInArea(markups: readonly Annotation[], page: number, rect: Rect, mode: AreaMode): Annotation[] {
+export function markupsInArea(
+  markups: readonly Annotation[],
+  page: number,
+  rect: Rect,
+  mode: AreaMode,
+  view: HitView | null = null,
+): Annotation[] {
   return markups.filter((markup) => {
     if (markup.page !== page || !isSelectableMarkup(markup)) return false;
-    const { shapes, bounds } = still(markup);
+    const { shapes, bounds } = shapesIn(view, markup);
     if (mode === "window") return rectContainsRect(rect, bounds);
     return rectsIntersect(bounds, rect) && touches(shapes, rect);
   });
@@ -71,6 +77,10 @@ interface MeasuredShapes {
 
 /** What doesn't depend on the view is worked out once for each record: pointer moves test every markup of a page. */
 const stillShapes = new WeakMap<Annotation, MeasuredShapes>();
+
+function shapesIn(view: HitView | null, markup: Annotation): MeasuredShapes {
+  return view && markup.type === "text" ? measured(markup, hitShapes(markup, view)) : still(markup);
+}
 
 function still(markup: Annotation): MeasuredShapes {
   const known = stillShapes.get(markup);

@@ -16,7 +16,7 @@ export const SHEET_SIZE = { width: 600, height: 400 } as const;
 
 const CORNERS = { "from zero": 0, cropped: 50, "below zero": -300 } as const;
 
-export const STORED_SHEETS: readonly StoredSheet[] = ([1, 2] as const).flatMap((unit) =>
+export const STORED_SHEETS: readonly StoredSheet[] = ([1, 10] as const).flatMap((unit) =>
   Object.entries(CORNERS).flatMap(([box, corner]) =>
     ([0, 90, 180, 270] as const).map((turn) => storedSheet(`${turn}°, unit ${unit}, ${box}`, turn, unit, corner)),
   ),

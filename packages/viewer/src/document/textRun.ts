@@ -28,6 +28,8 @@ export interface TextRunOptions {
   readonly withoutStamps?: boolean;
   /** Leaves out what lies on layers that the drawing's `optionalContentConfig` hides. */
   readonly onlySeen?: boolean;
+  /** Leaves out the advances. Only they may need the drawing list, which takes many times as long as the text. */
+  readonly withoutAdvances?: boolean;
 }
 
 /** How far a font reaches above and below the baseline, in fractions of its size. */

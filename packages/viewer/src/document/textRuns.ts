@@ -5,8 +5,9 @@ import type { OptionalContentConfig, RendererPage, RendererTextItem, TextContent
 import { metricsOf, withAdvances } from "./text-runs/advances";
 import { GlyphPlaces } from "./text-runs/glyphPlaces";
 import { seenRuns } from "./text-runs/seenRuns";
+import { TextBesideStamps } from "./text-runs/stampText";
 import type { TextFontMemory } from "./text-runs/textFontMemory";
-import { type FontMetrics, fontMetricsOf, STAMP_TEXT_TAG, type TextRun, type TextRunOptions } from "./textRun";
+import { type FontMetrics, fontMetricsOf, type TextRun, type TextRunOptions } from "./textRun";
 
 /** What text runs need of an open drawing. */
 export interface TextRunDocument {
@@ -24,7 +25,7 @@ export interface TextRunDocument {
 export async function textRuns(
   document: TextRunDocument,
   page: number,
-  { withoutStamps = false, onlySeen = false }: TextRunOptions = {},
+  { withoutStamps = false, onlySeen = false, withoutAdvances = false }: TextRunOptions = {},
 ): Promise<readonly TextRun[]> {
   const rendererPage = await document.readPage(page);
   if (!rendererPage) return [];
@@ -41,22 +42,15 @@ export async function textRuns(
   const runs = (layers ? await seenRuns(read, layers, readPlaces) : read).map((run) =>
     run.direction === "ttb" ? run : { ...run, ...horizontalMetrics(rendererPage, content, run, document.textState) },
   );
-  const placed = document.glyphAdvances ? await withAdvances(rendererPage, runs, document.textState, readPlaces) : runs;
+  const hasAdvances = document.glyphAdvances && !withoutAdvances;
+  const placed = hasAdvances ? await withAdvances(rendererPage, runs, document.textState, readPlaces) : runs;
   // Else a search would leave the drawing list and the pictures of every page in memory.
   if (document.held && !document.held.of(rendererPage)) rendererPage.cleanup();
   return placed;
 }
 
 function withoutStampText(content: TextContent): TextContent {
-  /** How many marks are open since the stamp's own. */
-  let depth = 0;
-  const items = content.items.filter((item) => {
-    if ("str" in item) return depth === 0;
-    if (item.type === "endMarkedContent") depth = Math.max(0, depth - 1);
-    else if (depth > 0 || item.tag === STAMP_TEXT_TAG) depth++;
-    return false;
-  });
-  return { ...content, items };
+  return { ...content, items: new TextBesideStamps().of(content.items) };
 }
 
 function runsOf({ items }: TextContent): TextRun[] {

@@ -35,7 +35,8 @@ export function lineStart({ item, width }: TextFrame, { text }: PaintedLine, lin
 
 /** Draws the font's lines under and through a stretch of text. */
 export function decorate(frame: TextFrame, font: MarkupFont, x: number, baseline: number, width: number): void {
-  const thickness = Math.max(0.5, frame.item.font.size / 14) * frame.scale;
+  const { item } = frame;
+  const thickness = Math.max(0.5 * (item.point ?? 1), item.font.size / 14) * frame.scale;
   const drawAt = (height: number) =>
     frame.context.fillRect(x, baseline + height * font.size * frame.scale - thickness / 2, width, thickness);
   if (font.underline) drawAt(UNDERLINE);

@@ -1,6 +1,5 @@
 import { appStore } from "@app/state/app-store/appStore";
 import { hasPageLabels, withPageLabels } from "@app/state/app-store/pageLabels";
-import { noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { setFrontDrawing } from "@app/state/drawing/front";
 import type { Turn } from "@app/state/drawing/turns";
@@ -159,7 +158,7 @@ async function readOwnMarkups(adapter: Adapter, open: OpenDrawing): Promise<void
   try {
     await adapter.importPdfMarkups();
     if (drawing.ownMarkups === "unread" || (await libraryHooks.layMarkups?.(drawing)) === false) return;
-    if (await draftHooks.layOver?.(drawing)) noteChange(drawing);
+    await draftHooks.layOver?.(drawing);
   } catch (error) {
     console.error(`The markups of ${drawing.name} could not be read:`, error);
   } finally {

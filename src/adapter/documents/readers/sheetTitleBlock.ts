@@ -14,6 +14,7 @@ import { pageTextSteps } from "@quorvel/text/page-text/building/buildPageText";
 import type { PageText } from "@quorvel/text/page-text/building/pageText";
 import type { PdfDocument } from "@quorvel/viewer/document/pdf-document/pdfDocument";
 import type { RendererPage } from "@quorvel/viewer/document/renderer/rendererLibrary";
+import type { TextRunOptions } from "@quorvel/viewer/document/textRun";
 
 /** The page answers while the text of a busy sheet is put together. */
 const BUILDING_MS = 10;
@@ -27,15 +28,19 @@ export async function readSheetTitleBlock(document: PdfDocument, page: PageIndex
   const geometry = document.geometry(page);
   const before = rendererPage && readBlocks.get(rendererPage);
   if (before?.geometry === geometry) return before.block;
-  const text = await sheetText(document, page);
+  const text = await sheetText(document, page, { withoutAdvances: true });
   const block = text && titleBlockInText(text, geometry);
   if (rendererPage && block) readBlocks.set(rendererPage, { geometry, block });
   return block;
 }
 
 /** The text that a sheet had before it was stamped; null where it can't be read. */
-export async function sheetText(document: PdfDocument, page: PageIndex): Promise<PageText | null> {
-  const runs = await document.textRuns(page, { withoutStamps: true }).catch(() => null);
+export async function sheetText(
+  document: PdfDocument,
+  page: PageIndex,
+  read: Pick<TextRunOptions, "withoutAdvances"> = {},
+): Promise<PageText | null> {
+  const runs = await document.textRuns(page, { ...read, withoutStamps: true }).catch(() => null);
   return runs && inPieces(pageTextSteps(page, runs), pauseEvery(BUILDING_MS));
 }
 

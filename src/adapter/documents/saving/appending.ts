@@ -1,11 +1,12 @@
 import { canBeHeld } from "@app/state/app-store/fileReading";
 import type { Drawing } from "@app/state/drawing/drawing";
 import type { SavePicture } from "@app/state/drawing/savePicture";
-import type { AppendPlan } from "@app/state/engine-access/operations/saving";
+import type { AppendPlan, SaveParts, WrittenMarkups } from "@app/state/engine-access/operations/saving";
 import { markupsAsUpdate, markupUpdateByRange, openHeldFile } from "@quorvel/annotations/pdf/save-update/markupUpdate";
 import { joinBytes, sameBytes } from "@quorvel/core/bytes";
 import { yieldToLoop } from "@quorvel/core/events/yieldToLoop";
-import { bytesAsBlob, readByteRange } from "@quorvel/pdf/files/byte-ranges/blobs";
+import { withAppendedBytes } from "@quorvel/pdf/files/byte-ranges/appendedBytes";
+import { asBlob, bytesAsBlob, readByteRange } from "@quorvel/pdf/files/byte-ranges/blobs";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { wholeBytes } from "../lifecycle/fileBytes";
 import { hasClaims, updateWithTrueClaims } from "./claims";
@@ -59,6 +60,23 @@ async function rangedPlan(drawing: Drawing, file: BlobLike, written: Written): P
   const baseSize = Math.min(seen?.size ?? file.size, file.size);
   const edits = baseSize < file.size ? [await readByteRange(file, baseSize, file.size)] : [];
   return { baseSize, update: joinBytes([...edits, update]), breaks: [] };
+}
+
+/**
+ * As `saveParts`, of a drawing that isn't held: null where all of it has to be written. What was deleted earlier isn't to be
+ * found in a copy or a new file, unless `holdsDeleted` says that nobody could take it out.
+ */
+export async function rangedParts(picture: SavePicture, mode: WrittenMarkups = false): Promise<SaveParts | null> {
+  const { drawing, bytes: file } = picture;
+  if (file instanceof Uint8Array || drawing.lock) return null;
+  const update = await rangedUpdate(file, writtenOf(picture, mode), drawing);
+  if (!update) return null;
+  const written = file instanceof Blob ? new Blob([file, update as BlobPart]) : withAppendedBytes(file, update);
+  const isNewFile = typeof mode === "string";
+  const { withoutRemains } = await import("@quorvel/annotations/pdf/writing/withoutRemains");
+  const cleared = isNewFile ? await withoutRemains(written) : written;
+  if (!cleared && canBeHeld(file)) return null;
+  return { parts: [await asBlob(cleared ?? written)], breaks: [], holdsDeleted: !cleared };
 }
 
 /** Made of a few parts of the file, or else, where memory allows, of all of it. */

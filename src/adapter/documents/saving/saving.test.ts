@@ -310,13 +310,16 @@ test("a big drawing is copied with what is new in it, and never held whole", asy
   expect(latin1Text(new Uint8Array(await copy.slice(size, copy.size).arrayBuffer()))).toContain(`name="new"`);
   expect(counting.read).toBeLessThan(2 ** 22);
 
+  store.remove("note");
   const onDisk = new Blob([PLAN as Uint8Array<ArrayBuffer>]);
-  drawing.file = onDisk;
-  const { parts } = await saving.savePdfParts();
-  expect([parts[0], await idsIn(new Uint8Array(await new Blob(parts as BlobPart[]).arrayBuffer()))]).toEqual([
-    onDisk,
-    ["seal", "note", "new"],
-  ]);
+  for (const file of [onDisk, bytesAsBlob(PLAN)]) {
+    drawing.file = file;
+    const { parts } = await saving.savePdfParts({ hideMarkups: "leave-out" });
+    const download = new Uint8Array(await new Blob(parts as BlobPart[]).arrayBuffer());
+    expect([await idsIn(download), faultsOf(download)]).toEqual([["seal", "new"], ""]);
+    const plain = await saving.savePlainPdf({ hideMarkups: "leave-out" });
+    for (const copy of [download, plain]) expect(latin1Text(copy)).not.toMatch(/Check|\(note\)/);
+  }
 });
 
 test("a copy leaves hidden markups out for good, or hides all of them without another look", async () => {

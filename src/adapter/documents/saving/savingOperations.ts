@@ -2,7 +2,12 @@ import { countLeftOut, leftOutIds } from "@app/model/measuring/rules/leftOutMark
 import { DrawingLeftError } from "@app/state/drawing/front";
 import type { SavePicture } from "@app/state/drawing/savePicture";
 import { withFormValues } from "@app/state/engine-access/hooks/adapterHooks";
-import type { SaveOptions, SavingOperations } from "@app/state/engine-access/operations/saving";
+import type {
+  PlainReport,
+  PlainSaveOptions,
+  SaveOptions,
+  SavingOperations,
+} from "@app/state/engine-access/operations/saving";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { withAppendedBytes } from "@quorvel/pdf/files/byte-ranges/appendedBytes";
 import { bytesAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
@@ -12,7 +17,7 @@ import { unseenMarkups } from "../../markups/exchange/layerStates";
 import { protectionOperations } from "./protection";
 import { isSignedFileBytes, signedOriginal, signedRevision } from "./signedOriginals";
 import { takePicture } from "./takePicture";
-import { appendPlan, bytesOf, plainFile, rangedUpdate, saveParts, saveReport } from "./writers";
+import { appendPlan, bytesOf, plainFile, rangedParts, rangedUpdate, saveParts, saveReport } from "./writers";
 import { writtenOf } from "./written";
 
 /** What is for the screen alone stays off paper. */
@@ -32,6 +37,17 @@ export function savingOperations(adapter: Adapter): SavingOperations {
   const { state } = adapter;
   const pictureOf = async ({ picture }: SaveOptions) => picture ?? takePicture(adapter);
   const markupsInFront = () => state.doc?.drawing.store.all() ?? [];
+  const savePlain = async (options: PlainSaveOptions = {}): Promise<PlainReport> => {
+    const picture = await pictureOf(options);
+    const bytes = await bytesOf(picture);
+    const hiddenByLayer = options.hidesUnseen ? picture.unseen : undefined;
+    const untouched = options.hidesUnseen || options.forPrint ? drawnInFile(picture) : picture.options.untouched;
+    const drawn = { ...picture, options: { ...picture.options, untouched, drawsNamedIcons: true } };
+    const shown = { ...drawn, options: { ...drawn.options, hiddenByLayer } };
+    const chosen = options.forPrint ? printedOnly(drawn) : options.asSaved ? picture : shown;
+    const written = await plainFile(bytes, writtenOf({ ...chosen, bytes }, options.hideMarkups));
+    return written.bytes === bytes && !options.incremental ? { ...written, bytes: bytes.slice() } : written;
+  };
   return {
     ...protectionOperations(adapter),
 
@@ -40,25 +56,12 @@ export function savingOperations(adapter: Adapter): SavingOperations {
     savePdfReport: async (options = {}) => saveReport(await pictureOf(options), options.hideMarkups),
     async savePdfParts(options = {}) {
       const picture = await pictureOf(options);
-      const { bytes } = picture;
-      const isOnDisk = bytes instanceof Blob;
-      const update = isOnDisk
-        ? await rangedUpdate(bytes, writtenOf(picture, options.hideMarkups), picture.drawing)
-        : null;
-      return isOnDisk && update ? { parts: [bytes, update], breaks: [] } : saveParts(picture, options.hideMarkups);
+      const { hideMarkups } = options;
+      return (await rangedParts(picture, hideMarkups)) ?? saveParts(picture, hideMarkups);
     },
     savePdf: async () => (await saveReport(await takePicture(adapter))).bytes,
-    async savePlainPdf(options = {}) {
-      const picture = await pictureOf(options);
-      const bytes = await bytesOf(picture);
-      const hiddenByLayer = options.hidesUnseen ? picture.unseen : undefined;
-      const untouched = options.hidesUnseen || options.forPrint ? drawnInFile(picture) : picture.options.untouched;
-      const drawn = { ...picture, options: { ...picture.options, untouched, drawsNamedIcons: true } };
-      const shown = { ...drawn, options: { ...drawn.options, hiddenByLayer } };
-      const chosen = options.forPrint ? printedOnly(drawn) : options.asSaved ? picture : shown;
-      const written = await plainFile(bytes, writtenOf(chosen, options.hideMarkups));
-      return written === bytes && !options.incremental ? bytes.slice() : written;
-    },
+    savePlainPdf: async (options) => (await savePlain(options)).bytes,
+    savePlainReport: savePlain,
 
     async savedSource(options = {}) {
       const picture = await pictureOf(options);
@@ -76,7 +79,7 @@ export function savingOperations(adapter: Adapter): SavingOperations {
     async signedUpdate({ picture } = {}) {
       if (picture) {
         const original = signedOriginal(picture.drawing);
-        const written = original && (await plainFile(await bytesOf(picture), writtenOf(picture)));
+        const written = original && (await plainFile(await bytesOf(picture), writtenOf(picture))).bytes;
         return written && written !== original.plain ? signedRevision(original, written, picture.drawing.lock) : null;
       }
       const drawing = state.doc?.drawing ?? null;

@@ -1,6 +1,6 @@
 import type { Drawing, FileOnDisk } from "@app/state/drawing/drawing";
 import type { SavePicture } from "@app/state/drawing/savePicture";
-import type { SaveParts, SaveReport, WrittenMarkups } from "@app/state/engine-access/operations/saving";
+import type { PlainReport, SaveParts, SaveReport, WrittenMarkups } from "@app/state/engine-access/operations/saving";
 import { markupsAsUpdate } from "@quorvel/annotations/pdf/save-update/markupUpdate";
 import { pdfWithMarkups, withoutFormerStates } from "@quorvel/annotations/pdf/writing/pdfWithMarkups";
 import { joinBytes } from "@quorvel/core/bytes";
@@ -18,13 +18,15 @@ import { type Written, writtenOf } from "./written";
  * A plain file with the markups in it. Where that is possible they go behind the bytes, which stay as they are: whatever is
  * wrong with them, nothing of them is lost. The very bytes when there is nothing to write.
  */
-export async function plainFile(bytes: Uint8Array, written: Written): Promise<Uint8Array> {
+export async function plainFile(bytes: Uint8Array, written: Written): Promise<PlainReport> {
   const { markups } = written;
   const options = await optionsFor(bytes, written.options);
   const update = await markupsAsUpdate(bytes, markups, options);
-  if (!update) return pdfWithMarkups(bytes, markups, options);
+  if (!update) return { bytes: await pdfWithMarkups(bytes, markups, options) };
   const whole = update.length > 0 ? joinBytes([bytes, update]) : bytes;
-  return written.forgets ? withoutFormerStates(whole) : whole;
+  if (!written.forgets) return { bytes: whole };
+  const cleared = await withoutFormerStates(whole);
+  return cleared ? { bytes: cleared } : { bytes: whole, holdsDeleted: true };
 }
 
 /** What is written of a drawing, which needn't be an open one. */
@@ -36,7 +38,7 @@ type FilePicture = Pick<SavePicture, "bytes" | "markups" | "options" | "unseen">
 export async function saveReport(picture: FilePicture, mode?: WrittenMarkups): Promise<SaveReport> {
   const { disk, lock } = picture.drawing;
   const bytes = await bytesOf(picture);
-  const written = await plainFile(bytes, writtenOf({ ...picture, bytes }, mode));
+  const { bytes: written, holdsDeleted } = await plainFile(bytes, writtenOf({ ...picture, bytes }, mode));
   const signed = disk && isSignedFileBytes(disk.plain) ? disk : null;
   // Whoever can open a protected file can also read what was deleted in it. Its plain bytes don't tell of that.
   const mayKeepFile = !mode || signed !== null || (disk !== null && !isUpdatedFile(disk.bytes));
@@ -46,7 +48,7 @@ export async function saveReport(picture: FilePicture, mode?: WrittenMarkups): P
     const base = signed ?? { bytes, plain: bytes, from: bytes };
     return signedReport(base, plain, lock);
   }
-  return { bytes: lock ? await encryptFile(plain, lock) : plain, breaks: [] };
+  return { bytes: lock ? await encryptFile(plain, lock) : plain, breaks: [], holdsDeleted };
 }
 
 /** Spares a big plain drawing another copy. */
@@ -61,8 +63,8 @@ export async function saveParts(picture: SavePicture, mode?: WrittenMarkups): Pr
     const update = isChanged ? await updateWithTrueClaims(bytesAsBlob(bytes), written, picture.drawing) : written;
     return { parts: update.length > 0 ? [bytes, update] : [bytes], breaks: [] };
   }
-  const report = await saveReport(picture, mode);
-  return { parts: [report.bytes], breaks: report.breaks };
+  const { bytes: whole, ...report } = await saveReport(picture, mode);
+  return { parts: [whole], ...report };
 }
 
 export async function bytesOf({ bytes }: Pick<SavePicture, "bytes">): Promise<Uint8Array> {

@@ -9,6 +9,7 @@ type Appending = Awaited<ReturnType<typeof appending>>;
 type WholeFiles = Awaited<ReturnType<typeof wholeFiles>>;
 
 export const appendPlan: Appending["appendPlan"] = async (...given) => (await appending()).appendPlan(...given);
+export const rangedParts: Appending["rangedParts"] = async (...given) => (await appending()).rangedParts(...given);
 export const rangedUpdate: Appending["rangedUpdate"] = async (...given) => (await appending()).rangedUpdate(...given);
 export const bytesOf: WholeFiles["bytesOf"] = async (...given) => (await wholeFiles()).bytesOf(...given);
 export const plainFile: WholeFiles["plainFile"] = async (...given) => (await wholeFiles()).plainFile(...given);

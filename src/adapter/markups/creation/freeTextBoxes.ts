@@ -10,9 +10,9 @@ import {
   FREE_TEXT_LINE_HEIGHT,
   freeTextPadding,
   freeTextSize,
-  textPointOf,
 } from "@quorvel/annotations/drawing/free-text-layout/size";
 import { roomToEdge } from "@quorvel/annotations/drawing/free-text-layout/textBox";
+import { textPointOf } from "@quorvel/annotations/model/data-records/textPoint";
 import type { FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
 import { type MarkupPatch, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import type { Rect, Size } from "@quorvel/core/geometry/geometry";

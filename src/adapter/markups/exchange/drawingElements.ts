@@ -25,7 +25,7 @@ export const VIEWPORTS = "quorvel-viewports";
 const MATCHLINES = "quorvel-matchlines";
 export const COLUMNS = "quorvel-columns";
 /** The markup layers that are hidden or locked. */
-const LAYERS = "quorvel-layers";
+export const LAYERS = "quorvel-layers";
 /** The units and the precision that people chose for the drawing. */
 export const UNITS = "quorvel-label-units";
 /** What was typed into form fields: for drafts, since files have it in the fields themselves. */

@@ -12,6 +12,13 @@ import { hasDerivedLabel } from "@quorvel/annotations/model/quantities/derivedLa
 import type { LabelUnitChoice } from "@quorvel/measure/geometry/labels";
 import { type RectilinearMeasure, toPdfMeasure } from "@quorvel/measure/scales/pdfMeasure";
 import type { MeasureSettings } from "@quorvel/measure/scales/scale";
+import type { LengthUnit } from "@quorvel/measure/units/units";
+
+const UNITS_OF_QUANTITIES: { readonly [unit in LengthUnit]?: LabelUnitChoice } = {
+  m: "metric",
+  "ft-in": "imperial",
+  yd: "yd",
+};
 
 /** What other programs are told of a markup's measure, in the units and precision of its label. */
 export function labelRecord(markup: Annotation, target: "xfdf" | "pdf"): RectilinearMeasure | null {
@@ -23,10 +30,9 @@ export function labelRecord(markup: Annotation, target: "xfdf" | "pdf"): Rectili
   if (!hasDerivedLabel(markup) || derivedLabelText(markup, units, precision) !== null) {
     return recordOf(settings, units, precision, target);
   }
-  // Volumes are labelled in metres or feet, also where the scale speaks of millimetres.
-  const unit = quantityUnitOf(settings.scale.world.unit, markup);
-  if (unit !== "m" && unit !== "ft-in") return null;
-  return recordOf(settings, unit === "m" ? "metric" : "imperial", ownPrecision(settings), target);
+  // Volumes are labelled in metres, feet or yards, also where the scale speaks of millimetres.
+  const own = UNITS_OF_QUANTITIES[quantityUnitOf(settings.scale.world.unit, markup)];
+  return own ? recordOf(settings, own, ownPrecision(settings), target) : null;
 }
 
 function ownPrecision({ precision }: MeasureSettings): number {

@@ -16,6 +16,7 @@ import {
   normaliseHatchAngle,
   setHatch,
 } from "@quorvel/annotations/model/data-records/hatchSettings";
+import { withPaperPoint } from "@quorvel/annotations/model/data-records/textPoint";
 import type { Annotation, FreeTextMarkup, MarkupBorder, MarkupFont } from "@quorvel/annotations/model/markupRecord";
 import { type MarkupPatch, updateAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { isTransparent, TRANSPARENT, withAlpha } from "@quorvel/core/geometry/colour";
@@ -106,8 +107,10 @@ function fillChanges(markup: Annotation, edit: StyleEdit, sheet: StoredSheet | n
   // Where nothing is said of a new hatch, it has the usual size on paper.
   const isNew = hatchPatch.pattern && !hatchSettingsOf(markup).pattern;
   const usual = isNew && sheet ? hatchOnPage({ pattern: hatchPatch.pattern }, sheet) : {};
-  const extras = Object.keys(hatchPatch).length > 0 ? setHatch(markup, { ...usual, ...hatchPatch }) : undefined;
-  return { ...(fill !== markup.fillColour && { fillColour: fill }), ...(extras !== undefined && { extras }) };
+  const data = sheet ? withPaperPoint(markup.type, markup.data, sheet.userUnit) : markup.data;
+  const extras =
+    Object.keys(hatchPatch).length > 0 ? setHatch({ ...markup, data }, { ...usual, ...hatchPatch }) : undefined;
+  return { ...(fill !== markup.fillColour && { fillColour: fill }), ...(extras !== undefined && { extras, data }) };
 }
 
 function endingChanges({ type }: Annotation, { lineStart, lineEnd }: StyleEdit): MarkupPatch {

@@ -34,7 +34,7 @@ export interface DynamicFillOptions extends AreaToolOptions {
   readonly pageTexts?: (page: PageIndex) => Promise<readonly SheetText[]>;
   /** The settings that hold where an area lies: details have other scales than the plan beside them. */
   readonly settingsAt?: (area: Annotation) => MeasureSettings | null;
-  /** The widest gap that is closed, in page units. */
+  /** The widest gap that is closed, in points of paper. */
   readonly gap?: () => number;
   readonly onMiss?: (problem: FillProblem) => void;
   /** Told how many islands were cut out of a filled area, where there were any. */
@@ -143,8 +143,8 @@ export class DynamicFillTool extends LabelledAreaTool {
       if (this.#options.isOpen?.() !== false) endWait = this.#options.onWait?.();
     }, PATIENCE);
     try {
-      const gap = this.#options.gap?.() ?? 2;
-      const userUnit = context.page(page)?.userUnit;
+      const { userUnit = 1 } = context.page(page) ?? {};
+      const gap = (this.#options.gap?.() ?? 2) / userUnit;
       const drawn = { lines: (await lines) ?? [], texts: await texts };
       found = await fillInWorker({ point, ...drawn, rings, shape, gap, unitsPerMetre, userUnit });
     } catch (error) {

@@ -10,7 +10,7 @@ import { formatPdfDate } from "@quorvel/annotations/xfdf/elements/dates";
 import { WHITE } from "@quorvel/core/geometry/colour";
 import type { Colour, Point, Rect } from "@quorvel/core/geometry/geometry";
 import { transformPoint } from "@quorvel/core/geometry/matrix";
-import { clamp, roundTo } from "@quorvel/core/geometry/numbers";
+import { clamp, normaliseDegrees, roundTo } from "@quorvel/core/geometry/numbers";
 import { midpoint, pointsEqual, subtractPoints } from "@quorvel/core/geometry/point";
 import type { ReaderSpace } from "@quorvel/core/geometry/readerSpace";
 import { moveRect, rectCentre, transformRect } from "@quorvel/core/geometry/rect";
@@ -70,7 +70,9 @@ export function viewCornerFor(sheet: ReaderSpace, point: Point): Point {
 
 export interface MarkerPlace {
   readonly page: PageNumber;
-  readonly sheetOf: (page: PageNumber) => ReaderSpace;
+  readonly sheetOf: (page: PageNumber, viewRotation?: number) => ReaderSpace;
+  /** How far the view is turned in which the label stands upright. */
+  readonly viewRotation?: number;
   readonly author: string;
   readonly sheetName: SheetName;
   readonly parts?: readonly MarkerPart[];
@@ -78,11 +80,11 @@ export interface MarkerPlace {
 
 /** The markups that show a join on one of its sheets. */
 export function matchlineMarkers(join: MatchlineJoin, place: MarkerPlace): Annotation[] {
-  const { page, sheetOf, author, sheetName, parts = PARTS } = place;
+  const { page, sheetOf, viewRotation, author, sheetName, parts = PARTS } = place;
   const side = matchlineSide(join, page);
   if (!side) return [];
   const label = sheetTargetLabel(sheetName, side.otherPage);
-  const sheet = sheetOf(page);
+  const sheet = sheetOf(page, viewRotation);
   const [start, end] = side.line.map((point) => transformPoint(sheet.fromPage, point));
   const box = markerLabelBox([start, end], label, { x1: 0, y1: 0, x2: sheet.width, y2: sheet.height });
   const common = { page: page - 1, subject: "Matchline", colour: COLOUR, strokeWidth: 1, author };
@@ -181,7 +183,7 @@ export function withMarkedJoins(
 export function renamedMarkers(
   markups: readonly Annotation[],
   joins: readonly MatchlineJoin[],
-  place: Omit<MarkerPlace, "page" | "parts">,
+  place: Omit<MarkerPlace, "page" | "parts" | "viewRotation">,
 ): Annotation[] {
   const byId = new Map(joins.map((join) => [join.id, join]));
   return markups.flatMap((markup) => {
@@ -191,8 +193,11 @@ export function renamedMarkers(
     if (markup.type !== "freetext" || markup.contents !== given || !side) return [];
     const label = sheetTargetLabel(place.sheetName, side.otherPage);
     if (label === given) return [];
+    const page = markup.page + 1;
+    const turn = normaliseDegrees(markup.rotation - place.sheetOf(page).turn);
+    const own = { ...place, page, viewRotation: turn % 90 === 0 ? turn : 0, parts: ["text"] } as const;
     const boxFor = (name: SheetName) => {
-      const [text] = matchlineMarkers(join, { ...place, page: markup.page + 1, sheetName: name, parts: ["text"] });
+      const [text] = matchlineMarkers(join, { ...own, sheetName: name });
       return (text as MarkupOf<"freetext">).box;
     };
     const [before, after] = [boxFor(() => given.replace(/^to (sheet (?=\d+$))?/, "")), boxFor(place.sheetName)];

@@ -61,20 +61,19 @@ export function matchlineOperations(adapter: Adapter): MatchlineOperations & Inn
     if (!state.isOneHistoryStep) history.flush();
   }
 
-  function sheetOf(page: PageNumber): ReaderSpace {
+  function sheetOf(page: PageNumber, viewRotation = 0): ReaderSpace {
     const { backend } = adapter.needDoc();
     // The other one may have been taken out of the drawing since.
-    return readerSpace(backend.geometry(Math.min(page, backend.pageCount) - 1));
+    return readerSpace(backend.geometry(Math.min(page, backend.pageCount) - 1), viewRotation);
   }
 
   function markersOf(join: MatchlineJoin, sheetName: SheetName, partsOf: (page: PageIndex) => MarkerPlace["parts"]) {
     const { drawing, backend } = adapter.needDoc();
     const author = drawing.store.currentUser ?? appStore.get().author;
+    const place = { sheetOf, viewRotation: state.viewer?.rotation, author, sheetName };
     return [join.from, join.to]
       .filter((page) => page <= backend.pageCount)
-      .flatMap((page) => {
-        return matchlineMarkers(join, { page, sheetOf, author, sheetName, parts: partsOf(page - 1) });
-      });
+      .flatMap((page) => matchlineMarkers(join, { ...place, page, parts: partsOf(page - 1) }));
   }
 
   /** How near to a matchline a length has to end to go on behind it, in units of the page. */

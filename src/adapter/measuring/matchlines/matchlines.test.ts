@@ -78,6 +78,24 @@ test("markers tell the present numbers of sheets that were moved, without a step
   expect(textOn(2).contents).toBe("to sheet 12");
 });
 
+test("labels stand upright in the turned view in which the sheets were joined, also under another name", () => {
+  const { adapter, store } = measuringDrawing();
+  const line = [
+    { x: 300, y: 200 },
+    { x: 300, y: 400 },
+  ] as const;
+  const turned = { ...join, fromLine: line, toLine: line };
+  adapter.state.viewer = { rotation: 90 } as typeof adapter.state.viewer;
+  adapter.placeMatchlineMarkers(turned, sheetName, []);
+  adapter.state.viewer = null;
+  const label = () => store.all().find(({ type }) => type === "freetext")!;
+  const { x1, x2, y1, y2 } = label().rect;
+  expect(label()).toMatchObject({ rotation: 90 });
+  adapter.renameMatchlineMarkers([turned], () => "Ground floor");
+  expect(label()).toMatchObject({ rotation: 90, rect: { x1, x2, y1 } });
+  expect(label().rect.y2).toBeGreaterThan(y2 + 25);
+});
+
 test("markers of earlier versions learn what they were given to tell", () => {
   const { adapter, store } = measuringDrawing();
   adapter.placeMatchlineMarkers(join, () => "", []);

@@ -34,10 +34,10 @@ function isRadiusOrDiameter(markup: Annotation): boolean {
   return kind === "radius" || kind === "diameter";
 }
 
-/** Totals are numbers of feet: "22.5 ft-in" could be read as feet and inches. */
+/** Totals are numbers of feet, whatever the labels say: "22.5 ft-in" could be read as feet and inches. */
 function listedUnit(worldUnit: LengthUnit, markup: Annotation): LengthUnit {
   const unit = quantityUnitOf(worldUnit, markup);
-  return unit === "ft-in" ? "ft" : unit;
+  return unit === "ft-in" || unit === "yd" ? "ft" : unit;
 }
 
 /** The measuring of one open drawing. */

@@ -1,3 +1,5 @@
+import { whyFixed } from "@app/model/markupRow";
+import { showToast } from "@app/state/app-store/toasts";
 import type { DrawingItem } from "@quorvel/annotations/drawing/drawing-lists/drawingList";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
@@ -18,6 +20,9 @@ class EraserTool implements Tool {
   readonly draft = null;
   context: ToolContext | null = null;
   #isPressed = false;
+  #hasErased = false;
+  /** The first markup under the press that may not go. */
+  #kept: Annotation | null = null;
 
   constructor(private readonly spares: (markup: Annotation) => boolean) {}
 
@@ -46,6 +51,8 @@ class EraserTool implements Tool {
   pointerDown(pointer: ViewerPointer): void {
     if (!this.#isPressed) this.context?.history?.flush();
     this.#isPressed = true;
+    this.#hasErased = false;
+    this.#kept = null;
     this.#erase(pointer);
   }
 
@@ -54,6 +61,10 @@ class EraserTool implements Tool {
   }
 
   pointerUp(): void {
+    const { flags } = this.#kept ?? {};
+    if (flags && !this.#hasErased)
+      showToast(`Not erased: ${whyFixed([{ locked: flags.locked, ...(!flags.locked && { notMine: true }) }])}.`);
+    this.#kept = null;
     this.cancel();
   }
 
@@ -67,15 +78,19 @@ class EraserTool implements Tool {
     const { store } = this.context;
     const unitsPerPixel = pointerUnitsPerPixel(pointer);
     const rights = store.rights;
-    const isErasable = (markup: Annotation) =>
-      !isCommentReply(markup) && canEditMarkup(markup, rights) && !this.spares(markup);
-    const candidates = store.onPage(page).filter(isErasable);
-    const [top] = hitMarkups(candidates, page, pdf, {
-      tolerance: REACH_PIXELS * unitsPerPixel,
-      unitsPerPixel,
-      viewRotation: view?.rotation,
-    });
-    if (top) eraseOne(store, top);
+    const candidates = store.onPage(page).filter((markup) => !isCommentReply(markup) && !this.spares(markup));
+    const mayGo = (markup: Annotation) => canEditMarkup(markup, rights);
+    const topOf = (markups: readonly Annotation[]) =>
+      hitMarkups(markups, page, pdf, {
+        tolerance: REACH_PIXELS * unitsPerPixel,
+        unitsPerPixel,
+        viewRotation: view?.rotation,
+      })[0];
+    const top = topOf(candidates.filter(mayGo));
+    if (top) {
+      this.#hasErased = true;
+      eraseOne(store, top);
+    } else if (!this.#hasErased) this.#kept ??= topOf(candidates.filter((markup) => !mayGo(markup))) ?? null;
   }
 }
 

@@ -1,6 +1,7 @@
 import { toolStyleFor } from "@app/model/saved-tools/toolStyle";
 import { appStore } from "@app/state/app-store/appStore";
 import type { PagePictureOperations } from "@app/state/engine-access/operations/pagePictures";
+import { pendingToolColumnValues } from "@app/state/panel-stores/columnDefs";
 import { measureStore } from "@app/state/panel-stores/measureStore";
 import { colourFromHex } from "@quorvel/annotations/drawing/borderStyles";
 import { markupOnSheet } from "@quorvel/annotations/geometry/bounds/carryMarkup";
@@ -46,9 +47,12 @@ export function bulkOperations(adapter: Adapter): Pick<PagePictureOperations, "a
       const { colour, fillColour, opacity, strokeWidth, border } = styleOnPage(drawn, geometry);
       const worldUnit = adapter.settingsForPage(pageNumber - 1).scale.world.unit;
       const countStyle = isCounting ? tool.countStyle : countStyleFor(measureStore.get().countStyle, worldUnit);
+      // A saved tool in hand brings its prices along, as when people click each symbol with it.
+      const columns = isCounting ? pendingToolColumnValues() : {};
       const data = {
         [MARKUP_DATA_KEYS.layer]: layer,
         [MARKUP_DATA_KEYS.status]: "open",
+        ...(Object.keys(columns).length > 0 && { [MARKUP_DATA_KEYS.columns]: columns }),
         [TAKEOFF_KEYS.countStyle]: { ...countStyleOnPage(countStyle, geometry.userUnit) },
       };
       const markers = points.slice(0, MAX_ADDED).map(({ x, y, tag = "" }) =>

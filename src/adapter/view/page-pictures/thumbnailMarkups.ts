@@ -20,7 +20,7 @@ import { textLineBars } from "./textLineBars";
 const MIN_STROKE = 1.5;
 /** CSS pixels: smaller letters are shown as bars. */
 const MIN_TEXT = 6;
-/** A note's icon in page units, its least size in CSS pixels, and that from which on its lines are drawn. */
+/** A note's icon in points of paper, its least size in CSS pixels, and that from which on its lines are drawn. */
 const ICON = 24;
 const MIN_ICON = 8;
 const DETAILED_ICON = 16;
@@ -33,6 +33,8 @@ interface Thumbnail {
   /** Pixels of the picture for each page unit, and for each CSS pixel. */
   readonly zoom: number;
   readonly ratio: number;
+  /** How many units of the page a point of paper is. */
+  readonly point: number;
   readonly pictures: PictureSource;
 }
 
@@ -54,9 +56,10 @@ export async function drawThumbnailMarkups(
   const { width } = rotatedSize(pageSize(geometry), geometry.rotation);
   const zoom = canvas.width / Math.max(1, width);
   const matrix = pageToViewMatrix(makePageView(geometry, { zoom }));
-  const thumbnail: Thumbnail = { context, matrix, zoom, ratio: canvas.width / cssWidth, pictures };
+  const point = 1 / geometry.userUnit;
+  const thumbnail: Thumbnail = { context, matrix, zoom, ratio: canvas.width / cssWidth, point, pictures };
   const pause = pauseEvery(SLICE_MS);
-  const measures = attempt(() => open.mk?.takeoff.thumbnailOps(page, 1)) ?? null;
+  const measures = attempt(() => open.mk?.takeoff.thumbnailOps(page, point)) ?? null;
   await pause();
   if (adapter.state.doc !== open) return;
   const shown = adapter.drawable(page).flatMap((markup) => adapter.displayed(markup) ?? []);
@@ -81,12 +84,12 @@ function attempt<Result>(draw: () => Result): Result | undefined {
 }
 
 function drawMarkup(
-  { context, matrix, zoom, ratio, pictures }: Thumbnail,
+  { context, matrix, zoom, ratio, point, pictures }: Thumbnail,
   { ownLooks }: OpenDrawing,
   markup: Annotation,
   viewRotation: ReturnType<typeof makePageView>["rotation"],
 ): void {
-  const iconUnits = Math.max(1, (MIN_ICON * ratio) / (ICON * zoom));
+  const iconUnits = Math.max(point, (MIN_ICON * ratio) / (ICON * zoom));
   const look = ownLooks?.pictureFor(markup, zoom, true);
   if (look === null) return; // it comes, and then the thumbnail is drawn again
   if (look) {
@@ -104,7 +107,7 @@ function drawMarkup(
     return;
   }
   const isNote = markup.type === "text" && !isCountMarker(markup);
-  const unitsPerPixel = isNote ? iconUnits : 1;
+  const unitsPerPixel = isNote ? iconUnits : point;
   const items = markupDrawingList(markup, { unitsPerPixel, viewRotation });
   const iconPixels = (ICON * unitsPerPixel * zoom) / ratio;
   const drawn = isNote ? noteItems(items, iconPixels >= DETAILED_ICON, 1 / zoom) : items;

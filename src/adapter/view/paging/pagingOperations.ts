@@ -6,15 +6,9 @@ import type { Point } from "@quorvel/core/geometry/geometry";
 import { transformPoint } from "@quorvel/core/geometry/matrix";
 import { clamp } from "@quorvel/core/geometry/numbers";
 import { pageToView } from "@quorvel/core/geometry/page";
-import {
-  rectCentre,
-  rectContainsPoint,
-  rectFromPoints,
-  rectFromTwoPoints,
-  rectHeight,
-  rectWidth,
-} from "@quorvel/core/geometry/rect";
+import { rectCentre, rectFromTwoPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
+import { wordsInRect } from "@quorvel/text/page-text/text-selection/wordsInRect";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import type { Adapter } from "../../engine/adapter";
 import { movingOperations } from "./movingPages";
@@ -90,10 +84,7 @@ export function pagingOperations(adapter: Adapter): PagingOperations {
     async textInRect(page, rect) {
       const { text } = adapter.needDoc();
       if (!text) throw new EngineNotReadyError("@quorvel-engine/text");
-      const read = await text.get(page - 1);
-      const isInside = (quad: readonly Point[]) => rectContainsPoint(rect, rectCentre(rectFromPoints(quad)));
-      const words = read.words.filter(({ quad }) => isInside(quad));
-      return words.map(({ start, end }) => read.text.slice(start, end)).join(" ");
+      return wordsInRect(await text.get(page - 1), rect);
     },
   };
 }

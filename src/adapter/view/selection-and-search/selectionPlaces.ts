@@ -123,13 +123,13 @@ export function placeOperations(adapter: Adapter): PlaceOperations {
       if (!mk || markers.length === 0 || !markers.every(isCountMarker)) return null;
       if (markers.some(({ flags }) => flags.locked) || !adapter.selectionMayEdit()) return null;
       const [first] = markers;
-      const { page, rect } = first;
+      const { page } = first;
       const groups = groupBy(markers, ({ id }) => groupHead(mk.store, id)?.id ?? id);
       const symbols = [...groups.values()].flatMap((members) => members.find((member) => member.page === page) ?? []);
       const place =
         groups.size === 1
-          ? turnedSymbol(page, notePosition(first), rect)
-          : turnedBox(page, rectUnionAll(symbols.map(shownBounds)));
+          ? turnedSymbol(page, notePosition(first), boundsOnScreen(first, sheetOf))
+          : turnedBox(page, rectUnionAll(symbols.map((symbol) => boundsOnScreen(symbol, sheetOf))));
       return place && { ...place, rotation: countStyleOf(first).rotation ?? 0 };
     },
 
@@ -180,11 +180,11 @@ function wholeOf(markups: readonly Annotation[], sheetOf: SheetOf): SelectedWhol
 
 /** The icon of a note hangs upright from its position, which the box in the file only does on an upright sheet. */
 function boundsOnScreen(markup: Annotation, sheetOf: SheetOf): Rect {
-  const sheet = markup.type === "text" && !isCountMarker(markup) ? sheetOf(markup.page) : null;
-  if (!sheet || markup.type !== "text") return shownBounds(markup);
-  const { position, rect } = markup;
-  const size = { width: rectWidth(rect) * sheet.userUnit, height: rectHeight(rect) * sheet.userUnit };
-  return hangingRect(sheet, position, size);
+  const sheet = markup.type === "text" ? sheetOf(markup.page) : null;
+  const bounds = shownBounds(markup, sheet?.userUnit);
+  if (!sheet || markup.type !== "text" || isCountMarker(markup)) return bounds;
+  const size = { width: rectWidth(bounds) * sheet.userUnit, height: rectHeight(bounds) * sheet.userUnit };
+  return hangingRect(sheet, markup.position, size);
 }
 
 function readsWithoutScale(markup: Annotation): boolean {

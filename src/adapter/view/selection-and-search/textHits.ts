@@ -1,7 +1,7 @@
 import type { SearchChoices, TextHit } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { EngineNotReadyError } from "@app/state/app-store/engineNotReady";
-import type { SelectionAndSearchOperations } from "@app/state/engine-access/operations/selectionAndSearch";
+import type { SearchWatch, SelectionAndSearchOperations } from "@app/state/engine-access/operations/selectionAndSearch";
 import type { Colour, Quad } from "@quorvel/core/geometry/geometry";
 import { rectFromPoints } from "@quorvel/core/geometry/rect";
 import { groupBy } from "@quorvel/core/groupBy";
@@ -16,6 +16,7 @@ import { searchSnippet } from "./searchSnippet";
 const OTHER_HIT: Colour = { r: 255, g: 255, b: 0, a: 0.5 };
 export const PICKED: Colour = { r: 248, g: 153, b: 57, a: 0.5 };
 const RING: Colour = { r: 120, g: 53, b: 0, a: 1 };
+/** In points of paper. */
 const RING_WIDTH = 1.5;
 const LAYERS = ["search", "active-result", "active-result-ring"] as const;
 /** Nobody goes through more, and a book's worth of single letters would fill the memory. */
@@ -27,11 +28,11 @@ type SearchOperations = Pick<SelectionAndSearchOperations, "search" | "showHit">
 export function searchOperations(adapter: Adapter): SearchOperations {
   const { state } = adapter;
   return {
-    async search(query, choices, most) {
+    async search(query, choices, most, watch) {
       adapter.requireEngine("text");
       const { doc, preview } = state;
       if (!doc && preview?.search) return previewHits(preview, await preview.search(query, choices));
-      return drawingHits(adapter, adapter.needDoc(), query, choices, most);
+      return drawingHits(adapter, adapter.needDoc(), query, choices, { most, watch });
     },
 
     showHit(current, hits) {
@@ -49,7 +50,8 @@ export function searchOperations(adapter: Adapter): SearchOperations {
       }
       const { page, quads } = shown;
       highlights.set(page, "active-result", quads, { colour: PICKED, mode: "fill", blend: "multiply" });
-      highlights.set(page, "active-result-ring", quads, { colour: RING, mode: "outline", width: RING_WIDTH });
+      const width = RING_WIDTH / (adapter.readerSpace(page + 1)?.userUnit ?? 1);
+      highlights.set(page, "active-result-ring", quads, { colour: RING, mode: "outline", width });
       viewer.goToPage(page);
       if (quads.length > 0) viewer.scrollToRect(page, rectFromPoints(quads.flat()));
     },
@@ -64,7 +66,7 @@ async function drawingHits(
   open: OpenDrawing,
   query: string,
   { caseSensitive, wholeWord, wildcard, tag }: SearchChoices,
-  most?: number,
+  { most, watch }: { readonly most?: number; readonly watch?: SearchWatch },
 ): Promise<readonly TextHit[]> {
   const { search, text, backend } = open;
   if (!search || !text) throw new EngineNotReadyError("@quorvel-engine/text");
@@ -74,13 +76,15 @@ async function drawingHits(
   const pages = isListed ? search : (quickSearches.get(search) ?? new PageSearch(text, backend.pageCount));
   if (!isListed) quickSearches.set(search, pages);
   const options = { caseSensitive, wholeWord, wildcard, tag };
-  const running = pages.start(query, options, (hit) => {
+  const onHit = (hit: SearchHit) => {
     // The page has just been read, and may be forgotten by the end.
     const page = text.peek(hit.page);
     const { start, end } = hit.range;
     found.push({ hit, ...(page && { context: searchSnippet(page.text, start, end) }) });
     if (found.length === limit) running.cancel();
-  });
+  };
+  const running = pages.start(query, options, onHit, 0, watch?.onPage);
+  watch?.signal.addEventListener("abort", running.cancel, { once: true });
   const { cancelled } = await running.done;
   found.sort((a, b) => a.hit.page - b.hit.page || a.hit.range.start - b.hit.range.start);
   if (!cancelled && open.forms) {

@@ -185,8 +185,9 @@ test.each([
     });
   });
   const sending = sendForSignature(item, account.id);
-  expect(window.open).toHaveBeenCalledOnce(); // later the browser would block it
+  expect(window.open).not.toHaveBeenCalled(); // it would hide what is asked about the drawing
   await (opens ? sending : expect(sending).rejects.toThrow("can't be opened"));
+  expect(window.open).toHaveBeenCalledOnce();
   expect(page.opener).toBeNull();
   expect([page.location.replace.mock.calls, page.close.mock.calls.length]).toEqual(opens ? [[[url]], 0] : [[], 1]);
   expect(await envelopes()).toHaveLength(opens ? 1 : 0);

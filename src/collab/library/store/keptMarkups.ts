@@ -1,7 +1,6 @@
 import { comingScales } from "@app/adapter/markups/exchange/comingScales";
 import { followPerson, type TouchedMarkups } from "@app/adapter/markups/exchange/touchedMarkups";
 import type { ComingScales } from "@app/state/app-store/appState";
-import { noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
 import { engineFor, reportEngineFailure } from "@app/state/engine-access/adapterAccess";
@@ -76,7 +75,7 @@ onFrontChange(({ drawing }) => {
   if (!kept.isLate) return;
   kept.isLate = false;
   const laying = layMarkups(drawing).then(async (isLaid) => {
-    if (isLaid && (await draftHooks.layOver?.(drawing))) noteChange(drawing);
+    if (isLaid) await draftHooks.layOver?.(drawing);
   });
   engineFor(drawing).trackBackgroundWork(laying, "reading");
 });

@@ -13,6 +13,7 @@ import {
 import { labelRecord } from "@app/adapter/markups/exchange/labelRecord";
 import { idsOnHiddenLayers } from "@app/adapter/markups/exchange/layerStates";
 import { isUnsaved } from "@app/state/drawing/changes";
+import type { SaveReport } from "@app/state/engine-access/operations/saving";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { parseViewport } from "@quorvel/annotations/model/quantities/viewports";
@@ -61,17 +62,24 @@ export async function markedUpFile(
     const { withoutHiddenMarkups } = await import("@app/drawings/exporting/hiddenInFile");
     return withoutHiddenMarkups(bytes, name);
   }
-  try {
-    const { markups, options } = await contentsOf(text, bytes);
-    const picture = { drawing: { disk: null, lock: null }, bytes, markups, options, unseen: options.hiddenByLayer };
-    const report = await saveReport(picture, leavesOutHidden && "leave-out");
-    if (report.breaks.length > 0) throw new Error("Its signatures would break.");
-    return report.bytes;
-  } catch (cause) {
+  const report = await reportOf(text, bytes, leavesOutHidden).catch((cause) => {
     throw new Error(`The markups of ${name} can't be written into it. Open it, save it as a PDF, and use that.`, {
       cause,
     });
+  });
+  if (report.holdsDeleted) {
+    const { askAboutRemains } = await import("@app/drawings/exporting/hiddenInFile");
+    await askAboutRemains(name, "Share");
   }
+  return report.bytes;
+}
+
+async function reportOf(xfdf: string, bytes: Uint8Array, leavesOutHidden: boolean): Promise<SaveReport> {
+  const { markups, options } = await contentsOf(xfdf, bytes);
+  const picture = { drawing: { disk: null, lock: null }, bytes, markups, options, unseen: options.hiddenByLayer };
+  const report = await saveReport(picture, leavesOutHidden && "leave-out");
+  if (report.breaks.length > 0) throw new Error("Its signatures would break.");
+  return report;
 }
 
 async function contentsOf(xfdf: string, file: Uint8Array) {

@@ -28,6 +28,7 @@ import {
   reviewsIn,
   type SheetsOfSession,
 } from "../shared-markups/applyRemoteMarkups";
+import { isFollowing } from "../shared-markups/following";
 import type { LiveSessionState } from "../shared-markups/LiveSessionState";
 import { collectLocalMarkups, payloadOf } from "../shared-markups/localMarkups";
 import type { RemoteChange } from "../shared-markups/RemoteNews";
@@ -64,6 +65,11 @@ export class SharedSheets {
   #isAllSent = false;
   /** Nothing has happened here since the last `send`: thousands of changes can come from others in a moment. */
   #isTold = false;
+  /**
+   * Others have drawn since a legend was last written here. One that only follows another window's isn't sent: the two would
+   * go on for ever where they show different layers.
+   */
+  #hasNews = false;
   #hidesAll = false;
   /** The layers at the last `send`. */
   #layers: readonly MarkupLayer[] = [];
@@ -105,7 +111,11 @@ export class SharedSheets {
     const stopChanges = drawing.store.events.on("change", (change) => {
       const { origin, added, modified, removed } = change;
       for (const { id } of added) this.#deletedIds.delete(id);
-      if (origin !== "remote") this.#isTold = false;
+      // What follows other markups, as a legend does, says that it is from elsewhere.
+      const follows = origin === "remote" && !this.#isApplying;
+      const isNews = follows && this.#hasNews && modified.length > 0;
+      if (origin !== "remote" || isNews) this.#isTold = false;
+      if (isNews) this.#hasNews = false;
       if (origin === "import") {
         // Later ones were brought in by the person.
         if (this.#isInStep) {
@@ -116,6 +126,7 @@ export class SharedSheets {
       }
       const touched = [...added, ...removed, ...modified.map(({ after }) => after)];
       if (touched.every(({ type }) => type !== "unknown")) this.#sharedChanges++;
+      if (follows) onEdit();
       if (origin === "remote") return;
       this.#stacking.follow(change);
       if (origin === "undo" || origin === "redo") {
@@ -266,6 +277,7 @@ export class SharedSheets {
 
   #applyNow(change: RemoteChange, nameOf: (id: string) => string): void {
     const { store } = this.drawing;
+    if (change.remove.length > 0 || change.put.some(({ markup }) => !isFollowing(markup.payload))) this.#hasNews = true;
     const applied = applyRemoteMarkups(store, change, this.#sheets(nameOf));
     this.#stacking.restack(store);
     this.#ways.ahead.clear();

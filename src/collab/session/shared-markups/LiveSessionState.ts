@@ -101,7 +101,8 @@ export class LiveSessionState {
   /** Sends what changed on the sheets of a drawing since the last time, and gives how many changes that were. */
   syncLocal(docId: string, markups: readonly LocalMarkup[], facts = WHOLE_DRAWING): number {
     if (!this.takesChanges && !this.keepsAside) return 0;
-    const changes = this.#documents.of(docId).changesTo(markups, facts);
+    const person = this.#mayDraw ? this.you!.id : null;
+    const changes = this.#documents.of(docId).changesTo(markups, { ...facts, person });
     for (const { op, isOffer } of changes) if (!this.#returned.leavesToOwner(op)) this.changes.enqueue(op, isOffer);
     return changes.length;
   }

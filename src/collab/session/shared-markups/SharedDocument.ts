@@ -2,6 +2,7 @@ import { readPdfDate } from "@quorvel/annotations/xfdf/reader/dates";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { type PutOp, putOp } from "../protocol/sessionMessages";
 import type { SessionMarkup, SessionStatus } from "../protocol/sessionRecords";
+import { hasOnlyFollowed } from "./following";
 import { isInFile } from "./inFile";
 import type { KeptChange, MarkupOp, UnansweredChange } from "./unansweredChange";
 
@@ -22,6 +23,8 @@ export interface AppliedMarkup {
 }
 
 export interface SharedSheetFacts {
+  /** Whose legends this page keeps up to date with the server; null for a person who may change nothing. */
+  readonly person?: string | null;
   /** The person deleted the markup. What is gone for other reasons, as with its page, stays with the others. */
   readonly isDeleted: (id: string) => boolean;
   /** Markups that the file brought along, without those that the person deleted at any time. */
@@ -110,7 +113,7 @@ export class SharedDocument {
   /** What has to be sent since the last call, each with whether it is only an offer. */
   changesTo(
     markups: readonly LocalMarkup[],
-    { isDeleted, fileIds }: SharedSheetFacts,
+    { isDeleted, fileIds, person = null }: SharedSheetFacts,
   ): { op: MarkupOp; isOffer: boolean }[] {
     const changes: { op: MarkupOp; isOffer: boolean }[] = [];
     const { docId } = this;
@@ -123,7 +126,9 @@ export class SharedDocument {
       this.seen.set(id, { payload, told: payload });
       if (before && withoutDate(before.payload) === withoutDate(payload)) continue;
       const confirmed = this.confirmed.get(id);
-      const isOffer = !before && fileIds.has(id);
+      const follows = before !== undefined && hasOnlyFollowed(id, before.payload, payload);
+      if (follows && confirmed && confirmed.owner !== person) continue;
+      const isOffer = follows || (!before && fileIds.has(id));
       const isKnown =
         confirmed?.deleted === false && (confirmed.payload === payload || (isOffer && isInFile(confirmed)));
       if (isKnown && !this.waiting.has(id)) continue;

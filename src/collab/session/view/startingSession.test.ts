@@ -1,10 +1,12 @@
+import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
 import { expect, test } from "vitest";
 import { drawingOfFile, withAdded } from "./startingSession";
 
 test("a session gets PDF drawings only, whatever a file is called", async () => {
-  const read = (text: string) => drawingOfFile(new File([text], "plan.pdf")).read();
+  const read = (content: BlobPart) => drawingOfFile(new File([content], "plan.pdf")).read();
   await expect(read("hello")).rejects.toThrow("plan.pdf could not be read as a PDF.");
-  expect(await read("%PDF-1.7\n")).toHaveLength(9);
+  const plan = testPdf({ 3: testPage() });
+  expect(await read(plan as BlobPart)).toEqual(plan);
 });
 
 test("drawings of one name from two folders both come into a session, and each only once", () => {

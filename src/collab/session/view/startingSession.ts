@@ -49,7 +49,8 @@ export async function drawingInFront(): Promise<SessionDrawing> {
   const { name } = drawing;
   // Writing which layers show would break the signatures.
   const isSigned = await openDocumentIsSigned();
-  const { bytes, left } = await copyOfOpenPdf({ keepsLayers: isSigned, drawing });
+  const { bytes, left, holdsDeleted } = await copyOfOpenPdf({ keepsLayers: isSigned, drawing });
+  if (holdsDeleted) await (await import("@app/drawings/exporting/hiddenInFile")).askAboutRemains(name, "Share");
   return {
     name,
     source: sourceOf(drawing),

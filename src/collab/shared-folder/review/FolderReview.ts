@@ -3,10 +3,10 @@ import { toldLayers } from "@app/adapter/markups/exchange/drawingElements";
 import { onHiddenLayers } from "@app/adapter/markups/exchange/joinedLayers";
 import { idsOnHiddenLayers } from "@app/adapter/markups/exchange/layerStates";
 import { putMarkupLayers } from "@app/commands/markup-and-view/layers";
-import { DraftTexts } from "@app/drawings/drafts/draftTexts";
 import { type PageWay, pageWay } from "@app/drawings/drafts/pageWays";
 import { keptText } from "@app/model/keptSetting";
 import { leftOutIds, untoldIds } from "@app/model/measuring/rules/leftOutMarkups";
+import { countText } from "@app/model/wording";
 import type { Toast, ToastAction } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { endOfferOnceSeen, showToast } from "@app/state/app-store/toasts";
@@ -33,8 +33,9 @@ import { nameOfAll, tellDeletion } from "../../tellDeletion";
 import { attributeIn, markupIn } from "../markupText";
 import { shortHash } from "../shortHash";
 import { CommonPages, orderTold } from "./commonPages";
+import { FolderPlaces } from "./folderPlaces";
 import type { SharedFolder } from "./folders";
-import { keepHiddenCopies, readHiddenCopies } from "./hiddenCopies";
+import { type HiddenCopies, keepHiddenCopies, readHiddenCopies } from "./hiddenCopies";
 import { FROM_FOLDER, type LostMarkup, type ReviewedSheets, SharedMarkups } from "./SharedMarkups";
 import { type FolderReading, type RefusedFile, SideFiles, type Writer } from "./SideFiles";
 import { readSavedMarks, type SavedMarks, withSavedMarks } from "./savedVersions";
@@ -64,11 +65,15 @@ const COMPUTER_KEY = "quorvel-markup.sideFiles";
 
 /** What each drawing knows outlives its review: it can be started again. */
 const known = new WeakMap<Drawing, SharedMarkups>();
+/** Of those that are shared now. */
+const placesOf = new WeakMap<Drawing, FolderPlaces>();
 
 reviewHooks.besideToSave = (drawing, beside) => {
   const markups = known.get(drawing);
   return markups ? withSavedMarks(drawing, beside, markups.marksToSave(drawing.store)) : beside;
 };
+
+reviewHooks.sheetsReplaced = (drawing, to, ways) => placesOf.get(drawing)?.replaced({ ...drawing }, to, ways);
 
 reviewHooks.takeAnswers = async (drawing, file) => {
   const { takeAnswers } = await import("./fileAnswers");
@@ -80,7 +85,7 @@ export class FolderReview {
   readonly #files: SideFiles;
   readonly #markups: SharedMarkups;
   readonly #measures = new SharedMeasures();
-  readonly #texts = new DraftTexts();
+  readonly #places = new FolderPlaces();
   readonly #pageIds: readonly string[];
   #pages: CommonPages | null = null;
   /** The pages of the drawing's file that were counted last. */
@@ -99,6 +104,8 @@ export class FolderReview {
   /** Files that could not be read in the last pass, with whether the person was told. */
   #refused = new Map<string, { readonly isTold: boolean }>();
   #told = "";
+  /** The names of pages whose markups the person was asked to check. */
+  readonly #toldUnsure = new Set<string>();
   /** The message of the last pass, as long as no other pass has begun. */
   #news: Toast | null = null;
   #hasColumns = false;
@@ -106,8 +113,8 @@ export class FolderReview {
   #otherWindows: readonly number[] = [];
   /** The person's own file that the last pass could not read: until it can, nothing is written there. */
   #unreadOwn: string | null = null;
-  /** What this browser keeps of the person's hidden markups; null until that was read. */
-  #hiddenCopies: readonly string[] | null = null;
+  /** What this browser keeps of the person's hidden markups; null until that was read. People may change their name. */
+  #hiddenCopies: HiddenCopies | null = null;
 
   constructor(
     readonly drawing: Drawing,
@@ -117,6 +124,7 @@ export class FolderReview {
     this.#files = new SideFiles(folder, drawing.name);
     this.#markups = known.get(drawing) ?? new SharedMarkups(drawing.store);
     known.set(drawing, this.#markups);
+    placesOf.set(drawing, this.#places);
     this.#pageIds = drawing.drafts[0]?.pageIds ?? drawing.pageIds;
     this.#offs = [
       drawing.store.events.on("change", ({ origin, source }) => {
@@ -167,6 +175,7 @@ export class FolderReview {
     clearTimeout(this.#soon);
     clearInterval(this.#poll);
     for (const off of this.#offs) off();
+    if (placesOf.get(this.drawing) === this.#places) placesOf.delete(this.drawing);
     this.ended();
   }
 
@@ -225,10 +234,14 @@ export class FolderReview {
     }
     const writer = await this.#writer();
     const reading = await this.#files.readAll(writer);
-    this.#hiddenCopies ??= await readHiddenCopies(this.#hiddenKey(writer)).catch(() => []); // the review goes on without
+    const hiddenKey = this.#hiddenKey(writer);
+    if (this.#hiddenCopies?.key !== hiddenKey) this.#hiddenCopies = await readHiddenCopies(hiddenKey).catch(() => null); // the next pass tries again
     if (!reading) throw new Error(`${drawing.name} can't be found in the folder.`);
     await this.#countPages(reading);
+    await this.#places.look(drawing);
     if (this.#isOver) return;
+    const { ownBeside } = reading;
+    this.#places.settle([ownBeside, ...reading.othersSheets], this.#pageWays().toDrawing, this.#pages!.ids.length);
     this.#tellRefused(reading);
     this.#unreadOwn = reading.unreadOwn;
     const isInFront = frontDrawing() === drawing;
@@ -238,16 +251,17 @@ export class FolderReview {
     }
     const sheets = this.#sheets(writer.person, this.#unshared(reading));
     const { copies, deleted, rewritten } = this.#markups.pass(reading, sheets);
-    this.#keepHidden(reading, writer, sheets);
+    this.#keepHidden(reading, writer.person, sheets);
+    if (isInFront) this.#tellUnsure();
     if (isInFront && copies.length > 0) this.#tellCopies(copies);
     if (deleted.length > 0) this.#tellDeleted(deleted, writer.person);
     if (rewritten.length > 0 && hasTab(drawing)) this.#tellRewritten(rewritten, writer.person);
     if (reading.unreadOwn !== null) return;
-    const { ownBeside } = reading;
     const shared = isInFront
       ? { columns: this.#columns(ownBeside.columns), measures: this.#shareMeasures(reading) }
       : ownBeside;
-    const beside = { ...shared, pages: this.#hasNames ? this.#pages!.names : ownBeside.pages };
+    const { pages, places, issues } = this.#hasNames ? { pages: this.#pages!.names, ...this.#places.told } : ownBeside;
+    const beside = { ...shared, pages, places, issues };
     const { entries, large } = this.#shareable(writer.person);
     const refusal = await this.#files.write(entries, writer, beside, this.#isOrderUntold(reading));
     if (refusal !== null) this.#tellOnce(`Your markups were not shared: ${refusal}`);
@@ -276,7 +290,12 @@ export class FolderReview {
     const { toFile, toDrawing } = this.#pageWays();
     const viewports = engineFor(this.drawing).currentTakeoff()?.viewports;
     if (!viewports) return ownBeside.measures;
-    const present = () => measuresByPage(appStore.get().scales, viewports.toJSON(), toFile);
+    const present = () =>
+      measuresByPage(
+        this.#places.scalesToFolder(appStore.get().scales),
+        this.#places.viewportsToFolder(viewports.toJSON()),
+        toFile,
+      );
     const before = present();
     const news = this.#measures.pass(before, toDrawing, ownBeside.measures, othersMeasures, this.#inFile());
     for (const measures of news) this.#measurePage(measures.page, measures);
@@ -288,7 +307,11 @@ export class FolderReview {
         if (frontDrawing() === this.drawing) for (const { page } of told) this.#measurePage(page, before.get(page));
       };
       const offer = { label: "Undo", run, lasts: true } as const;
-      this.tell(measuresNewsText(told, toDrawing), "info", offer);
+      const asHere = told.map((news) => ({
+        ...news,
+        scale: this.#places.scaleToDrawing(news.scale, toDrawing(news.page)),
+      }));
+      this.tell(measuresNewsText(asHere, toDrawing), "info", offer);
       endOfferOnceSeen(offer);
     }
     return this.#measures.own;
@@ -297,7 +320,10 @@ export class FolderReview {
   /** How the drawing's file is measured. Whoever has set its scale before they began to share it means that for everybody. */
   #inFile(): ReturnType<typeof measuresInElements> | undefined {
     const inFile = elementsAsRead(this.drawing);
-    return inFile && measuresInElements(inFile.elements, pageWay(inFile.pageIds, this.#pages!.ids));
+    if (!inFile) return undefined;
+    const isInOrder = isSameList(inFile.pageIds, this.drawing.pageIds);
+    const elements = isInOrder ? this.#places.besideToFolder(inFile.elements) : inFile.elements;
+    return measuresInElements(elements, pageWay(inFile.pageIds, this.#pages!.ids));
   }
 
   /** For a page as the folder counts them. */
@@ -306,10 +332,10 @@ export class FolderReview {
     const engine = engineFor(this.drawing);
     const viewports = engine.currentTakeoff()?.viewports;
     if (page < 0 || !viewports) return;
-    engine.setPageScale(page + 1, scale, { onlyPages: true });
+    engine.setPageScale(page + 1, this.#places.scaleToDrawing(scale, page), { onlyPages: true });
     for (const { id } of viewports.onPage(page)) viewports.remove(id);
     for (const entry of saved) {
-      const viewport = parseViewport({ ...entry, page }, page + 1);
+      const viewport = parseViewport({ ...this.#places.viewportToDrawing(entry, page), page }, page + 1);
       if (viewport) viewports.put(viewport);
     }
   }
@@ -364,24 +390,25 @@ export class FolderReview {
   }
 
   /** See `hiddenCopies.ts`. */
-  #keepHidden(reading: FolderReading, writer: Writer, sheets: ReviewedSheets): void {
+  #keepHidden(reading: FolderReading, person: string, sheets: ReviewedSheets): void {
     const { drawing } = this;
+    if (!this.#hiddenCopies) return; // what is kept can't be read now, and must not be replaced
     if (frontDrawing() === drawing) this.#layLostHidden(reading, sheets);
     const unshared = this.#unshared(reading);
-    const own = drawing.store.all().filter(({ id, author }) => unshared.has(id) && author === writer.person);
-    const { toFile } = this.#pageWays();
-    const written = own.flatMap((markup) => this.#texts.element(markup, toFile) ?? []);
+    const own = drawing.store.all().filter(({ id, author }) => unshared.has(id) && author === person);
+    const write = this.#places.writer(this.#pageWays().toFile);
+    const written = own.flatMap((markup) => write(markup) ?? []);
     const payloads = [...this.#lostHidden(reading), ...written];
-    if (isSameList(payloads, this.#hiddenCopies ?? [])) return;
-    this.#hiddenCopies = payloads;
-    keepHiddenCopies(this.#hiddenKey(writer), payloads).catch((error) => {
+    if (isSameList(payloads, this.#hiddenCopies.payloads)) return;
+    this.#hiddenCopies = { ...this.#hiddenCopies, payloads };
+    keepHiddenCopies(this.#hiddenCopies).catch((error) => {
       console.warn("What is hidden could not be kept in this browser:", error);
     });
   }
 
   /** What the person had hidden, and neither the drawing nor the folder has. */
   #lostHidden({ own, others }: FolderReading): readonly string[] {
-    const copies = this.#hiddenCopies ?? [];
+    const copies = this.#hiddenCopies?.payloads ?? [];
     if (copies.length === 0) return copies;
     const there = new Set([...this.drawing.heldIds, ...[...own, ...others].map(({ id }) => id)]);
     return copies.filter((payload) => !there.has(attributeIn(payload, "name") ?? ""));
@@ -404,18 +431,20 @@ export class FolderReview {
     this.#savedMarks ??= readSavedMarks(drawing.beside);
     const savedMarks = this.#savedMarks;
     const { toFile, toDrawing } = this.#pageWays();
+    const places = this.#places;
+    const write = places.writer(toFile);
     return {
       ...{ store, heldIds, person, now: Date.now() },
       asRead: (id) => markupAsRead(drawing, id),
       isAsRead: (markup) => isAsRead(drawing, markup),
       asDrafted: (id) => drawing.drafted.get(id),
       savedMarks: (id) => savedMarks.get(id) ?? [],
-      payloadOf: (markup) =>
-        unshared.has(markup.id) ? null : (this.#texts.element(markup, toFile)?.replace(/\r\n?/g, "\n") ?? null),
+      payloadOf: (markup) => (unshared.has(markup.id) ? null : write(markup)),
       markupOf(payload) {
         const markup = markupIn(payload);
         if (!markup || toDrawing(markup.page) >= pageIds.length) return null;
-        const placed = markupOnMovedPages(markup, toDrawing);
+        const onPage = markupOnMovedPages(markup, toDrawing);
+        const placed = onPage && places.placed(onPage, payload);
         return placed && (frontDrawing() === drawing ? engineFor(drawing).prepareIncomingMarkup(placed) : placed);
       },
     };
@@ -452,6 +481,16 @@ export class FolderReview {
     const more = news.length > MOST_NAMED ? ` and ${news.length - MOST_NAMED} more` : "";
     const own = unreadOwn === null ? "" : " Your markups are not shared until your own file can be read.";
     this.tell(`Not read: ${named.join(", ")}${more}.${own}`, "error");
+  }
+
+  #tellUnsure(): void {
+    const { pageIds, store } = this.drawing;
+    const marked = new Set(store.all().map(({ page }) => page));
+    const news = this.#places.unsure.filter((page) => marked.has(page) && !this.#toldUnsure.has(pageIds[page]!));
+    if (news.length === 0) return;
+    for (const page of news) this.#toldUnsure.add(pageIds[page]!);
+    const where = news.length === 1 ? `page ${news[0]! + 1}` : countText(news.length, "page");
+    this.tell(`Check where the markups lie on ${where}: the others have another size of it.`);
   }
 
   /** A markup can jump to where somebody else has it, with the person's own version beside it. */

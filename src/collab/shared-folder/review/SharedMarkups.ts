@@ -4,6 +4,8 @@ import { groupBy } from "@quorvel/core/groupBy";
 import { LOADED_BY_PERSON } from "@quorvel/tools/editing/markupHistory";
 import { SharedStacking } from "../../SharedStacking";
 import { type MergedEntry, payloadContent } from "../mergeLayers";
+import { withNumbersOf } from "./folderPlaces";
+import { isSameButFollowing } from "./joinReviews";
 import {
   copiedId,
   Descendants,
@@ -287,6 +289,12 @@ export class SharedMarkups {
     }
     const found = versionOf(markup, sheets);
     if (!found) return;
+    // Of what follows other markups the others hear by whom it is: their windows write it anew, too.
+    const isOthers = (before?.version?.author ?? markup.author) !== sheets.person;
+    if (before?.markup && isOthers && isSameButFollowing(before.markup, markup)) {
+      this.#standing.set(markup.id, { ...before, markup });
+      return;
+    }
     const change = before && this.#changeOf(before, found, sheets);
     if (change) this.#hold(markup, change);
     else if (before && (before.version || told.length === 0)) this.#standing.set(markup.id, { ...before, markup });
@@ -301,7 +309,9 @@ export class SharedMarkups {
   #changeOf({ markup, version }: Standing, found: SharedVersion, sheets: ReviewedSheets): SharedVersion | null {
     const shown = markup && this.#payloadOf(markup);
     const former = version ?? (markup && versionOf(markup, sheets, shown));
-    const isSame = shown ? shown === found.payload : former !== null && markOf(former) === markOf(found);
+    const isSame = shown
+      ? shown === withNumbersOf(shown, found.payload) // its sheet may have been replaced by one that is stored otherwise
+      : former !== null && markOf(former) === markOf(found);
     if (isSame || !former) return null;
     return { ...found, modified: timeAfter(found.modified, [former]), replaced: lineOf(former) };
   }

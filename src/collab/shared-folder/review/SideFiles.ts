@@ -2,6 +2,7 @@ import { UNNAMED_AUTHOR } from "@quorvel/annotations/model/markupRecord";
 import { messageOf } from "@quorvel/core/messageOf";
 import { shortHash } from "../shortHash";
 import type { PageOrder } from "./commonPages";
+import type { ToldSheets } from "./folderPlaces";
 import { MAX_SIDE_FILES, type SharedFolder, sideFilesIn } from "./folders";
 import type { FolderVersions } from "./SharedMarkups";
 import type { MeasuresNews } from "./sharedMeasures";
@@ -44,6 +45,8 @@ export interface FolderReading extends FolderVersions {
   readonly othersMeasures: readonly MeasuresNews[];
   /** How the others count the drawing's pages. */
   readonly othersPages: readonly PageOrder[];
+  /** How those pages were stored, and what has replaced them. */
+  readonly othersSheets: readonly ToldSheets[];
 }
 
 /** Of the files that are listed. */
@@ -93,11 +96,12 @@ export class SideFiles {
       measures.map((news) => ({ ...news, by: layer.author })),
     );
     const othersPages = othersFiles.map(({ pages }) => pages);
+    const othersSheets = othersFiles.map(({ places, issues }) => ({ places, issues }));
     const all = [...others, ...this.#leftOut([...own, ...others])];
     const ownElsewhere = othersFiles
       .filter((file) => writer.otherWindows?.has(file.writer))
       .flatMap(({ layer }) => layer.markups.filter(({ author }) => author === writer.person));
-    return { own, others: all, ownElsewhere, refused, unreadOwn, ownBeside, othersMeasures, othersPages };
+    return { own, others: all, ownElsewhere, refused, unreadOwn, ownBeside, othersMeasures, othersPages, othersSheets };
   }
 
   /** The person's own files come first. What can't be read, which anybody can leave by the hundred, takes nobody's place. */

@@ -69,7 +69,11 @@ export function orderTold(filed: PageOrder, own: PageOrder, others: readonly Pag
 export function readPageOrder(text: string): PageOrder {
   const names = text === "" ? [] : text.split(" ");
   const isSound = names.length <= MOST_PAGES && new Set(names).size === names.length;
-  return isSound && names.every((name) => name.length <= 24 && NAME.test(name)) ? names : [];
+  return isSound && names.every(isPageName) ? names : [];
+}
+
+export function isPageName(text: string): boolean {
+  return text.length <= 24 && NAME.test(text);
 }
 
 /** Of the orders that go on from this one, which is when pages were added, the longest. */

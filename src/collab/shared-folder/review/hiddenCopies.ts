@@ -1,7 +1,7 @@
 import { EntryStore } from "@app/state/browserDatabase";
 
 /** The markups that one person has hidden in a shared drawing, each as in a side file. */
-interface HiddenCopies {
+export interface HiddenCopies {
   /** Names the drawing and the person. */
   readonly key: string;
   readonly payloads: readonly string[];
@@ -13,10 +13,10 @@ const store = new EntryStore<HiddenCopies>("quorvel-hidden-markups", "drawings",
  * What a person shares is in their file in the folder, whatever becomes of the drawing's own. What they hide isn't: this
  * browser keeps it, in case a colleague puts an older drawing in its place.
  */
-export async function readHiddenCopies(key: string): Promise<readonly string[]> {
-  return (await store.get(key))?.payloads ?? [];
+export async function readHiddenCopies(key: string): Promise<HiddenCopies> {
+  return (await store.get(key)) ?? { key, payloads: [] };
 }
 
-export function keepHiddenCopies(key: string, payloads: readonly string[]): Promise<void> {
-  return payloads.length > 0 ? store.put({ key, payloads }) : store.remove(key);
+export function keepHiddenCopies(copies: HiddenCopies): Promise<void> {
+  return copies.payloads.length > 0 ? store.put(copies) : store.remove(copies.key);
 }

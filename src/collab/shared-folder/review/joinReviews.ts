@@ -5,6 +5,7 @@ import { readStatusHistory } from "@quorvel/annotations/model/reviewData";
 import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements/writeElement";
 import { serializeXml } from "@quorvel/core/guardedXml";
 import { markupIn } from "../markupText";
+import { asChosen } from "./followingMarkups";
 
 const { status, history, statuses } = MARKUP_DATA_KEYS;
 /** The markup itself is the same, too, where only somebody's change or undo has put it on top. */
@@ -25,8 +26,16 @@ export function withReviewsOf(markup: Annotation, other: Annotation): Annotation
 }
 
 function withoutReviews(markup: Annotation): string {
-  const data = Object.fromEntries(Object.entries(markup.data).filter(([key]) => !KEYS_BESIDE.includes(key)));
-  return textOf({ ...markup, data, modifiedAt: null, author: null });
+  const chosen = asChosen(markup) ?? markup;
+  const data = Object.fromEntries(Object.entries(chosen.data).filter(([key]) => !KEYS_BESIDE.includes(key)));
+  return textOf({ ...chosen, data, modifiedAt: null, author: null });
+}
+
+/** Whether only what follows other markups differs, as the rows of a legend do. */
+export function isSameButFollowing(one: Annotation, other: Annotation): boolean {
+  const [first, second] = [asChosen(one), asChosen(other)];
+  const saidBy = (markup: Annotation) => textOf({ ...markup, modifiedAt: null });
+  return first !== null && second !== null && saidBy(first) === saidBy(second);
 }
 
 function textOf(markup: Annotation): string {

@@ -1,13 +1,9 @@
+import { pagesOfFile } from "@app/drawings/drafts/sheetPlaces";
 import { hexText } from "@quorvel/core/hexText";
 import { bytesAsBlob, readByteRange } from "@quorvel/pdf/files/byte-ranges/blobs";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
-import {
-  openMemorySource,
-  openRangedSource,
-  type PageCopySource,
-  resolveValue,
-} from "@quorvel/pdf/files/page-copy/pageCopySource";
-import { type PageLeaf, pageTreeLeaves } from "@quorvel/pdf/files/page-copy/pageTree";
+import { type PageCopySource, resolveValue } from "@quorvel/pdf/files/page-copy/pageCopySource";
+import type { PageLeaf } from "@quorvel/pdf/files/page-copy/pageTree";
 import { isDictValue, isRefValue, type PdfValue } from "@quorvel/pdf/objects/syntax/pdfValue";
 import { shortHash } from "../shortHash";
 
@@ -16,29 +12,32 @@ const TAIL_BYTES = 16;
 /** A page with less content than this may only place a picture or a form: that tells it from others. */
 const LITTLE_CONTENT = 2000;
 const MOST_PICTURES = 8;
-/** Of more pages, in a file that isn't held, it would take long to read so much. */
-const MOST_PAGES = 1000;
 
 /**
  * Names the pages of a file by what they show: in whichever order they stand there, everybody gives them the same names.
  * Pages that show the same are numbered. Null for a file that can't be read that way.
  */
-export async function sheetNames(file: Uint8Array | BlobLike): Promise<readonly string[] | null> {
-  const isHeld = file instanceof Uint8Array;
-  const opened = isHeld ? openMemorySource(file) : await openRangedSource(file);
-  const trailer = opened && ("pdf" in opened ? opened.pdf : opened.rf).trailer;
-  if (!opened || !trailer) return null;
-  const { source } = opened;
-  const catalogue = await resolveValue(source, trailer.entries.get("Root"));
-  const trunk = isDictValue(catalogue) ? catalogue.entries.get("Pages") : undefined;
-  if (!isRefValue(trunk)) return null;
-  const { leaves } = await pageTreeLeaves(source, trunk);
-  if (leaves.length > MOST_PAGES) return null;
-  const content = new PageContent(source, isHeld ? bytesAsBlob(file) : file);
+export function sheetNames(file: Uint8Array | BlobLike): Promise<readonly string[] | null> {
+  return namesBy(file, (content, leaf) => content.markOf(leaf));
+}
+
+/** As `sheetNames`, by all that stands in the pages' contents: one line of that can move the whole plan. */
+export function issueNames(file: Uint8Array | BlobLike): Promise<readonly string[] | null> {
+  return namesBy(file, (content, leaf) => content.wholeMarkOf(leaf));
+}
+
+async function namesBy(
+  file: Uint8Array | BlobLike,
+  markOf: (content: PageContent, leaf: PageLeaf) => Promise<string>,
+): Promise<readonly string[] | null> {
+  const opened = await pagesOfFile(file);
+  if (!opened) return null;
+  const { source, leaves } = opened;
+  const content = new PageContent(source, file instanceof Uint8Array ? bytesAsBlob(file) : file);
   const counts = new Map<string, number>();
   const names: string[] = [];
   for (const leaf of leaves) {
-    const hash = shortHash(await content.markOf(leaf));
+    const hash = shortHash(await markOf(content, leaf));
     const count = (counts.get(hash) ?? 0) + 1;
     counts.set(hash, count);
     names.push(count > 1 ? `${hash}-${count}` : hash);
@@ -57,11 +56,21 @@ class PageContent {
     private readonly file: BlobLike,
   ) {}
 
-  /** By its longest content: stamps and headers are further ones. */
-  async markOf({ dict, inherited }: PageLeaf): Promise<string> {
+  async wholeMarkOf(leaf: PageLeaf): Promise<string> {
+    const streams = await this.#contents(leaf);
+    return [await this.markOf(leaf), ...streams.map(({ text }) => text)].join(" ");
+  }
+
+  async #contents({ dict }: PageLeaf): Promise<readonly StreamMark[]> {
     const stored = dict.entries.get("Contents");
     const list = await resolveValue(this.source, stored);
-    const streams = await this.#streams(Array.isArray(list) ? list : [stored]);
+    return this.#streams(Array.isArray(list) ? list : [stored]);
+  }
+
+  /** By its longest content: stamps and headers are further ones. */
+  async markOf(leaf: PageLeaf): Promise<string> {
+    const { dict, inherited } = leaf;
+    const streams = await this.#contents(leaf);
     const longest = streams.reduce((a, b) => (b.length > a.length ? b : a), { length: 0, text: "" });
     if (longest.length >= LITTLE_CONTENT) return longest.text;
     const resources = await resolveValue(this.source, dict.entries.get("Resources") ?? inherited.get("Resources"));

@@ -5,7 +5,9 @@ import { parseJson } from "@quorvel/core/parseJson";
 import { attributeIn, elementOf, unescaped, withAttributes } from "../markupText";
 import type { ReviewerLayer } from "../mergeLayers";
 import { type PageOrder, readPageOrder } from "./commonPages";
+import { readSheetPlaces, savedPlaces, type ToldSheets } from "./folderPlaces";
 import { type MeasuresNews, readMeasuresNews } from "./sharedMeasures";
+import { readIssues, savedIssues } from "./sheetIssues";
 import type { SharedVersion } from "./versions";
 
 /**
@@ -15,6 +17,8 @@ import type { SharedVersion } from "./versions";
  *     <quorvel-columns>…</quorvel-columns>            the owner's columns, which the markups have values for
  *     <quorvel-page-measures>…</quorvel-page-measures> the scales and viewports that the owner has set
  *     <quorvel-page-order>…</quorvel-page-order>      the pages by which all of this is counted
+ *     <quorvel-sheet-places>…</quorvel-sheet-places>  how those were stored on which all of this is placed
+ *     <quorvel-sheet-issues>…</quorvel-sheet-issues>  where those places are on sheets that have replaced them
  *     <annots> … </annots>                            markups, under the owner's name
  *     <delete> … </delete>                            deletions
  *     <quorvel-versions> … </quorvel-versions>        what else is known of their versions
@@ -33,19 +37,20 @@ const HEAD = [
 ];
 const END = "</xfdf>";
 const ELEMENT = /^<[A-Za-z][\w-]*/;
-const BESIDE = /^<(quorvel-columns|quorvel-page-measures|quorvel-page-order)>([^<]*)<\/\1>$/;
+const BESIDE =
+  /^<(quorvel-columns|quorvel-page-measures|quorvel-page-order|quorvel-sheet-places|quorvel-sheet-issues)>([^<]*)<\/\1>$/;
 const DELETION = /^<id qv-modified="(\d{1,16})">([^<]{1,512})<\/id>$/;
 const ENCODER = new TextEncoder();
 
 /** What the owner has beside the markups. */
-export interface SideElements {
+export interface SideElements extends ToldSheets {
   readonly columns: string | null;
   readonly measures: readonly MeasuresNews[];
   /** Empty where it isn't told. */
   readonly pages: PageOrder;
 }
 
-export const NOTHING_BESIDE: SideElements = { columns: null, measures: [], pages: [] };
+export const NOTHING_BESIDE: SideElements = { columns: null, measures: [], pages: [], places: [], issues: new Map() };
 
 export interface SideFile extends SideElements {
   readonly ok: true;
@@ -70,13 +75,15 @@ export function writeSideFile(
   if (long !== undefined) return refuse(`A markup is too large to share (${long.length} bytes).`);
   const deletions = entries.filter(({ deleted }) => deleted);
   const versions = entries.flatMap((entry) => versionLine(owner, entry) ?? []);
-  const { columns, measures, pages } = beside;
+  const { columns, measures, pages, places, issues } = beside;
   const text = [
     ...HEAD,
     ...(writer ? [`<quorvel-writer id="${escapeXmlValue(writer)}" name="${escapeXmlValue(owner)}"/>`] : []),
     ...(columns === null ? [] : [besideLine("quorvel-columns", columns)]),
     ...(measures.length === 0 ? [] : [besideLine("quorvel-page-measures", JSON.stringify(measures))]),
     ...(pages.length === 0 ? [] : [besideLine("quorvel-page-order", pages.join(" "))]),
+    ...(places.some(Boolean) ? [besideLine("quorvel-sheet-places", JSON.stringify(savedPlaces(places)))] : []),
+    ...(issues.size > 0 ? [besideLine("quorvel-sheet-issues", savedIssues(issues))] : []),
     ...["<annots>", ...lines, "</annots>"],
     ...["<delete>", ...deletions.map(deletionLine), "</delete>"],
     ...(versions.length > 0 ? ["<quorvel-versions>", ...versions, "</quorvel-versions>"] : []),
@@ -85,7 +92,7 @@ export function writeSideFile(
   const bytes = ENCODER.encode(text).length;
   // The markups matter more to the others.
   if (bytes > MAX_SIDE_BYTES && (columns !== null || measures.length > 0)) {
-    return writeSideFile(owner, entries, writer, { ...NOTHING_BESIDE, pages });
+    return writeSideFile(owner, entries, writer, { ...NOTHING_BESIDE, pages, places, issues });
   }
   return bytes > MAX_SIDE_BYTES
     ? refuse(`The side file would be ${bytes} bytes; at most ${MAX_SIDE_BYTES}.`)
@@ -166,7 +173,9 @@ export function readSideFile(text: string, fileAuthor: string): SideFile | Refus
   const columns = beside.get("quorvel-columns") ?? null;
   const measures = readMeasuresNews(parseJson(beside.get("quorvel-page-measures") ?? ""));
   const pages = readPageOrder(beside.get("quorvel-page-order") ?? "");
-  return { ok: true, writer, columns, measures, pages, layer: { author, markups } };
+  const places = readSheetPlaces(parseJson(beside.get("quorvel-sheet-places") ?? ""));
+  const issues = readIssues(parseJson(beside.get("quorvel-sheet-issues") ?? ""));
+  return { ok: true, writer, columns, measures, pages, places, issues, layer: { author, markups } };
 }
 
 function readDeletion(line: string, author: string): SharedVersion | null {

@@ -1,5 +1,11 @@
-import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
+import { DEFAULT_LEGEND_SETTINGS, writeLegendSettings } from "@app/markuplist/legend/legendSettings";
+import { rectAbout } from "@quorvel/annotations/geometry/bounds/boxKinds";
+import { LEGEND_TABLE_KEY, MARKUP_DATA_KEYS, MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { writeXfdfElement } from "@quorvel/annotations/xfdf/elements/writeElement";
+import { BLACK } from "@quorvel/core/geometry/colour";
+import { rectCentre, rectFromCoords } from "@quorvel/core/geometry/rect";
 import { serializeXml } from "@quorvel/core/guardedXml";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { SideFiles } from "./SideFiles";
@@ -128,6 +134,74 @@ test("two people may review a markup at the same time", async () => {
     expect([sheet, author, data[status]]).toEqual(["one", "Ann", "rejected"]);
     expect(data[history]).toHaveLength(2);
   }
+});
+
+test("legends that count along for everybody stay one, and go where somebody puts them", async () => {
+  const folder = new TestFolder();
+  const legend = (rows: number, at: number): Annotation => ({
+    ...createAnnotation("stamp", {
+      name: "Markup legend",
+      image: null,
+      page: 0,
+      box: rectFromCoords(at, 90 - 10 * rows, at + 50, 90),
+      rotation: 0,
+    }),
+    ...{ id: "legend", author: "Ann", contents: `${rows} rows`, modifiedAt: Date.UTC(2029, 0, 1), createdAt: 0 },
+    data: {
+      [MEASURING_KEYS.legend]: writeLegendSettings(DEFAULT_LEGEND_SETTINGS, `${rows}`),
+      [LEGEND_TABLE_KEY]: { head: ["Name"], align: ["l"], rows: [], note: `${rows}` },
+    },
+  });
+  const people = ["Ann", "Bob", "Cy"].map(
+    (name) => new TestReviewer(name, name.toLowerCase(), folder, 0, [legend(1, 0)]),
+  );
+  const [ann, bob] = people as [TestReviewer, TestReviewer];
+  const passAll = async () => {
+    for (const person of [...people, ...people]) await person.pass();
+  };
+  const follow = (person: TestReviewer, rows: number, at = 0) =>
+    person.drawing.store.put([legend(rows, at)], { origin: "remote", keepDates: true });
+  await passAll();
+  for (let rows = 2; rows < 6; rows++) {
+    for (const [place, person] of people.entries()) follow(person, rows + place);
+    await passAll();
+  }
+  expect(people.map(({ drawing }) => drawing.store.all().length)).toEqual([1, 1, 1]);
+  follow(bob, 6, 200);
+  await passAll();
+  expect(ann.drawing.store.get("legend")?.rect.x1).toBeCloseTo(200, -1);
+});
+
+test("whoever has a room on another issue of its sheet doesn't move its label back and forth", async () => {
+  const folder = new TestFolder();
+  const label = (at: readonly [number, number], aside = 0): Annotation => ({
+    ...square("label", "12 m²", "Ann"),
+    ...createAnnotation("freetext", {
+      ...{ id: "label", author: "Ann", page: 0, rotation: 0, contents: "12 m²", kind: "plain", callout: null },
+      ...{ font: { family: "Helvetica", size: 10, colour: BLACK }, align: "centre", verticalAlign: "middle" },
+      box: rectAbout({ x: at[0] + aside, y: at[1] }, 40, 12),
+      autoSize: "none",
+    }),
+    modifiedAt: Date.UTC(2029, 0, 1),
+    createdAt: 0,
+    data: { [MEASURING_KEYS.spaceLabel]: { space: "room", text: "12 m²", at, perimeter: false } },
+  });
+  const [ann, bob] = ["Ann", "Bob"].map(
+    (name) => new TestReviewer(name, name.toLowerCase(), folder, 0, [label([50, 50])]),
+  );
+  const centreOf = ({ drawing }: TestReviewer) => rectCentre(drawing.store.get("label")!.rect).x;
+  const passAll = async () => {
+    for (const reviewer of [ann!, bob!, ann!, bob!]) await reviewer.pass();
+  };
+  const follow = async (person: TestReviewer, ...place: Parameters<typeof label>) => {
+    person.drawing.store.put([label(...place)], { origin: "remote", keepDates: true });
+    await passAll();
+  };
+  await passAll();
+  await follow(bob!, [52, 50]);
+  expect([ann!, bob!].map(centreOf)).toEqual([50, 52]);
+  await follow(bob!, [52, 50], 30); // he moves it aside
+  expect(centreOf(ann!)).toBe(82);
 });
 
 test.each(["one", "changed"])("an answer keeps a markup, %s, that somebody else deletes meanwhile", async (text) => {

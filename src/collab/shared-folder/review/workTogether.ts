@@ -14,6 +14,8 @@ interface FolderWindow {
   readonly __quorvelSideFolder?: SharedFolder;
 }
 
+const NAME_FIRST = "Give your name first. The others see it on your markups.";
+
 let review: FolderReview | null = null;
 let isStarting = false;
 
@@ -23,6 +25,7 @@ reviewHooks.folder = () => (review && review.drawing === frontDrawing() ? review
 /** Shares the markups of the drawing in front with everybody who does the same in its folder. */
 export async function workTogether(): Promise<void> {
   const drawing = frontDrawing();
+  if (isStarting && !hasAuthorName()) showToast(NAME_FIRST); // the question for it may be out of sight
   if (!drawing || isStarting) return;
   isStarting = true;
   try {
@@ -42,7 +45,7 @@ export async function workTogether(): Promise<void> {
 }
 
 async function start(drawing: Drawing): Promise<void> {
-  if (!hasAuthorName()) showToast("Give your name first. The others see it on your markups.");
+  if (!hasAuthorName()) showToast(NAME_FIRST);
   await requireAuthorName();
   await review?.shareRest();
   const picked = await pickFolder(drawing.name);

@@ -96,7 +96,7 @@ function Sent({ request }: { readonly request: SentRequest }) {
   const save = () =>
     run(async () => {
       const copy = await fetchSignedCopy(sender, id);
-      downloadBlob(copy, `${drawingBaseName(title)}.pdf`, PDF_TYPE, null);
+      downloadBlob(copy, `${drawingBaseName(title)} (signed).pdf`, PDF_TYPE, null);
       return "";
     }, "The file could not be fetched");
   const open = () =>

@@ -6,6 +6,7 @@ import { signatureBreakWarning } from "@app/drawings/exporting/signatureWarning"
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { engineFor } from "@app/state/engine-access/adapterAccess";
+import type { SaveReport } from "@app/state/engine-access/operations/saving";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import type { PageGeometry } from "@quorvel/core/geometry/geometry";
 import { makePageGeometry } from "@quorvel/core/geometry/page";
@@ -32,15 +33,16 @@ export async function copyOfFront(): Promise<DrawingCopy | null> {
   if (frontDrawing() !== drawing) throw new Error(GONE);
 
   const { pageIds } = drawing;
-  const { breaks, ...copy } = await copyAsShown(drawing, isSigned).catch((cause: unknown) => {
+  const { breaks, holdsDeleted, ...copy } = await copyAsShown(drawing, isSigned).catch((cause: unknown) => {
     throw new Error(frontDrawing() === drawing ? "The drawing could not be saved" : GONE, { cause });
   });
+  if (holdsDeleted) await (await import("@app/drawings/exporting/hiddenInFile")).askAboutRemains(drawing.name, "Share");
   if (frontDrawing() !== drawing || drawing.pageIds !== pageIds) throw new Error(GONE);
   const isWanted = breaks.length === 0 || (await askInForm(`${signatureBreakWarning(breaks)} Send anyway?`, "Send"));
   return isWanted ? { drawingId: drawing.id, name: drawing.name, pageIds, ...copy } : null;
 }
 
-type ShownCopy = Pick<DrawingCopy, "bytes" | "left" | "hiddenLayers"> & { readonly breaks: readonly string[] };
+type ShownCopy = Pick<DrawingCopy, "bytes" | "left" | "hiddenLayers"> & Pick<SaveReport, "breaks" | "holdsDeleted">;
 
 async function copyAsShown(drawing: Drawing, isSigned: boolean): Promise<ShownCopy> {
   if (!isSigned) {

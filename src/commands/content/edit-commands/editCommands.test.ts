@@ -1,4 +1,5 @@
 import { makePageGeometry } from "@quorvel/core/geometry/page";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import { defaultTextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
 import type { TextBlock } from "@quorvel/text/editing/text-blocks/textBlock";
 import { expect, test } from "vitest";
@@ -32,7 +33,7 @@ test("columns are as long as the box that was drawn for them", () => {
 });
 
 test("new text ends on the sheet, wherever somebody clicked", () => {
-  const sheet = makePageGeometry(0, { x1: 0, y1: 0, x2: 400, y2: 300 }, { rotation: 90, userUnit: 2 });
+  const sheet = readerSpace(makePageGeometry(0, { x1: 0, y1: 0, x2: 400, y2: 300 }, { rotation: 90, userUnit: 2 }));
   const near = (value: number) => expect.closeTo(value);
   // The reader sees it 600 wide and 800 high, and y1 as the left side.
   const clicked = { x1: 100, y1: 280, x2: 120, y2: 380 };

@@ -2,7 +2,7 @@
 import type { PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import { blockDirection, type Direction, hasRightToLeftChars } from "@quorvel/text/editing/right-to-left/editDirection";
 import { logicalBlockText } from "@quorvel/text/editing/right-to-left/logicalText";
-import { isVerticalBlock, type TextBlock } from "@quorvel/text/editing/text-blocks/textBlock";
+import { isTilted, isVerticalBlock, type TextBlock } from "@quorvel/text/editing/text-blocks/textBlock";
 import type { FaceOffer } from "@quorvel/text/editing/textFaces/faceOffers";
 import { openContentHandle } from "../contentHandle";
 import { isScannedText } from "./scannedText";
@@ -16,13 +16,10 @@ export function editorDirection(block: TextBlock): Direction {
   return isScannedText(block) ? "ltr" : blockDirection(block);
 }
 
-const LEVEL_DEGREES = 0.01;
-
 /** Whether a text may be set in columns, or is and may be set in lines again. */
 export function canTurnVertical(block: TextBlock): boolean {
   if (isVerticalBlock(block)) return true;
-  const isTurned = Math.abs(block.angle) > LEVEL_DEGREES;
-  if (isTurned || isScannedText(block) || block.runs.some(({ vertical }) => vertical)) return false;
+  if (isTilted(block.angle) || isScannedText(block) || block.runs.some(({ vertical }) => vertical)) return false;
   return !hasRightToLeftChars(block.text);
 }
 

@@ -96,8 +96,9 @@ function newText(page: PageIndex, box: Rect, { text, style, alignChosen }: Typed
   if (text.trim() === "") return null;
   pageEditStore.set({ textStyle: { ...style, size: style.size * userUnitOn(page), link: null } });
   if (style.vertical) return newColumns(page, box, text, style);
-  const geometry = engineInFront().engineHandles()?.backend?.geometry(page);
-  const room = geometry ? boxToSheetEdge(geometry, box, text, style) : box;
+  const sheet = engineInFront().readerSpace(page + 1);
+  const room = sheet ? boxToSheetEdge(sheet, box, text, style) : box;
+  const place = newTextPlace(room, style.size, sheet?.turn ?? 0);
   return {
     label: "Add text",
     page,
@@ -107,7 +108,7 @@ function newText(page: PageIndex, box: Rect, { text, style, alignChosen }: Typed
       return note && `${note} It was not added.`;
     },
     write(document) {
-      const request = { ...newTextPlace(document, page, room, style.size), text, style };
+      const request = { ...place, text, style };
       const rightToLeft = addRightToLeftText(document, page, { ...request, alignChosen });
       if (rightToLeft) return rightToLeft;
       // Other text is drawn in the order in which it was typed.
@@ -119,6 +120,7 @@ function newText(page: PageIndex, box: Rect, { text, style, alignChosen }: Typed
 }
 
 function newColumns(page: PageIndex, box: Rect, text: string, style: TextStyle): TextChange {
+  const sheet = engineInFront().readerSpace(page + 1);
   const height = newColumnHeight(page, box, text, style.size);
   return {
     label: "Add text",
@@ -128,9 +130,8 @@ function newColumns(page: PageIndex, box: Rect, text: string, style: TextStyle):
       const set = setVerticalText(document, text, style, height);
       if (!set) throw new Error(verticalTextRefusal(text));
       const region = cjkScriptOf(text, cjkRegionForLanguage());
-      const geometry = engineInFront().engineHandles()?.backend?.geometry(page);
-      const room = geometry ? boxWithRoom(geometry, box, widthOfColumns(set)) : box;
-      return writeColumns(document, page, set, { ...newColumnsPlace(document, page, room), region });
+      const room = sheet ? boxWithRoom(sheet, box, widthOfColumns(set)) : box;
+      return writeColumns(document, page, set, { ...newColumnsPlace(room, sheet?.turn ?? 0), region });
     },
   };
 }

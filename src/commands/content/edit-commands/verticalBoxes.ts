@@ -1,8 +1,8 @@
 /** The columns of vertical text. Lengths are in page units. */
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
-import type { PageGeometry, PageRotation, Rect } from "@quorvel/core/geometry/geometry";
+import type { PageRotation, Rect } from "@quorvel/core/geometry/geometry";
 import { clamp } from "@quorvel/core/geometry/numbers";
-import { readerSpace } from "@quorvel/core/geometry/readerSpace";
+import type { ReaderSpace } from "@quorvel/core/geometry/readerSpace";
 import { rectHeight, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
@@ -33,23 +33,18 @@ export function newBoxColumnHeight(box: Rect, size: number, turn: PageRotation =
   return isTapped || height < 2 * size ? null : height;
 }
 
-function storedTurn(page: PageIndex): PageRotation {
-  return engineInFront().engineHandles()?.backend?.geometry(page).rotation ?? 0;
-}
-
 /** As `newBoxColumnHeight`. Where nobody drew a box, a long text goes on beside itself before it leaves the sheet. */
 export function newColumnHeight(page: PageIndex, box: Rect, text: string, size: number): number | null {
-  const drawn = newBoxColumnHeight(box, size, storedTurn(page));
-  const geometry = engineInFront().engineHandles()?.backend?.geometry(page);
-  if (drawn !== null || !geometry) return drawn;
-  const { fromPage, userUnit } = readerSpace(geometry);
+  const sheet = engineInFront().readerSpace(page + 1);
+  const drawn = newBoxColumnHeight(box, size, sheet?.turn);
+  if (drawn !== null || !sheet) return drawn;
+  const { fromPage, userUnit } = sheet;
   const room = Math.max(2 * size, transformRect(fromPage, box).y2 / userUnit - size);
   return layout(text, size, null).tallest > room ? room : null;
 }
 
 /** The box moved to the left as far as its columns need to end on the sheet. */
-export function boxWithRoom(page: PageGeometry, box: Rect, width: number): Rect {
-  const sheet = readerSpace(page);
+export function boxWithRoom(sheet: ReaderSpace, box: Rect, width: number): Rect {
   const seen = transformRect(sheet.fromPage, box);
   const beyond = seen.x1 + width * sheet.userUnit - sheet.width;
   const shift = clamp(beyond, 0, Math.max(0, seen.x1));
@@ -57,14 +52,13 @@ export function boxWithRoom(page: PageGeometry, box: Rect, width: number): Rect 
 }
 
 /** Lines that begin where somebody clicked end with the sheet. They begin further left where their longest word needs it. */
-export function boxToSheetEdge(page: PageGeometry, box: Rect, text: string, style: TextStyle): Rect {
+export function boxToSheetEdge(sheet: ReaderSpace, box: Rect, text: string, style: TextStyle): Rect {
   const { size, bold, italic } = style;
   const font = { family: style.family.replace(/^\w+:/, ""), size, bold, italic };
   const longest = Math.max(0, ...text.split(/\s+/).map((word) => textWidth(word, font)));
-  const sheet = readerSpace(page);
   const width = rectWidth(transformRect(sheet.fromPage, box)) / sheet.userUnit;
   const edge = EDGE_ROOM * size;
-  const moved = boxWithRoom(page, box, Math.min(longest + 2 * edge, width));
+  const moved = boxWithRoom(sheet, box, Math.min(longest + 2 * edge, width));
   const seen = transformRect(sheet.fromPage, moved);
   if (seen.x2 <= sheet.width) return moved;
   return transformRect(sheet.toPage, { ...seen, x2: sheet.width - edge * sheet.userUnit });

@@ -2,6 +2,7 @@ import { keepFile } from "@app/drawings/exporting/downloads";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
 import { frontDrawing } from "@app/state/drawing/front";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import type { PageIndex } from "@quorvel/core/pageCounting";
@@ -13,9 +14,7 @@ import {
   replacePicture,
   savePictureAsFile,
 } from "@quorvel/editing/content/pictures/pagePictures";
-import { pageByIndex } from "@quorvel/editing/content/stream/pageContents";
 import { imageHeaderSize, WATERMARK_PICTURE_LIMITS } from "@quorvel/editing/pages/output/stamps/stampPicture";
-import { rotationOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 import { pickFiles } from "../../drawing-set/pickFiles";
 import { objectAnchor, runContentCommand } from "../contentCommands";
 import { openContentHandle } from "../contentHandle";
@@ -31,15 +30,14 @@ const refuse = (reason: string) => showToast(reason, "error");
 /** Asks for a picture and puts it into a box of a page. */
 export function pickImageToAdd(page: PageIndex, box: Rect): void {
   const pageIds = frontDrawing()?.pageIds;
+  const turn = engineInFront().readerSpace(page + 1)?.turn ?? 0;
   pickPicture(readPicture, async (picture) => {
     if (frontDrawing()?.pageIds !== pageIds) {
       refuse("The picture was not added: another drawing was opened, or its pages have changed.");
       return;
     }
-    await runContentCommand("Add image", (document) => {
-      const place = uprightPicture(box, picture, rotationOf(pageByIndex(document, page)));
-      return addPicture(document, page, picture, place);
-    });
+    const place = uprightPicture(box, picture, turn);
+    await runContentCommand("Add image", (document) => addPicture(document, page, picture, place));
   });
 }
 

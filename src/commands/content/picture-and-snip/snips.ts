@@ -23,6 +23,7 @@ import { pageCount } from "../../pages/command-frame/op";
 import { movedMaps } from "../../pages/long-page/movedMaps";
 import { SCALES, VIEWPORTS, viewportsIn } from "../../pages/long-page/stackedElements";
 import { clientScaleOnPage, runContentCommand } from "../contentCommands";
+import { jpegCodec } from "../contentHandle";
 import { type PageEditState, pageEditStore } from "../redaction-marks/pageEditStore";
 import { renderPageArea, snipExportScale } from "./areaPictures";
 
@@ -120,7 +121,7 @@ export async function makePageFromSnip(): Promise<boolean> {
     "Snip to new page",
     async (document) => {
       assertPagesUnlocked();
-      await snipToNewPage(document, page, rect, made);
+      await snipToNewPage(document, page, rect, made, jpegCodec);
       copyMaps(document, page, made, rect);
       maps = readGeoMeasures(document);
     },

@@ -8,6 +8,7 @@ import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { fontsOf } from "@quorvel/viewer/document/drawnGlyphs";
 import { openPlainDocument } from "@quorvel/viewer/document/opening/plainDocument";
 import type { AnnotationData, RendererDocument } from "@quorvel/viewer/document/renderer/rendererLibrary";
+import { TextBesideStamps } from "@quorvel/viewer/document/text-runs/stampText";
 import { glyphsOf, lettersInside, NARROW_WORD_GAP, textOfGlyphs } from "./checkedGlyphs";
 import { findRedactionLeftovers } from "./leftovers";
 import { checkPage, drawingListOf, type PageTexts } from "./pageCheck";
@@ -155,7 +156,8 @@ class FileCheck {
       }
       const areas = this.areas.filter(({ page }) => page === index);
       const page = await document.getPage(number);
-      this.#texts.set(number, await checkPage(page, number, areas, this.notes));
+      const { terms } = this.search;
+      this.#texts.set(number, await checkPage(page, number, { areas, terms }, this.notes));
       page.cleanup();
       this.pagesChecked++;
     }
@@ -182,10 +184,10 @@ class FileCheck {
         return;
       }
       const page = await document.getPage(number);
-      const { items } = await page.getTextContent();
-      const shown = items.map((item) => ("str" in item ? item.str : "")).join(" ");
-      this.#shown.set(number, shown);
-      if (shown.trim() === "") this.#wordless.push(number);
+      const { items } = await page.getTextContent({ includeMarkedContent: true });
+      this.#shown.set(number, items.map((item) => ("str" in item ? item.str : "")).join(" "));
+      const isWordless = new TextBesideStamps().of(items).every(({ str }) => str.trim() === "");
+      if (isWordless) this.#wordless.push(number);
       page.cleanup();
     }
   }

@@ -23,10 +23,12 @@ import {
 } from "@quorvel/viewer/document/renderer/rendererLibrary";
 import { glyphsOf, isGlyphInside, linesOfGlyphs, textOfGlyphs } from "./checkedGlyphs";
 import { pixelsUnder, readPicturePixels } from "./picturePixels";
+import { readableUnder } from "./readableUnder";
 import type { CheckArea, CheckNotes } from "./redactionFindings";
 
 /** What a page shows beside its redacted areas. */
 export interface PageTexts {
+  /** With the terms that it shows as a picture, which only its hidden text tells. */
   readonly shown: string;
   readonly hidden: string;
   /** The page's object in the file. */
@@ -40,11 +42,11 @@ export function drawingListOf(page: RendererPage): Promise<OperatorList> {
 
 const MAX_SHOWN = 40;
 
-/** Looks for what the renderer would still draw inside the areas of a page. */
+/** Looks for what the renderer would still draw inside the areas of a page, and for the terms beside them. */
 export async function checkPage(
   page: RendererPage,
   number: PageNumber,
-  areas: readonly CheckArea[],
+  { areas, terms }: { readonly areas: readonly CheckArea[]; readonly terms: readonly string[] },
   notes: CheckNotes,
 ): Promise<PageTexts> {
   const list = await drawingListOf(page);
@@ -66,9 +68,11 @@ export async function checkPage(
   }
   await checkPicturesAndPaths(page, list, number, areas, notes);
   const beside = glyphs.filter((glyph) => !left.has(glyph) && glyph.annotation === null);
+  const invisible = beside.filter(({ isVisible }) => !isVisible);
+  const readable = await readableUnder(page, invisible, terms);
   return {
-    shown: textOfGlyphs(beside.filter(({ isVisible }) => isVisible)),
-    hidden: textOfGlyphs(beside.filter(({ isVisible }) => !isVisible)),
+    shown: textOfGlyphs(beside.filter((glyph) => glyph.isVisible || readable.has(glyph))),
+    hidden: textOfGlyphs(invisible.filter((glyph) => !readable.has(glyph))),
     num: page.ref?.num ?? null,
   };
 }

@@ -1,12 +1,21 @@
 import { findingSentence, type RedactionCheckResult } from "./redactionFindings";
 
-export function checkReportText(result: RedactionCheckResult, name: string, time: Date): string {
+interface ReportHead {
+  /** That of the drawing. */
+  readonly name: string;
+  readonly time: Date;
+  /** What the result doesn't say; "" for nothing. */
+  readonly note: string;
+}
+
+export function checkReportText(result: RedactionCheckResult, { name, time, note }: ReportHead): string {
   const { findings, limited, notSearched, pagesChecked, terms } = result;
   const lines = [
     `Redaction check for ${name}`,
     `Checked ${time.toISOString()}`,
     "",
     `Result: ${outcomeOf(result)}`,
+    ...(note ? [note] : []),
     `Pages checked: ${pagesChecked}. Strings looked for: ${terms}.`,
     ...(limited ? [`Limit: ${limited}.`] : []),
     ...(notSearched ? [`Not searched: ${notSearched}.`] : []),
@@ -29,13 +38,13 @@ const LINE_HEIGHT = 14;
 const LOOK = { size: 10, colour: [0, 0, 0] } as const;
 
 /** The text report on A4 pages. */
-export async function checkReportPdf(result: RedactionCheckResult, name: string, time: Date): Promise<Uint8Array> {
+export async function checkReportPdf(result: RedactionCheckResult, head: ReportHead): Promise<Uint8Array> {
   const [{ PDFDocument }, { ReportFonts, ReportPage }] = await Promise.all([
     import("@quorvel/pdf/library/pdfLibrary"),
     import("@quorvel/convert/summary/reportPages"),
   ]);
   const document = await PDFDocument.create();
-  const text = checkReportText(result, name, time).trimEnd().split("\n");
+  const text = checkReportText(result, head).trimEnd().split("\n");
   const fonts = await ReportFonts.for(document, text);
   const lines = text.flatMap((line) => brokenLine(fonts.drawable(line)));
   const perPage = Math.floor((TOP - BOTTOM) / LINE_HEIGHT) + 1;

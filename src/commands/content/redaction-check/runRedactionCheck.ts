@@ -16,6 +16,9 @@ import type { UpdatedFile } from "../../pages/ranged/checkCopy";
 import { type CheckArea, checkSummary, type RedactionCheckResult, resultOfFormerCheck } from "./redactionFindings";
 import { checkReportPdf, checkReportText } from "./report";
 
+/** What is checked is the file that a save would write. */
+export const UNTIL_SAVED = "Save the drawing: until then, its file still holds what was redacted.";
+
 export interface RedactionCheckState {
   readonly open: boolean;
   readonly running: boolean;
@@ -129,7 +132,8 @@ export async function runRedactionCheck(read: FileReading, redacted: CheckInputs
     redactionCheckStore.set({ open: true, result });
   };
   const action = { label: "Show", run: () => void show() };
-  showToast(`${name}: ${checkSummary(result)}`, result.passed ? "info" : "error", action);
+  const rest = result.passed && isUnsaved(drawing) ? ` ${UNTIL_SAVED}` : "";
+  showToast(`${name}: ${checkSummary(result)}${rest}`, result.passed ? "info" : "error", action);
 }
 
 /** Once more when pages were moved during the check. */
@@ -184,10 +188,14 @@ export function closeRedactionCheck(): void {
   redactionCheckStore.set({ result: null, fixed: null });
 }
 
+function headOfReport(name: string, drawing: Drawing | null | undefined) {
+  return { name, time: new Date(), note: drawing && isUnsaved(drawing) ? UNTIL_SAVED : "" };
+}
+
 export function saveCheckReport(): void {
   const { result, name } = redactionCheckStore.get();
   if (!result) return;
-  const text = checkReportText(result, name, new Date());
+  const text = checkReportText(result, headOfReport(name, last?.drawing));
   downloadBlob(text, `${drawingBaseName(name)} redaction check.txt`, "text/plain", last?.drawing ?? null);
 }
 
@@ -195,7 +203,7 @@ export async function saveCheckReportPdf(): Promise<void> {
   const { result, name } = redactionCheckStore.get();
   const drawing = last?.drawing ?? null; // the dialog may close meanwhile
   if (!result) return;
-  const report = await checkReportPdf(result, name, new Date());
+  const report = await checkReportPdf(result, headOfReport(name, drawing));
   const bytes = drawing?.lock ? await currentAdapter().lockBytes(report, drawing.lock) : report; // it quotes the drawing
   downloadBlob(bytes, `${drawingBaseName(name)} redaction check.pdf`, "application/pdf", drawing);
 }

@@ -63,6 +63,7 @@ async function readPreview(mark: RedactMarkup): Promise<void> {
 
 const PREVIEW_WAIT_MS = 120;
 const SLICE_MS = 12;
+/** Widths are in points of paper. */
 const LAYERS: Readonly<Record<string, HighlightStyle>> = {
   "redact-glyphs": { colour: { r: 232, g: 36, b: 36, a: 0.38 }, mode: "fill" },
   "redact-glyphs-ring": { colour: { r: 90, g: 0, b: 0, a: 1 }, mode: "outline", width: 1 },
@@ -115,6 +116,9 @@ async function lightLetters(
   if (!highlights) return;
   for (const [layer, style] of Object.entries(LAYERS)) {
     highlights.clear(layer);
-    for (const [page, quads] of letters) highlights.set(page, layer, quads, style);
+    for (const [page, quads] of letters) {
+      const width = style.width && style.width / (engine.readerSpace(page + 1)?.userUnit ?? 1);
+      highlights.set(page, layer, quads, { ...style, width });
+    }
   }
 }

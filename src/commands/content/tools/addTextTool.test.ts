@@ -1,5 +1,6 @@
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import type { Rect } from "@quorvel/core/geometry/geometry";
 import { makePageGeometry } from "@quorvel/core/geometry/page";
 import type { ToolContext } from "@quorvel/tools/drawing/base/tool";
 import type { ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
@@ -21,3 +22,22 @@ test.each([
   tool.pointerMove(at(100, 40));
   expect([pageEditStore.get().regionColumns?.n, tool.overlay(0, 1).length]).toEqual([count, count]);
 });
+
+test.each([
+  [0, { x1: 100, y1: 80, x2: 140, y2: 100 }],
+  [90, { x1: 100, y1: 100, x2: 120, y2: 140 }],
+  [180, { x1: 60, y1: 100, x2: 100, y2: 120 }],
+  [270, { x1: 80, y1: 60, x2: 100, y2: 100 }],
+] as const)(
+  "a click gives a new text the room right of and below it, in a view turned by %i",
+  (viewerRotation, box) => {
+    const page = makePageGeometry(0, { x1: 0, y1: 0, x2: 600, y2: 400 });
+    const boxes: Rect[] = [];
+    const tool = new AddTextTool("addText", { width: 40, height: 20 }, (_, drawn) => boxes.push(drawn));
+    tool.activate({ page: () => page, viewerRotation, setCursor() {}, requestRedraw() {} } as unknown as ToolContext);
+    const click = { page: 0, pdf: { x: 100, y: 100 } } as ViewerPointer;
+    tool.pointerDown(click);
+    tool.pointerUp(click);
+    expect(boxes).toEqual([box]);
+  },
+);

@@ -65,7 +65,7 @@ export class AddTextTool extends PageTool {
     this.cancel();
     const geometry = this.context?.page(press.page);
     if (!geometry) return;
-    const sheet = readerSpace(geometry);
+    const sheet = readerSpace(geometry, this.context?.viewerRotation);
     const box = boxFromDrag(sheet, press.from, to, this.tapSize);
     this.done(press.page, this.name === "addImage" ? boxOnSheet(sheet, box) : box);
   }
@@ -76,7 +76,7 @@ export class AddTextTool extends PageTool {
     const press = this.#press;
     const geometry = press && this.context?.page(press.page);
     if (!geometry || this.name !== "addText" || !vertical) return null;
-    const { fromPage, toPage } = readerSpace(geometry);
+    const { fromPage, toPage } = readerSpace(geometry, this.context?.viewerRotation);
     const box = transformRect(fromPage, rectFromTwoPoints(press.from, press.to));
     const pitch = size * Math.max(1, lineSpacing);
     const count = Math.max(1, Math.floor(rectWidth(box) / pitch));

@@ -24,7 +24,10 @@ const recorder = new Store<RecorderState>({ recording: false, steps: [] });
 
 export const useStepRecorder = (): RecorderState => useStore(recorder, (state) => state);
 
-export const startRecording = (): void => recorder.set({ recording: true, steps: [] });
+export function startRecording(): void {
+  recorder.set({ recording: true, steps: [] });
+  showToast("Recording: each document tool that you run becomes a step.");
+}
 export const discardRecording = (): void => recorder.set({ recording: false, steps: [] });
 export const removeRecordedStep = (index: number): void =>
   recorder.set(({ steps }) => ({ steps: steps.toSpliced(index, 1) }));

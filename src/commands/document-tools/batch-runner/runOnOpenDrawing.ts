@@ -81,7 +81,7 @@ export async function runActionOnOpenDrawing(id: string, of: Drawing | null = fr
       return {
         bytes: record.output,
         result: record.steps,
-        ...(takesMarkups && { takes: await takenMarkups(before, record.output, takesAll, hidden) }),
+        ...(takesMarkups && { takes: await takenMarkups(before, record.output, takesAll, hidden), takesAll }),
       };
     },
     {

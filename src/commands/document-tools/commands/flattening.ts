@@ -1,4 +1,4 @@
-import { allMarkupsHidden } from "@app/drawings/exporting/hiddenMarkups";
+import { allMarkupsHidden, countHiddenMarkups } from "@app/drawings/exporting/hiddenMarkups";
 import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
@@ -44,7 +44,12 @@ export async function flattenOpenDrawing({ scope, markups, fields, allowSigned }
     },
   );
   if (!flat) return false;
-  showToast(aboutDrawing(of, flattenedText(flat)));
+  const hidden = markups && flat.drawn > 0 && frontDrawing() === of ? countHiddenMarkups() : 0;
+  const stayed =
+    hidden > 0
+      ? `. ${countText(hidden, "hidden markup")} stayed, and others can show ${hidden === 1 ? "it" : "them"}`
+      : "";
+  showToast(aboutDrawing(of, `${flattenedText(flat)}${stayed}`));
   recordStep("flatten", { markups, fields, allowSigned }, scope === "current" ? ["this page only"] : []);
   return true;
 }

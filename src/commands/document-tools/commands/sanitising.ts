@@ -16,14 +16,16 @@ export async function sanitiseOpenDrawing(
   const removed = await changeDrawing(
     "Remove hidden information",
     async (before) => {
-      const [{ sanitise }, { removeHiddenContent }, { takenMarkups }] = await Promise.all([
+      const [{ sanitise }, { hiddenContentRemover }, { jpegCodec }, { takenMarkups }] = await Promise.all([
         import("@quorvel/editing/pages/hidden-information/sanitise/sanitise"),
-        import("@quorvel/editing/content/clean-up/hiddenContent"),
+        import("@quorvel/editing/content/clean-up/croppedPages"),
+        import("../../content/contentHandle"),
         import("./takenMarkups"),
       ]);
-      const options = { ...choices, allowSigned, geometry: removeHiddenContent };
+      const options = { ...choices, allowSigned, geometry: hiddenContentRemover(jpegCodec) };
       const { bytes, ...result } = await sanitise(before, options);
-      return { bytes, result, takes: await takenMarkups(before, bytes, choices.markups) };
+      const takesAll = choices.markups;
+      return { bytes, result, takes: await takenMarkups(before, bytes, takesAll), takesAll };
     },
     {
       async read() {

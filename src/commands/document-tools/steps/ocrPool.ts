@@ -9,7 +9,7 @@ const WATCH_MS = 100;
 
 export interface OcrWatch {
   readonly isCancelled: () => boolean;
-  /** From 1. */
+  /** As several pages are read at a time, this is how many are done and one: from 1. */
   readonly onPage: (page: number, pages: number) => void;
 }
 
@@ -40,13 +40,13 @@ export class PageOcrPool {
     const watch = setInterval(() => isCancelled() && void this.close(), WATCH_MS);
     const pages = Math.min(document.numPages, MOST_OCR_PAGES);
     const found = new Map<PageIndex, readonly OcrWord[]>();
-    let [next, hadText, hasFailed] = [1, 0, false];
+    let [next, done, hadText, hasFailed] = [1, 0, 0, false];
+    if (pages > 0) onPage(1, pages);
 
     const readPages = async (slot: number) => {
       while (next <= pages && !hasFailed) {
         if (isStopped()) throw new Cancelled();
         const number = next++;
-        onPage(number, pages);
         const page = await document.getPage(number);
         try {
           if (await pageHasText(page)) hadText++;
@@ -54,6 +54,8 @@ export class PageOcrPool {
         } finally {
           page.cleanup();
         }
+        done++;
+        if (done < pages) onPage(done + 1, pages);
       }
     };
     const reader = (slot: number) =>

@@ -186,11 +186,13 @@ const ocr: Run = async (before, _, context) => {
   if (read === 0) {
     return skipped(isWhole ? `Every page already has text (${countText(pages, "page")})` : `No page to read${rest}`);
   }
-  const { ocrLayerFont, writeOcrTextLayer } = await import("@quorvel/text/ocr/textLayer");
+  const { ocrLayerFont, wordsToAdd, writeOcrTextLayer } = await import("@quorvel/text/ocr/textLayer");
   const document = await loadPdf(before);
   const font = ocrLayerFont(document);
   let words = 0;
-  for (const [page, onPage] of found) words += writeOcrTextLayer(document, page, onPage, font);
+  for (const [page, onPage] of found) {
+    words += writeOcrTextLayer(document, page, wordsToAdd(document, page, onPage), font);
+  }
   if (words === 0) return skipped(`No words found on ${countText(read, "page")}${rest}`);
   const had = hadText > 0 ? `; ${hadText} already had text` : "";
   const note = `Read ${read} of ${countText(pages, "page")}, ${countText(words, "word")}${had}${rest}`;
@@ -198,13 +200,15 @@ const ocr: Run = async (before, _, context) => {
 };
 
 const sanitise: Run = async (before, choices) => {
-  const [{ SANITISE_CATEGORIES, sanitise: clean }, { removeHiddenContent }, { partialCheckText }] = await Promise.all([
-    import("@quorvel/editing/pages/hidden-information/sanitise/sanitise"),
-    import("@quorvel/editing/content/clean-up/hiddenContent"),
-    import("../commands/sanitising"),
-  ]);
+  const [{ SANITISE_CATEGORIES, sanitise: clean }, { hiddenContentRemover }, { jpegCodec }, { partialCheckText }] =
+    await Promise.all([
+      import("@quorvel/editing/pages/hidden-information/sanitise/sanitise"),
+      import("@quorvel/editing/content/clean-up/croppedPages"),
+      import("../../content/contentHandle"),
+      import("../commands/sanitising"),
+    ]);
   const chosen = Object.fromEntries(SANITISE_CATEGORIES.map((category) => [category, choices.flag(category)]));
-  const options = { ...chosen, allowSigned: choices.allowSigned, geometry: removeHiddenContent };
+  const options = { ...chosen, allowSigned: choices.allowSigned, geometry: hiddenContentRemover(jpegCodec) };
   const { bytes, removed, unread = 0, partial } = await clean(before, options);
   const count = Object.values(removed).reduce((sum, items) => sum + items, 0);
   const note = count > 0 ? `Sanitised, ${countText(count, "item")} removed` : "Sanitised, nothing found to remove";

@@ -1,9 +1,11 @@
 import { isSameMarkup } from "@app/drawings/drafts/draftTexts";
+import { EMPTY_COLUMN_STORE } from "@app/model/custom-columns/columnCleaning";
 import { appStore } from "@app/state/app-store/appStore";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { assertInFront, frontDrawing } from "@app/state/drawing/front";
 import { engineFor, engineInFront } from "@app/state/engine-access/adapterAccess";
 import { sessionRefuses } from "@app/state/engine-access/sessionPermissions";
+import { columnDefsOfDrawing } from "@app/state/panel-stores/columnDefs";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { isSignedFile } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { contentsWithoutLayers } from "../drawingLayers";
@@ -17,6 +19,8 @@ export interface ToolOutcome<Result> {
   readonly result: Result;
   /** Tells the markups that the tool has taken away, by their ids. */
   readonly takes?: (id: string) => boolean;
+  /** All that there is of markups was to go, also what is only told of them. */
+  readonly takesAll?: boolean;
 }
 
 /** Changes a drawing's file. The drawing may have gone behind another by now, and have new markups. */
@@ -59,11 +63,12 @@ export async function changeDrawing<Result>(
     const { forms } = drawing;
     const losesLayers = flattensLayers && appStore.get().pdfLayers.length > 0;
     const goneWithLayers = losesLayers ? engineInFront().layerHiddenMarkups() : null;
+    const ownColumns = columnDefsOfDrawing();
     const before = await read();
     return async () => {
       const outcome = await work(before, drawing);
       return async (pages) => {
-        const { bytes, result, takes } = outcome;
+        const { bytes, result, takes, takesAll = false } = outcome;
         if (bytes === before) {
           results.push(result);
           return;
@@ -71,8 +76,11 @@ export async function changeDrawing<Result>(
         if (flattensFields && drawing.forms !== forms) throw new Error("a form field was filled in meanwhile");
         const markups = takes && markupsLeft(pages, takes);
         const left = markups && { markups, beside: [] };
+        // They are for the markups. Whoever gets a drawing without any isn't to find what was charged for them.
+        const losesMarkups = markups?.length === 0 && (takesAll || drawing.store.size > 0);
+        const columns = losesMarkups ? { from: ownColumns, to: EMPTY_COLUMN_STORE } : null;
         const given = goneWithLayers ? contentsWithoutLayers(drawing, goneWithLayers, markups) : left;
-        await reopen(pages, { what: label, given, startsAfresh }, { bytes, file: null });
+        await reopen(pages, { what: label, given, columns, startsAfresh }, { bytes, file: null });
         const reviewed = (await review?.(outcome)) ?? outcome;
         if (reviewed.bytes !== bytes) engineFor(drawing).setDocumentBytes(reviewed.bytes);
         results.push(reviewed.result);

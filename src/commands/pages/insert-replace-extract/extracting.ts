@@ -46,13 +46,14 @@ export async function extractPages(
 
     const takeOut = async () => {
       const whole = await engine.savePlainPdf({ hideMarkups: withMarkups ? hideModeOfView() : "leave-out-all" });
-      return partOfDrawing(await withShownLayers(whole), indexes);
+      return partOfDrawing(await withShownLayers(whole), indexes, withMarkups);
     };
     const hidden = withMarkups ? engine.hiddenMarkupCount(allMarkupsHidden(), indexes) : 0;
     const leavesSomeOut = withMarkups && engine.hiddenMarkupCount(allMarkupsHidden()) > 0;
     const readByRange = leavesSomeOut ? null : await partReadByRange(indexes, withMarkups);
     const part = await engine.lockBytes(readByRange ?? (await takeOut()));
-    isKept = (await keepCopy(drawing, part, `${drawingBaseName(drawing.name)} (${pagesText(indexes)}).pdf`)) !== null;
+    const name = `${drawingBaseName(drawing.name)} (${pagesText(indexes)}).pdf`;
+    isKept = (await keepCopy(drawing, part, name, "pdf", leavesSomeOut)) !== null;
     if (!isKept) return;
     const note = readByRange ? notInCopyText(hidden) : partNoteText(hidden);
     if (note) showToast(note);

@@ -1,4 +1,5 @@
 import type { OpOptions } from "@app/commands/pages/command-frame/op";
+import { isSameSheetSize } from "@app/model/sheets/sheetWays";
 import { countText, namesText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
@@ -14,7 +15,6 @@ import { op, pageCount } from "../command-frame/op";
 import { toIndexes } from "../command-frame/reopening";
 import { bringAllPages, bringPages } from "./bringPages";
 import { isPictureName, isPictureType, readSource } from "./readSources";
-import { isSameSheetSize } from "./sheetSizes";
 
 const MOST_STAMPS_TOLD = 3;
 

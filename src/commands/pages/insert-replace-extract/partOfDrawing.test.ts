@@ -1,6 +1,8 @@
+import { stringText } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { readDocumentFacts } from "@quorvel/editing/pages/files/document-facts/documentFacts";
 import { loadPdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
+import { PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
 import { partOfDrawing } from "./partOfDrawing";
 
@@ -16,9 +18,21 @@ test("extracted pages say nothing of those that stay behind", async () => {
     },
     `/Outlines 5 0 R ${places}`,
   );
-  const part = await partOfDrawing(bundle, [0]);
+  const part = await partOfDrawing(bundle, [0], true);
   const { outline } = await readDocumentFacts(part);
   expect(outline.map(({ title, dest }) => [title, dest?.page])).toEqual([["Contract", 0]]);
   const objects = (await loadPdf(part)).context.enumerateIndirectObjects().join(" ");
   expect(objects.match(/\((terms|offer)\)/g)).toEqual(["(terms)"]);
+});
+
+test("without markups they say nothing of how people listed these", async () => {
+  const scale = '[{"page":1,"pageValue":1,"pageUnit":"mm","worldValue":100,"worldUnit":"mm"}]';
+  const beside = `<quorvel-page-scales>${scale}</quorvel-page-scales><quorvel-columns>["Rate"]</quorvel-columns>`;
+  const file = testPdf({ 3: testPage() }, `/QuorvelXFDFOther (${beside})`);
+  const namesIn = async (withMarkups: boolean) => {
+    const { catalog } = await loadPdf(await partOfDrawing(file, [0], withMarkups));
+    return stringText(catalog.lookup(PDFName.of("QuorvelXFDFOther")))?.match(/(?<=<)quorvel[a-z-]+/g);
+  };
+  expect(await namesIn(true)).toEqual(["quorvel-page-scales", "quorvel-columns"]);
+  expect(await namesIn(false)).toEqual(["quorvel-page-scales"]);
 });

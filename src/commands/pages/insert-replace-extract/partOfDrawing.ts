@@ -1,22 +1,27 @@
+import { COLUMNS, LAYERS } from "@app/adapter/markups/exchange/drawingElements";
 import { movedBeside } from "@app/drawings/drafts/pageWays";
 import { hiddenPdfLayers } from "@app/drawings/exporting/pdfCopies";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 
-/** Redaction marks and such, which have no annotation, are kept under this name. */
-const OTHER_MARKUPS = "annots";
+/** What a drawing says of its markups beside them. Redaction marks and such, which have no annotation, are "annots". */
+const ABOUT_MARKUPS: ReadonlySet<string> = new Set(["annots", COLUMNS, LAYERS]);
 
 /**
  * A new file of these pages of a drawing, each of them once, with the scales that belong to them. No bookmark or named place in
  * it tells of the others.
  */
-export async function partOfDrawing(bytes: Uint8Array, pages: readonly PageIndex[]): Promise<Uint8Array> {
+export async function partOfDrawing(
+  bytes: Uint8Array,
+  pages: readonly PageIndex[],
+  withMarkups: boolean,
+): Promise<Uint8Array> {
   const [{ loadPdf }, { SplitSource }] = await Promise.all([
     import("@quorvel/editing/pages/frame/loadAndSavePdf"),
     import("@quorvel/editing/pages/files/splitSource"),
   ]);
   const part = await new SplitSource(await loadPdf(bytes)).build(pages);
-  return withScalesOf(part.bytes, pages);
+  return withScalesOf(part.bytes, pages, withMarkups);
 }
 
 /**
@@ -30,7 +35,7 @@ export async function partReadByRange(pages: readonly PageIndex[], withMarkups: 
     const { extractPagesByRange } = await import("../ranged/pageExtract");
     const extracted = source && (await extractPagesByRange(source, pages, hiddenPdfLayers()));
     if (!extracted) return null;
-    const part = await withScalesOf(extracted, pages, withMarkups ? null : OTHER_MARKUPS);
+    const part = await withScalesOf(extracted, pages, withMarkups);
     if (withMarkups) return part;
     const { pdfWithMarkups } = await import("@quorvel/annotations/pdf/writing/pdfWithMarkups");
     return await pdfWithMarkups(part, [], { leftOut: true });
@@ -40,14 +45,15 @@ export async function partReadByRange(pages: readonly PageIndex[], withMarkups: 
   }
 }
 
-async function withScalesOf(
+/** Page 2 alone is page 1 of its file: the scales, and all else that a drawing says of its pages, go there with it. */
+export async function withScalesOf(
   part: Uint8Array,
   pages: readonly PageIndex[],
-  leftOut: string | null = null,
+  withMarkups: boolean,
 ): Promise<Uint8Array> {
   const { withBeside } = await import("@quorvel/annotations/pdf/writing/travellingPages");
   return withBeside(part, (elements) => {
-    const kept = elements.filter(({ name }) => name !== leftOut);
+    const kept = elements.filter(({ name }) => withMarkups || !ABOUT_MARKUPS.has(name));
     return movedBeside(kept, (page) => pages.indexOf(page));
   });
 }

@@ -1,26 +1,20 @@
 import { openShownFile } from "@app/adapter/documents/lifecycle/shownFile";
-import type { SheetWay, SheetWays } from "@app/drawings/drafts/pageWays";
+import type { SheetWays } from "@app/drawings/drafts/pageWays";
+import { type PossibleWays, possibleWays, type SheetWay, wayBetween } from "@app/model/sheets/sheetWays";
 import { appStore } from "@app/state/app-store/appStore";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { measureStore } from "@app/state/panel-stores/measureStore";
-import type { Matrix, PageRotation, Point, Size } from "@quorvel/core/geometry/geometry";
+import type { Point } from "@quorvel/core/geometry/geometry";
 import { composeMatrices, IDENTITY_MATRIX, transformPoint, translationMatrix } from "@quorvel/core/geometry/matrix";
 import { ORIGIN, pointDistance, subtractPoints } from "@quorvel/core/geometry/point";
-import { type ReaderSpace, readerSpace } from "@quorvel/core/geometry/readerSpace";
+import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import { rectFromPoints, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { loadPdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
-import { type PageInfo, pageInfoOf } from "@quorvel/editing/pages/sequence/pageGeometry";
+import { pageInfoOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 import type { PagePlan } from "@quorvel/editing/pages/sequence/pagePlan";
 import type { TextRun } from "@quorvel/viewer/document/textRun";
-import { isSameSheetSize } from "./sheetSizes";
 
-type SheetPlace = Pick<PageInfo, "mediaBox" | "rotation" | "userUnit">;
-
-const ROTATIONS: readonly PageRotation[] = [0, 90, 180, 270];
-const SAME_PLACE = 0.01;
-/** By which the proportions of two sheets may differ: those of the paper sizes are rounded to whole millimetres. */
-const SAME_SHAPE = 0.005;
 /** A print's texts lie where those of the original do, up to this share of its width. */
 const SAME_TEXT_PLACE = 0.01;
 const LEAST_TEXTS = 5;
@@ -76,64 +70,6 @@ export async function waysToNewSheets(plan: PagePlan, source: Uint8Array): Promi
     other.destroy().catch((error) => console.warn("The file was not closed as it should:", error));
   }
   return ways;
-}
-
-interface PossibleWays {
-  readonly all: readonly SheetWay[];
-  /** For sheets whose texts don't tell. */
-  readonly likely: SheetWay;
-}
-
-function possibleWays(before: SheetPlace, after: SheetPlace): PossibleWays {
-  const turned = (rotation: PageRotation) => wayBetween({ ...before, rotation }, after) ?? [];
-  const isTurned = after.rotation !== before.rotation;
-  // Where both fit, somebody has turned one of the pages by hand: all is in its place on the page.
-  const usual = isTurned ? [after.rotation, before.rotation] : [before.rotation];
-  const others = ROTATIONS.filter((rotation) => !usual.includes(rotation));
-  return {
-    all: [...usual, ...others].flatMap(turned),
-    likely: (isTurned && usual.flatMap(turned).find(({ print }) => print === 1)) || wayFromCorner(before, after),
-  };
-}
-
-/** What lay on the old sheet would else lie beside a new one that is stored in another way, where nobody finds it. */
-function wayFromCorner(before: SheetPlace, after: SheetPlace): SheetWay {
-  return { way: wayAsShown(...wholeSheets(before, after)), print: 1, isGuess: true };
-}
-
-/** Null for sheets of different shapes. */
-function wayBetween(before: SheetPlace, after: SheetPlace): SheetWay | null {
-  const [from, to] = wholeSheets(before, after);
-  return isSameSheetSize(from, to) ? { way: wayAsShown(from, to), print: 1 } : wayToPrint(from, to);
-}
-
-function wholeSheets(before: SheetPlace, after: SheetPlace): [ReaderSpace, ReaderSpace] {
-  const whole = (page: SheetPlace) => readerSpace({ ...page, cropBox: page.mediaBox });
-  return [whole(before), whole(after)];
-}
-
-/** As far from the lower left corner as people see it. */
-function wayAsShown(from: ReaderSpace, to: ReaderSpace): Matrix {
-  const way = composeMatrices(from.fromPage, to.toPage);
-  const isSame = way.every((value, place) => Math.abs(value - IDENTITY_MATRIX[place]) <= SAME_PLACE);
-  return isSame ? IDENTITY_MATRIX : way;
-}
-
-function wayToPrint(from: ReaderSpace, to: ReaderSpace): SheetWay | null {
-  const [across, up] = [to.width / from.width, to.height / from.height];
-  if (Math.abs(across / up - 1) > SAME_SHAPE) return null;
-  const print = printFactor(Math.sqrt(across * up));
-  const centred = (size: Size, other: Size): Matrix => {
-    const [x, y] = [(other.width - size.width * print) / 2, (other.height - size.height * print) / 2];
-    return [print, 0, 0, print, x, y];
-  };
-  return { way: composeMatrices(from.fromPage, centred(from, to), to.toPage), print };
-}
-
-/** From one paper size to the next, prints are a half as large in area, or twice as large. */
-function printFactor(measured: number): number {
-  const usual = 2 ** (Math.round(Math.log2(measured) * 2) / 2);
-  return Math.abs(measured / usual - 1) < SAME_SHAPE ? usual : measured;
 }
 
 /**

@@ -19,6 +19,7 @@ import { currentBytes, wholeDrawingBytes } from "../command-frame/drawingBytes";
 import { pageCount } from "../command-frame/op";
 import { toIndexes } from "../command-frame/reopening";
 import { type PrintChoice, printPages } from "../cropLabelsSelection";
+import { withScalesOf } from "../insert-replace-extract/partOfDrawing";
 import { pageImages } from "./printedPictures";
 import { posterSheet } from "./printSheets";
 
@@ -79,7 +80,8 @@ export async function buildPrint(options: PrintOptions): Promise<BuiltPrint> {
     options.grayscale || !part
       ? await imagesToPdf(await pageImages(whole, options.quality === "high" ? 300 : 150, options.grayscale))
       : part;
-  return options.layout ? impose(printed, options.layout, pages) : { bytes: printed, sheets: null };
+  if (options.layout) return impose(printed, options.layout, pages);
+  return { bytes: options.download ? await withScalesOf(printed, toIndexes(pages), markups) : printed, sheets: null };
 }
 
 function noteUncut(error: unknown): null {

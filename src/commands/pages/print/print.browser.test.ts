@@ -15,10 +15,10 @@ import { print } from "./print";
 import { pageImages } from "./printedPictures";
 
 /** Six sheets with a red square, and a small one at the top. The last one lies on its side. */
-function plan(filter = ""): Uint8Array {
+function plan(filter = "", catalog = ""): Uint8Array {
   const pages = [3, 4, 5, 6, 7, 8];
   const file = new TestFile();
-  file.object(1, "<< /Type /Catalog /Pages 2 0 R >>");
+  file.object(1, `<< /Type /Catalog /Pages 2 0 R ${catalog} >>`);
   file.object(2, `<< /Type /Pages /Kids [${pages.map((page) => `${page} 0 R`).join(" ")}] /Count 6 >>`);
   for (const page of pages) {
     const box = page === 8 ? "1191 842" : "842 1191";
@@ -60,6 +60,27 @@ test("a print has the chosen pages, with markups and comments unless all are hid
   const hidden = (await buildPrint(options)).bytes;
   expect([(await readPageInfo(hidden)).length, await markupsIn(hidden)]).toEqual([2, 0]);
   await expect(buildPrint({ ...PLAIN, range: "pages", pages: [] })).rejects.toThrow("no pages are chosen");
+});
+
+test("sheets of a saved print measure as they did, and say nothing of markups that it lacks", async () => {
+  const scale = (page: number, worldValue: number) => ({
+    page,
+    pageValue: 1,
+    pageUnit: "mm",
+    worldValue,
+    worldUnit: "mm",
+  });
+  const scales = JSON.stringify([scale(1, 50), scale(2, 100)]);
+  const columns = JSON.stringify({ columns: [{ id: "r", name: "Rate", type: "number" }], constants: [], filters: [] });
+  const beside = `<quorvel-page-scales>${scales}</quorvel-page-scales><quorvel-columns>${columns}</quorvel-columns>`;
+  await screen.open(plan("", `/QuorvelXFDFOther (${beside})`));
+  const saved = async (markups: boolean) => {
+    const { bytes } = await buildPrint({ ...PLAIN, range: "pages", pages: [2], download: true, markups });
+    const { xfdf } = await readPdfAnnotations(bytes);
+    return xfdf!.match(/"page":\d+|"worldValue":\d+|Rate/g);
+  };
+  expect(await saved(true)).toEqual(['"page":1', '"worldValue":100', "Rate"]);
+  expect(await saved(false)).toEqual(['"page":1', '"worldValue":100']);
 });
 
 test("what is on screen is all that is printed of a page", async () => {

@@ -20,8 +20,13 @@ test("what differs besides the markups of a file is told, however it was written
   const { context } = document;
   document.getPage(0).node.addAnnot(context.register(context.obj({ Type: "Annot", Subtype: "Square" })));
   const marked = await document.save({ useObjectStreams: false });
-  const differences = [marked, bookmarked, labelled, cropped].map((bytes) => differencesBesideMarkups(plain, bytes));
-  expect(await Promise.all(differences)).toEqual([[], ["bookmarks"], ["page labels"], ["pages"]]);
+  const link = { Type: "Annot", Subtype: "Link", Rect: [0, 0, 9, 9], Dest: [document.getPage(1).ref, "Fit"] };
+  document.getPage(0).node.addAnnot(context.register(context.obj(link)));
+  const linked = await document.save();
+  const differences = [marked, linked, bookmarked, labelled, cropped].map((bytes) =>
+    differencesBesideMarkups(plain, bytes),
+  );
+  expect(await Promise.all(differences)).toEqual([[], ["links"], ["bookmarks"], ["page labels"], ["pages"]]);
   expect(await differencesBesideMarkups(bookmarked, await writeOutline(bookmarked, bookmarks()))).toEqual([]);
 });
 

@@ -1,12 +1,22 @@
 import { SCALES } from "@app/adapter/markups/exchange/drawingElements";
 import { parseViewport } from "@quorvel/annotations/model/quantities/viewports";
 import { readPageScales } from "@quorvel/annotations/pdf/page-measures/pageScales";
+import {
+  dictEntry,
+  dictsEntry,
+  entryOf,
+  nameEntry,
+  numbersEntry,
+} from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { readMeasureElements } from "@quorvel/annotations/pdf/page-measures/rectilinear";
 import { sameBytes } from "@quorvel/core/bytes";
 import { textOf } from "@quorvel/core/guardedXml";
 import { parseJson } from "@quorvel/core/parseJson";
 import { joinedContent, pageContentStreams } from "@quorvel/editing/pages/content/streams/storedStreams";
+import { addressEntry } from "@quorvel/editing/pages/frame/dictionaryEntries";
 import { loadPdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
+import { DestinationLookup, resolveDest } from "@quorvel/editing/pages/navigation/destinations/destination";
+import { destinationPlace } from "@quorvel/editing/pages/navigation/destinations/remapLinks";
 import { readOutlineFrom } from "@quorvel/editing/pages/navigation/outlines/readOutline";
 import { pageInfoOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 import { readLabelRanges } from "@quorvel/editing/pages/sequence/pageLabels";
@@ -23,6 +33,7 @@ const PARTS: Readonly<Record<string, Comparison>> = {
   pages: (one, other) => sameOf(pageInfoOf)(one, other) && showTheSame(one, other),
   bookmarks: sameOf((document) => readOutlineFrom(document).items),
   "page labels": sameOf(readLabelRanges),
+  links: sameOf(linksOf),
   scales: sameOf(scalesOf),
 };
 
@@ -39,6 +50,22 @@ function sameOf(read: (document: PDFDocument) => unknown): Comparison {
 /** Every reading and every save numbers bookmarks anew. */
 function comparable(part: unknown): string {
   return JSON.stringify(part, (key, value) => (key === "id" || key === "source" ? undefined : value));
+}
+
+/** Where the links of each page lie, and where they lead. The markups that people share don't include them. */
+function linksOf(document: PDFDocument): unknown {
+  const lookup = new DestinationLookup(document);
+  return document.getPages().map(({ node }) => {
+    const links = [...dictsEntry(node, "Annots")].filter((annotation) => nameEntry(annotation, "Subtype") === "Link");
+    const written = links.map((link) => {
+      const place = destinationPlace(link);
+      const page = place && resolveDest(lookup, entryOf(place.holder, place.key))?.page;
+      const action = dictEntry(link, "A");
+      const goal = page ?? (action && addressEntry(action, "URI"));
+      return JSON.stringify([numbersEntry(link, "Rect", 4)?.map(Math.round), goal]);
+    });
+    return written.sort();
+  });
 }
 
 /** What a point stands for on each page, and on parts of them. The same scale can be written in many ways. */

@@ -1,5 +1,5 @@
 import { endsOfFile } from "@app/drawings/drafts/draftKeys";
-import { agreesToBreak, askAnyway } from "@app/drawings/exporting/signatureWarning";
+import { agreesToBreak, agreesToRemains } from "@app/drawings/exporting/signatureWarning";
 import type { AnnounceFile, SaveWriter } from "@app/drawings/save-state/runSave";
 import { namesText } from "@app/model/wording";
 import { canBeHeld } from "@app/state/app-store/fileReading";
@@ -46,7 +46,8 @@ export function writeAsNewFile(desktop: QuorvelDesktop): SaveWriter {
     if (sessionRefuses("saveCopy", drawing)) return null;
     const source = drawing.bytes ? null : await currentAdapter().savedSource({ picture });
     if (source) return writeInParts(desktop, picture, source, announce);
-    const { bytes, breaks } = await currentAdapter().savePdfReport({ picture, hideMarkups: "all" });
+    const { bytes, breaks, holdsDeleted } = await currentAdapter().savePdfReport({ picture, hideMarkups: "all" });
+    if (holdsDeleted && !(await agreesToRemains(drawing.name, "Save"))) return null;
     if (!(await agreesToBreak(breaks, "Save"))) return null;
     await announce([bytes]);
     return savedAs(desktop, drawing, await desktop.saveAs(bytes, drawing.name, "pdf", token));
@@ -59,12 +60,10 @@ async function asNewFile(picture: SavePicture, source: BlobLike): Promise<BlobLi
   const cleared = await withoutRemains(source);
   if (cleared) return cleared;
   if (canBeHeld(source)) {
-    const { bytes } = await currentAdapter().savePdfReport({ picture, hideMarkups: "all" });
-    return bytesAsBlob(bytes);
+    const { bytes, holdsDeleted } = await currentAdapter().savePdfReport({ picture, hideMarkups: "all" });
+    if (!holdsDeleted) return bytesAsBlob(bytes);
   }
-  const { name } = picture.drawing;
-  const text = `${name} is too large to be written anew. What was deleted in it can still be found in the copy.`;
-  return (await askAnyway("Save", text)) ? source : null;
+  return (await agreesToRemains(picture.drawing.name, "Save")) ? source : null;
 }
 
 /** Copies a big drawing, with what is new in it, to where the person says. */

@@ -13,6 +13,7 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { useSheetPick } from "../../floating/useSheetPick";
+import { outlineOf, placeInOutline } from "../../spaces/analysis/spaceOutlines";
 import {
   cleanRoomName,
   nearestRooms,
@@ -101,7 +102,9 @@ export function NameFromSheet({ markup }: { readonly markup: Annotation }) {
     const words = await sheetWords(markup.page);
     if (words.length === 0) return setNote(NO_TEXT);
     const centre = rectCentre(markup.rect);
-    const rooms = nearestRooms(words, centre, firstPointOf(markup) ?? centre);
+    const outline = outlineOf(markup);
+    const isInside = (point: Point) => outline !== null && placeInOutline(point, outline) !== "out";
+    const rooms = nearestRooms(words, centre, firstPointOf(markup) ?? centre, isInside);
     const room = rooms[isNext ? (rooms.indexOf(lastRoom.current) + 1) % rooms.length : 0];
     if (!room) return setNote("No room name or tag found");
     lastRoom.current = room;

@@ -19,12 +19,14 @@ const MAX_NUMBERS = 4;
 const UNSEEN = /[\p{Cc}\u200b-\u200f\u2028-\u202e\u2060-\u206f\ufeff\ufff9-\ufffb]/gu;
 
 /** "B12", "RM-101A", "L2.03" */
-const TAG = /^[A-Z]{1,4}[ .-]?\d{1,4}[A-Z]?(?:[.-]\d{1,3})?$/;
+const TAG = /^\p{Lu}{1,4}[ .-]?\d{1,4}\p{Lu}?(?:[.-]\d{1,3})?$/u;
 /** "101 OFFICE" */
-const NUMBERED = /^\d{1,3}[A-Z]?[ .-][A-Z]{2,}(?: [A-Z]{2,}){0,3}$/;
+const NUMBERED = /^\d{1,3}\p{Lu}?[ .-]\p{Lu}{2,}(?: \p{Lu}{2,}){0,3}$/u;
 /** "PLANT ROOM" */
-const CAPITALS = /^[A-Z][A-Z&'/-]{2,}(?: [A-Z][A-Z&'/-]{2,}){0,3}$/;
+const CAPITALS = /^\p{Lu}[\p{Lu}&'/-]{2,}(?: \p{Lu}[\p{Lu}&'/-]{2,}){0,3}$/u;
 const ROOM_NUMBER = /^(?:[A-Z]{1,2}[.-]?\d{1,4}[A-Z]?(?:\.\d{1,3})?|\d{1,3}\.\d{1,3}(?:\.\d{1,3})?)$/;
+/** Unlike the sizes of doors and windows. */
+const WORD = /\p{L}{3}/u;
 /** The size of a room often stands behind its number: "G13 18.1 m²". */
 const UNIT = /^(?:mm|m|m2|m²|sqm|sq\.?|sf|ft|ft2|ft²)$/i;
 
@@ -70,15 +72,25 @@ interface Candidate extends Point {
   readonly count: number;
 }
 
-/** The room names and tags nearest to a place; `first` decides between equally near ones. */
-export function nearestRooms(words: readonly RoomWord[], centre: Point, first: Point): string[] {
+/**
+ * The room names and tags nearest to a place; `first` decides between equally near ones. Those inside a measured area come
+ * first, and one that holds other words gets no name of its neighbours.
+ */
+export function nearestRooms(
+  words: readonly RoomWord[],
+  centre: Point,
+  first: Point,
+  isInside: (point: Point) => boolean = () => false,
+): string[] {
   const candidates = candidatesOf(words);
+  if (!candidates.some(isInside) && words.some((word) => WORD.test(word.text) && isInside(word))) return [];
   const isPartOf = (part: Candidate, whole: Candidate) =>
     whole.text.length > part.text.length &&
     whole.count > part.count &&
     pointDistance(part, whole) <= SAME_NAME_REACH &&
     holdsWords(whole.text, part.text);
   const byNearness = (a: Candidate, b: Candidate) => {
+    if (isInside(a) !== isInside(b)) return isInside(a) ? -1 : 1;
     const difference = pointDistance(a, centre) - pointDistance(b, centre);
     return Math.abs(difference) > 1e-6 ? difference : pointDistance(a, first) - pointDistance(b, first);
   };

@@ -50,7 +50,19 @@ export function ScaleOptions() {
         </span>
       )}
       <ScopeRow />
+      <ScopeHint />
     </div>
+  );
+}
+
+/** Somebody who has set a scale already may take the list for the place where it is given to all pages. */
+function ScopeHint() {
+  const applyTo = useStore(scaleScopeStore, (state) => state.applyTo);
+  if (applyTo === "page") return null;
+  return (
+    <p className="hint" role="status">
+      Now choose the scale above for {applyTo === "all" ? "all pages" : "these pages"}.
+    </p>
   );
 }
 

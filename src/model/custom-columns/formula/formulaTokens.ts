@@ -25,6 +25,29 @@ export function tokenizeFormula(formula: string): FormulaToken[] {
   return tokens;
 }
 
+/** The formula with other names for its columns, constants and functions; one that can't be read stays as it is. */
+export function mapFormulaNames(formula: string, nameOf: (token: FormulaToken) => string): string {
+  const tokens = readableTokens(formula);
+  let mapped = "";
+  let at = 0;
+  for (const token of tokens) {
+    const start = formula.indexOf(token.text, at);
+    const isName = token.kind === "name" || token.kind === "column";
+    mapped += formula.slice(at, start) + (isName ? nameOf(token) : token.text);
+    at = start + token.text.length;
+  }
+  return mapped + formula.slice(at);
+}
+
+function readableTokens(formula: string): FormulaToken[] {
+  try {
+    return tokenizeFormula(formula);
+  } catch (error) {
+    if (error instanceof FormulaProblem) return [];
+    throw error;
+  }
+}
+
 function skipBlanks(formula: string, at: number): number {
   BLANKS.lastIndex = at;
   BLANKS.test(formula);

@@ -12,6 +12,7 @@ import {
   parseWidthOrDepth,
   positiveNumber,
   risesInMetres,
+  sizeAsDecimals,
 } from "./typedNumbers";
 import { groupKey, unitGroupKey, unitRatio } from "./unitRules";
 import { convertVolume, volumeDetail, volumeFromMeasure, widthAndDepthOf } from "./volumes";
@@ -30,6 +31,11 @@ describe("typed numbers", () => {
   ])("a width or depth of '%s'", (text, result) => {
     const typed = parseWidthOrDepth(text);
     expect(typed.ok ? typed.value : typed.reason).toBe(result);
+  });
+
+  test("a depth in inches is exact enough for a parking lot", () => {
+    const lot = 60_000;
+    expect(lot * Number(sizeAsDecimals('4"', "ft"))).toBeCloseTo(20_000, 3);
   });
 
   test("rises, counts and sizes", () => {

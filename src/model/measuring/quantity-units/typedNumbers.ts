@@ -38,7 +38,8 @@ export function refuseNumber(text: string, otherwise: string): Refusal {
 }
 
 const SIGNED_SIZE = /^\s*([+-]?)(.*)$/s;
-const SIZE_PLACES = 6;
+/** A depth of 4" is a third of a foot: with six places, the volume under a parking lot would be some cubic inches short. */
+export const SIZE_PLACES = 10;
 
 /** A size that has a unit of its own or fractions, as decimals of the field's unit: `8'-1 1/2"` is "8.125" in feet. */
 export function sizeAsDecimals(text: string, unit: DrawingUnit): string {

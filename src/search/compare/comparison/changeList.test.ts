@@ -2,6 +2,7 @@ import type { Matrix, Quad } from "@quorvel/core/geometry/geometry";
 import { expect, test } from "vitest";
 import type { WordChange } from "../word-difference/wordDiff";
 import { drawingChangeAsSeen, drawingChanges, listedSheets, sheetInfoOf, textChanges } from "./changeList";
+import { placesOn } from "./placeOnSheet";
 
 const named = (number: string | null, title: string | null = null) => ({ number, title, label: null });
 
@@ -56,4 +57,14 @@ test("all areas lie on the revision", () => {
   const turned = { cropBox: { x1: 5, y1: 0, x2: 105, y2: 200 }, rotation: 90, userUnit: 2 } as const;
   const { area } = drawingChangeAsSeen(found[0]!, () => turned);
   expect(area).toEqual({ x1: 180, y1: 190, x2: 190, y2: 200 });
+
+  // The list tells it by what stands there.
+  const text = "2400 BATH";
+  const lines = [
+    { start: 0, end: 4, quad: quad(10, 95) },
+    { start: 5, end: 9, quad: quad(25, 90) },
+  ].map((line) => ({ ...line, angle: 0, paragraph: 0, flow: 0 }));
+  const placeOf = placesOn(turned, { text, lines });
+  const places = [found[0]!.area!, { x1: 95, y1: 190, x2: 100, y2: 195 }].map(placeOf);
+  expect(places).toEqual(['Top, near "BATH"', "Bottom right"]);
 });

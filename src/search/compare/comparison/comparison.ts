@@ -23,6 +23,7 @@ import {
 } from "./changeList";
 import type { ComparedSide } from "./comparedSide";
 import { OverlayCache } from "./overlayCache";
+import { placesOn } from "./placeOnSheet";
 
 export type SideName = "old" | "new";
 
@@ -194,7 +195,8 @@ export class Comparison {
           ]);
           signal.throwIfAborted();
           const texts = this.#listTexts(sheet, found);
-          const drawn = compared ? drawingChanges(sheet, compared) : [];
+          const drawn = compared ? await this.#withPlaces(sheet, drawingChanges(sheet, compared)) : [];
+          signal.throwIfAborted();
           listed.changes.push(...dropCoveredLineWork([...texts.t, ...drawn]));
           listed.heldChanges.push(...texts.h);
           listed.outsideChanges.push(...texts.o);
@@ -211,6 +213,13 @@ export class Comparison {
     publish(false, this.sheets.length);
     const isAllFailed = failedSheets.length > 0 && failedSheets.length === this.sheets.length;
     if (isAllFailed) changeCompare({ error: messageOf(failure) });
+  }
+
+  async #withPlaces({ pair }: ListedSheet, drawn: readonly CompareChange[]): Promise<readonly CompareChange[]> {
+    const { backend, text } = this.parts.sides.new;
+    if (drawn.length === 0 || pair.new === null) return drawn;
+    const placeOf = placesOn(backend.geometry(pair.new), await text.get(pair.new));
+    return drawn.map((change) => (change.area ? { ...change, place: placeOf(change.area) } : change));
   }
 
   #aloneOn(sheet: ListedSheet): CompareChange | null {

@@ -5,8 +5,10 @@ import {
   FAINT_TINT,
   grown,
   INK,
+  PALE_INK,
   type Raster,
   type SheetMarks,
+  SPREAD_LINE,
   SURE_INK,
   scaledMarks,
   shifted,
@@ -113,7 +115,8 @@ class SheetInk {
   /** Whether it has ink here and the other sheet none, or a tint and the other one bare paper. */
   isMissingIn(other: SheetInk, index: number): boolean {
     const mark = this.marks[index]!;
-    if (mark & INK && !(other.#near[index]! & (mark & SURE_INK ? INK : FAINT_INK))) return true;
+    const isSpreadThere = mark & PALE_INK && other.#near[index]! & SPREAD_LINE;
+    if (mark & INK && !isSpreadThere && !(other.#near[index]! & (mark & SURE_INK ? INK : FAINT_INK))) return true;
     if (!(mark & TINT) || this.#beside[index]! & INK) return false; // the soft edges of ink are no tint
     return !(other.marks[index]! & INK || other.#around[index]! & (FAINT_INK | FAINT_TINT));
   }

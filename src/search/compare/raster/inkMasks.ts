@@ -22,10 +22,19 @@ export const FAINT_INK = 4;
 export const TINT = 8;
 export const FAINT_TINT = 16;
 const TINTS = TINT | FAINT_TINT;
+/**
+ * A thin line that falls between two rows of pixels is spread over both, which leaves each with little more than a third of its
+ * darkness. Where it falls depends on how a sheet is turned, and on its size. What would no longer be ink like that, and what
+ * may be such a line.
+ */
+export const PALE_INK = 32;
+export const SPREAD_LINE = 64;
 
 /** So many shades of grey apart two files can draw the same line. */
 const SHADES = 20;
 const INK_THRESHOLD = 200;
+const PALE_FROM = 100;
+const SPREAD_THRESHOLD = 230;
 /** Paper is whiter than this in every colour. */
 const TINT_THRESHOLD = 230;
 /** A fainter pixel is paper, whatever its colour. */
@@ -48,7 +57,7 @@ export function sheetMarksOf({ width, height, data }: Raster): SheetMarks {
     }
     if (mark !== 0) marks[index] = mark;
   }
-  return withTrueTints({ width, height, marks });
+  return withTrueMarks({ width, height, marks });
 }
 
 function markOf(red: number, green: number, blue: number, alpha: number): number {
@@ -60,20 +69,27 @@ function markOf(red: number, green: number, blue: number, alpha: number): number
     (grey <= INK_THRESHOLD ? INK : 0) |
     (grey <= INK_THRESHOLD - SHADES ? SURE_INK : 0) |
     (grey <= INK_THRESHOLD + SHADES ? FAINT_INK : 0) |
+    (grey > PALE_FROM && grey <= INK_THRESHOLD ? PALE_INK : 0) |
+    (grey <= SPREAD_THRESHOLD ? SPREAD_LINE : 0) |
     (darkest <= TINT_THRESHOLD ? TINT : 0) |
     (darkest <= TINT_THRESHOLD + SHADES ? FAINT_TINT : 0)
   );
 }
 
-/** Specks of a scan are no tints: these go on for three pixels in a row or a column. */
-function withTrueTints({ width, height, marks }: SheetMarks): SheetMarks {
+/**
+ * Specks of a scan are no tints: these go on for three pixels in a row or a column. And a ground is no spread line, which is two
+ * pixels wide.
+ */
+function withTrueMarks({ width, height, marks }: SheetMarks): SheetMarks {
   const found = new Uint8Array(marks.length);
   for (let y = 0, index = 0; y < height; y++) {
     for (let x = 0; x < width; x++, index++) {
       const mark = marks[index]!;
       if (mark === 0) continue;
       const isLong = mark & TINTS ? threesAt(marks, index, 1, x, width) | threesAt(marks, index, width, y, height) : 0;
-      found[index] = (mark & ~TINTS) | (isLong & TINTS);
+      const isWide =
+        mark & SPREAD_LINE && isWithin(marks, index, 2, x, width) && isWithin(marks, index, 2 * width, y, height);
+      found[index] = (mark & ~(TINTS | (isWide ? SPREAD_LINE : 0))) | (isLong & TINTS);
     }
   }
   return { width, height, marks: found };
@@ -95,6 +111,13 @@ export function withoutPaperTint(sheet: SheetMarks, other: SheetMarks): SheetMar
   if (tinted > half) return { width, height, marks: marks.map((mark) => mark & ~TINTS) };
   if (pale > half) return { width, height, marks: marks.map((mark) => (mark & TINT ? mark : mark & ~TINTS)) };
   return sheet;
+}
+
+/** Whether it goes on two pixels away on both sides, as far as the sheet does. */
+function isWithin(marks: Uint8Array, index: number, step: number, place: number, length: number): boolean {
+  const before = place > 1 ? marks[index - step]! : SPREAD_LINE;
+  const after = place + 2 < length ? marks[index + step]! : SPREAD_LINE;
+  return (before & after & SPREAD_LINE) !== 0;
 }
 
 /** What a pixel shares with two others that follow each other beside it. `place` is where it stands in its row or column. */

@@ -96,7 +96,25 @@ describe("comparing sheets", () => {
       expect(differences(one, two)).toMatchObject({ removed: 0, added: 0 });
       expect(differences(two, one)).toMatchObject({ removed: 0, added: 0 });
     }
-    expect(differences(greys(0, 217), greys(217, 217))).toMatchObject({ removed: 60, added: 0 });
+    for (const line of [0, 150])
+      expect(differences(greys(line, 217), greys(217, 217))).toMatchObject({ removed: 60, added: 0 });
+  });
+
+  test("a thin line is the same when it falls between two rows of pixels", () => {
+    const rows = (...greys: readonly number[]): Raster => {
+      const { width, height, data } = sheet(60, 60);
+      for (const [row, grey] of greys.entries())
+        for (let x = 0; x < width; x++) data.set([grey, grey, grey, 255], 4 * (width * (20 + row) + x));
+      return { width, height, data };
+    };
+    const [sharp, spread] = [rows(115), rows(220, 203)];
+    for (const pair of [
+      [sharp, spread],
+      [spread, sharp],
+    ] as const) {
+      expect(differences(...pair)).toMatchObject({ removed: 0, added: 0 });
+    }
+    expect(differences(sharp, rows())).toMatchObject({ removed: 60 });
   });
 
   test("counts the gaps between stripes as removed", () => {

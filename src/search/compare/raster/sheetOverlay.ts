@@ -1,4 +1,4 @@
-import { isSameSheetSize } from "@app/commands/pages/insert-replace-extract/sheetSizes";
+import { isSameSheetSize } from "@app/model/sheets/sheetWays";
 import { parseHexColour } from "@quorvel/core/geometry/colour";
 import type { Matrix, PageGeometry, PageRotation, PageView, Point, Size } from "@quorvel/core/geometry/geometry";
 import { composeMatrices, transformVector } from "@quorvel/core/geometry/matrix";

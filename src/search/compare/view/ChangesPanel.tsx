@@ -66,7 +66,7 @@ function emptyListText({ changes, heldText, outsideText, sheets, failedSheets }:
 function isFound(change: CompareChange, query: string): boolean {
   const wanted = query.trim().toLowerCase();
   if (wanted === "") return true;
-  return [titleOfChange(change), change.before, change.after, change.label].some((text) =>
+  return [titleOfChange(change), change.before, change.after, change.label, change.place ?? ""].some((text) =>
     text.toLowerCase().includes(wanted),
   );
 }
@@ -114,7 +114,8 @@ function ComparedSheets({ compare }: { readonly compare: CompareState }) {
 }
 
 function StatusLines({ compare }: { readonly compare: CompareState }) {
-  const { busy, error, heldText, outsideText, wordByWord, coarseText, failedSheets, wordLimit, sheetInfo } = compare;
+  const { busy, error, changes, heldText, outsideText, wordByWord, coarseText, failedSheets, wordLimit, sheetInfo } =
+    compare;
   const numberOf = (sheet: number) => sheetInfo[sheet - 1]?.number ?? sheet;
   const coarse = coarseText.filter((sheet) => !wordLimit.includes(sheet));
   return (
@@ -150,7 +151,13 @@ function StatusLines({ compare }: { readonly compare: CompareState }) {
       {wordLimit.length > 0 && (
         <p>Still too many word changes: text listed by line on {sheetList(wordLimit.map(numberOf))}</p>
       )}
-      {!busy && !error && <p>Comments and other markups are not compared.</p>}
+      {!busy && !error && (
+        <p>
+          {/* Others see it above. An empty list speaks for itself. */}
+          {changes.length > 0 && <span className="unseen">{countText(changes.length, "change")}. </span>}
+          Comments and other markups are not compared.
+        </p>
+      )}
     </div>
   );
 }
@@ -197,7 +204,7 @@ interface ChangeRowProps {
 }
 
 const ChangeRow = memo(function ChangeRow({ change, isSelected }: ChangeRowProps) {
-  const { kind, before, after } = change;
+  const { kind, before, after, place } = change;
   const dot = dotOf(change);
   const select = () => {
     changeCompare({ listView: "side" });
@@ -216,6 +223,7 @@ const ChangeRow = memo(function ChangeRow({ change, isSelected }: ChangeRowProps
         </i>
         <span className="change-card">
           <span>{TEXT_TITLES[kind] ?? titleOfChange(change)}</span>
+          {place && <span className="change-words quiet">{place}</span>}
           {before && <Words label="Before" sign="-" text={before} />}
           {after && <Words label="After" sign="+" text={after} />}
         </span>

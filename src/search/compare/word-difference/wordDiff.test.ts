@@ -43,6 +43,16 @@ test("tells only of a new word, not of those that are read in another order beca
   expect(changes.map(({ before, after }) => [before, after])).toEqual([["", "NEW"]]);
 });
 
+test("a drawing that has moved on its sheet has the same words, though a hair changes the order of its rooms", () => {
+  const sheet = (x: number, y: number, rooms: readonly number[]) => {
+    const names = rooms.map((up, at) => testRun(`150${at}A`, x + 300 * at, y + up));
+    return buildPageText(0, [...names, testRun("Hall", x, y - 200), testRun("Lobby", x, y - 300)]);
+  };
+  const [before, after] = [sheet(0, 500, [0, 0.1, 0.2]), sheet(20, 490, [0.2, 0.1, 0])];
+  expect(before.text).not.toBe(after.text);
+  expect(wordDiff(before, after).changes).toEqual([]);
+});
+
 test("tells of narrow figures that have changed places", () => {
   const figures = (text: string) => [...text].map((figure, at) => testRun(figure, 100 + 5 * at, 500, { width: 3 }));
   const [before, after] = ["35", "53"].map((text) => buildPageText(0, figures(text)));

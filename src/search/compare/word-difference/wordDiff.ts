@@ -1,6 +1,6 @@
-import type { Matrix, Quad } from "@quorvel/core/geometry/geometry";
+import type { Matrix, Point, Quad } from "@quorvel/core/geometry/geometry";
 import { IDENTITY_MATRIX, transformPoint } from "@quorvel/core/geometry/matrix";
-import { pointDistance } from "@quorvel/core/geometry/point";
+import { addPoints, ORIGIN, pointDistance, subtractPoints } from "@quorvel/core/geometry/point";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PageText } from "@quorvel/text/page-text/building/pageText";
 import { rangeQuads } from "@quorvel/text/page-text/text-selection/rangeQuads";
@@ -41,7 +41,7 @@ const LINE_STEPS = 2_000_000;
 
 /**
  * Finds the words that differ between two pages, in reading order. A missing page has no words. What stands where it stood
- * is no change, even when something new beside it is read in between.
+ * is no change, even when something new beside it is read in between; nor is what has moved with the whole drawing.
  */
 export function wordDiff(
   before: PageText | null,
@@ -73,6 +73,7 @@ export function wordDiff(
   const stayed = wordsInPlace(
     spans.flatMap(({ deleted }) => tokensIn(a, deleted)),
     spans.flatMap(({ inserted }) => tokensIn(b, inserted)),
+    commonShift(script.edits, a, b),
   );
   const changedText = (text: PageText | null, tokens: readonly PlacedWord[], span: Span | null) =>
     textOf(
@@ -141,12 +142,40 @@ function tokensIn(tokens: readonly PlacedWord[], span: Span | null): readonly Pl
 /** In heights of the word. Even narrow figures that have changed places have moved further. */
 const IN_PLACE = 0.3;
 
-/** Those of both sides that are on the other side, too, in the same place. */
-function wordsInPlace(deleted: readonly PlacedWord[], inserted: readonly PlacedWord[]): ReadonlySet<PlacedWord> {
-  const pairs = matchWordsByKey(deleted, inserted, { tolerance: 1, moveRadius: 0 });
-  return new Set(
-    pairs.filter(([word, other]) => pointDistance(word.centre, other.centre) <= IN_PLACE * word.height).flat(),
-  );
+/** How far most words have moved that both sides read in the same order; null where they haven't moved together. */
+function commonShift(edits: readonly Edit[], a: readonly PlacedWord[], b: readonly PlacedWord[]): Point | null {
+  const moves = edits.flatMap((edit) => {
+    if (edit.kind !== "equal") return [];
+    return Array.from({ length: edit.length }, (_, at) => {
+      const word = a[edit.a + at]!;
+      return { word, by: subtractPoints(b[edit.b + at]!.centre, word.centre) };
+    });
+  });
+  const middle = (values: readonly number[]) => values.toSorted((x, y) => x - y)[values.length >> 1] ?? 0;
+  const shift = { x: middle(moves.map(({ by }) => by.x)), y: middle(moves.map(({ by }) => by.y)) };
+  const together = moves.filter(({ word, by }) => pointDistance(by, shift) <= IN_PLACE * word.height);
+  return together.length > moves.length / 2 ? shift : null;
+}
+
+/** Those of both sides that are on the other side, too, in the same place or moved by the shift. */
+function wordsInPlace(
+  deleted: readonly PlacedWord[],
+  inserted: readonly PlacedWord[],
+  shift: Point | null,
+): ReadonlySet<PlacedWord> {
+  const stayed = new Set<PlacedWord>();
+  for (const by of shift ? [ORIGIN, shift] : [ORIGIN]) {
+    const isLeft = (word: PlacedWord) => !stayed.has(word);
+    const sources = new Map(
+      deleted.filter(isLeft).map((word) => [{ ...word, centre: addPoints(word.centre, by) }, word] as const),
+    );
+    const pairs = matchWordsByKey([...sources.keys()], inserted.filter(isLeft), { tolerance: 1, moveRadius: 0 });
+    for (const [word, other] of pairs) {
+      if (pointDistance(word.centre, other.centre) > IN_PLACE * word.height) continue;
+      stayed.add(sources.get(word)!).add(other);
+    }
+  }
+  return stayed;
 }
 
 function textOf(page: PageText | null, tokens: readonly PlacedWord[]): ChangedText {

@@ -1,14 +1,15 @@
+import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
 import { callEngine, storeInFront } from "@app/state/engine-access/adapterAccess";
 import { countedName, isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
-import type { Rect } from "@quorvel/core/geometry/geometry";
 import { rectCentre, rectContainsPoint } from "@quorvel/core/geometry/rect";
 import { groupBy } from "@quorvel/core/groupBy";
-import type { PageIndex } from "@quorvel/core/pageCounting";
-import { findSimilarStore, forgetSimilar, setHits } from "./findSimilarStore";
+import { type PageIndex, pageNumberOf } from "@quorvel/core/pageCounting";
+import { findSimilarStore, forgetSimilar, type SymbolHit, setHits } from "./findSimilarStore";
 import { isInFront } from "./searchedPage";
 
 const DEFAULT_NAME = "Find similar";
+const MAX_NAMED = 5;
 
 /** Puts a count marker on each accepted hit that has none of this name yet. What couldn't be added stays in the list. */
 export function addToCount(): void {
@@ -20,7 +21,11 @@ export function addToCount(): void {
     return;
   }
   const name = settings.group.trim() || DEFAULT_NAME;
-  const isCounted = countedBefore(name);
+  const markers = markersOf(name);
+  const isCounted = ({ page, rect }: Place) => markers.some((marker) => isOn(marker, { page, rect }));
+  const left = markers.filter(
+    (marker) => found.pages.includes(marker.page) && !found.hits.some((hit) => isOn(marker, hit)),
+  );
   const accepted = found.hits.filter(({ state }) => state === "accepted");
   const uncounted = accepted.filter((hit) => !isCounted(hit));
   const done = new Set<PageIndex>();
@@ -36,14 +41,29 @@ export function addToCount(): void {
     total += added;
   }
   const before = accepted.length - uncounted.length;
-  showToast(`${total} added to ${name}${before > 0 ? `. ${before} counted already` : ""}`);
+  const known = before > 0 ? `. ${before} counted already` : "";
+  showToast(`${total} added to ${name}${known}${left.length > 0 ? `. ${leftText(left)}` : ""}`);
   forgetSimilar();
 }
 
-/** Whether a symbol bears a marker of this name, which people may have put there by hand. */
-function countedBefore(name: string): (hit: { readonly page: PageIndex; readonly rect: Rect }) => boolean {
-  const markers = (storeInFront()?.all() ?? [])
+/** People may have put some of them there by hand. */
+function markersOf(name: string) {
+  return (storeInFront()?.all() ?? [])
     .filter(isCountMarker)
     .filter((marker) => countedName(marker).toLowerCase() === name.toLowerCase());
-  return ({ page, rect }) => markers.some((marker) => marker.page === page && rectContainsPoint(rect, marker.position));
+}
+
+type Marker = ReturnType<typeof markersOf>[number];
+type Place = Pick<SymbolHit, "page" | "rect">;
+
+const isOn = ({ page, position }: Marker, place: Place) =>
+  page === place.page && rectContainsPoint(place.rect, position);
+
+/** A revision may have taken away what was counted there. */
+function leftText(markers: readonly Marker[]): string {
+  const pages = [...new Set(markers.map(({ page }) => pageNumberOf(page)))].sort((a, b) => a - b);
+  const verb = markers.length === 1 ? "stands" : "stand";
+  const list = pages.length === 1 ? `page ${pages[0]}` : `pages ${pages.join(", ")}`;
+  const where = pages.length > MAX_NAMED ? `${pages.length} pages` : list;
+  return `${countText(markers.length, "marker")} ${verb} where no such symbol was found: ${where}`;
 }

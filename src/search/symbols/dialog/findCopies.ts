@@ -73,7 +73,7 @@ export async function findCopies(): Promise<void> {
       }),
     );
     const tagged = await withTags(engine, hits, goOn);
-    findSimilarStore.set({ found: { search, pageIds, hits: tagged }, tag: null });
+    findSimilarStore.set({ found: { search, pageIds, pages: [...places.keys()], hits: tagged }, tag: null });
     if (unread.length > 0) {
       showToast(`Could not read ${unread.length === 1 ? "page" : "pages"} ${unread.join(", ")}`, "error");
     }

@@ -115,13 +115,17 @@ test("counts no symbol twice that bears a marker already", async () => {
   const { store } = await showDrawing();
   const [x, y] = [10 + 90 + 12, 110 - 40 - 8]; // a little beside the middle of the second cross
   const marker = { page: 0, position: { x, y }, icon: "Check", open: false, state: null, stateModel: null };
-  store.add([createAnnotation("text", { ...marker, count: { group: "count" }, subject: "crosses" })]);
+  const former = { ...marker, position: { x: x + 40, y } }; // a revision has no cross there
+  const count = { count: { group: "count" }, subject: "crosses" };
+  store.add([marker, former].map((one) => createAnnotation("text", { ...one, ...count })));
   await findCrosses();
   await button("Accept all").click();
   await page.getByRole("textbox", { name: "Count name" }).fill("Crosses");
   await button("Add 3").click();
   expect(addCountMarks49.mock.calls.map(([, points]) => points.length)).toEqual([2]);
-  expect(appStore.get().toast?.text).toBe("2 added to Crosses. 1 counted already");
+  expect(appStore.get().toast?.text).toBe(
+    "2 added to Crosses. 1 counted already. 1 marker stands where no such symbol was found: page 1",
+  );
 });
 
 test("adds nothing to other pages or another drawing", async () => {

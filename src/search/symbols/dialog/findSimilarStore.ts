@@ -43,6 +43,8 @@ export interface FoundHits {
   readonly search: AbortController;
   /** The drawing's pages as they were searched: when others stand there, the hits are no longer right. */
   readonly pageIds: readonly string[];
+  /** Those that were searched. */
+  readonly pages: readonly PageIndex[];
   readonly hits: readonly SymbolHit[];
 }
 

@@ -71,8 +71,8 @@ export const historyHooks: {
 export const draftHooks: {
   /** Whether `layOver` may find some. */
   mayHave?: (drawing: Drawing) => boolean;
-  /** The file's own markups were read: lays the drafts over them, and tells whether there were any. */
-  layOver?: (drawing: Drawing) => Promise<boolean>;
+  /** The file's own markups were read: lays the drafts over them. If there are any, the drawing is unsaved then. */
+  layOver?: (drawing: Drawing) => Promise<void>;
   /** The drawing is about to be left: writes the draft that is due. */
   flush?: (drawing: Drawing) => Promise<void>;
 } = {};

@@ -45,7 +45,8 @@ export interface EditOperations {
   duplicateSelected(): number;
   /** Gives how many markups are in the group. */
   groupSelected(): number;
-  ungroupSelected(): void;
+  /** False when nothing of it may be changed. */
+  ungroupSelected(): boolean;
   /** Each gives how many markups there were. */
   copySelected(): number;
   /** Without a position they land beside their old place, on the page in view. */

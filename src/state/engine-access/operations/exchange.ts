@@ -12,9 +12,9 @@ export interface ExchangeOperations {
   importPdfMarkups(): Promise<number>;
   /**
    * Adds the markups of an XFDF text, with what else it says of the drawing, and gives how many that are to people: a count is
-   * one, answers included. With `replaceElements` page scales, viewports, matchlines and columns that the text doesn't tell of go. The drawing isn't
-   * noted as changed: that is for who asked. With `undoable` one undo brings the markups back as they were. Sentences about
-   * what can't be read are shown, unless `tell` takes them.
+   * one, answers included. With `replaceElements` page scales, viewports, matchlines and columns that the text doesn't tell of
+   * go. The drawing isn't noted as changed: that is for who asked. With `undoable` one undo brings the markups back as they
+   * were. Sentences about what can't be read are shown, unless `tell` takes them.
    */
   importXfdf(
     xfdf: string,

@@ -21,6 +21,18 @@ export interface SaveReport {
   readonly bytes: Uint8Array;
   /** The names of the signature fields whose signatures the saved file no longer satisfies. */
   readonly breaks: readonly string[];
+  /** What was deleted earlier can still be found in it: it is too large or too damaged to be written anew. */
+  readonly holdsDeleted?: boolean;
+}
+
+export type PlainReport = Pick<SaveReport, "bytes" | "holdsDeleted">;
+
+/** See `savePlainPdf`. */
+export interface PlainSaveOptions extends SaveOptions {
+  readonly incremental?: boolean;
+  readonly asSaved?: boolean;
+  readonly hidesUnseen?: boolean;
+  readonly forPrint?: boolean;
 }
 
 /** A signed file that was continued. */
@@ -38,7 +50,7 @@ export interface AppendPlan extends Pick<SaveReport, "breaks"> {
 }
 
 /** The whole file in one or two parts, one after the other. A big one on the disk stays there. */
-export interface SaveParts extends Pick<SaveReport, "breaks"> {
+export interface SaveParts extends Pick<SaveReport, "breaks" | "holdsDeleted"> {
   readonly parts: readonly (Uint8Array | Blob)[];
 }
 
@@ -73,14 +85,9 @@ export interface SavingOperations {
    * that the sheet doesn't show are in it as hidden ones, for tools that leave these alone. What is `forPrint` and leaves
    * hidden markups out also goes without those that aren't to be printed.
    */
-  savePlainPdf(
-    options?: SaveOptions & {
-      readonly incremental?: boolean;
-      readonly asSaved?: boolean;
-      readonly hidesUnseen?: boolean;
-      readonly forPrint?: boolean;
-    },
-  ): Promise<Uint8Array>;
+  savePlainPdf(options?: PlainSaveOptions): Promise<Uint8Array>;
+  /** As `savePlainPdf`, for copies that other people get. */
+  savePlainReport(options?: PlainSaveOptions): Promise<PlainReport>;
   /** Reads a big plain drawing as a save would write it, without building it; null for others. */
   savedSource(options?: Pick<SaveOptions, "picture">): Promise<BlobLike | null>;
   /**

@@ -16,6 +16,14 @@ export interface GuideLine {
   readonly gap?: { readonly from: number; readonly to: number } | null;
 }
 
+/** For a search that takes long, as in a set of thousands of sheets. */
+export interface SearchWatch {
+  /** Ends it. */
+  readonly signal: AbortSignal;
+  /** How many pages have been gone through. */
+  readonly onPage: (pages: number) => void;
+}
+
 /** Where the selection stands on the screen, for what floats beside it, and the search in the drawing's text. */
 export interface SelectionAndSearchOperations {
   selectionClientRect(): ClientRect | null;
@@ -34,7 +42,7 @@ export interface SelectionAndSearchOperations {
   pickInPreview(id: string | null, scroll?: boolean): void;
 
   /** With `most` only so many first hits are found, which can't be shown: the search before goes on, and its hits stay. */
-  search(query: string, choices: SearchChoices, most?: number): Promise<readonly TextHit[]>;
+  search(query: string, choices: SearchChoices, most?: number, watch?: SearchWatch): Promise<readonly TextHit[]>;
   /** Marks all hits, and brings the current one into view; null takes the marks away. */
   showHit(current: TextHit | null, hits: readonly TextHit[]): void;
 }

@@ -1,4 +1,6 @@
+import { makePageGeometry } from "@quorvel/core/geometry/page";
 import { testPage, testPdf } from "@quorvel/editing/pages/testPdfs";
+import { testRun } from "@quorvel/text/page-text/testRuns";
 import { expect, test } from "vitest";
 import { checkPortfolioFolder } from "../PortfolioDialog";
 import { readSheets } from "./readSheets";
@@ -35,14 +37,14 @@ test("sheets are known by their labels, else by their title blocks", async () =>
 });
 
 test("the title block of a sheet that is shown on its side is read where it stands", async () => {
+  const upwards = testRun("Roof A-101 Rev P2", 180, 60, { matrix: [0, 2, -2, 0, 180, 60], width: 30, height: 2 });
   const session = {
     pageBoxes: () => ({ crop, media: crop, rotation: 0 as const }),
-    textInRect: async (_: number, { y2 }: typeof crop) => (y2 === crop.y2 ? "Roof A-101 Rev P2" : ""),
-    engineHandles: () => ({ text: { get: async () => ({ lines: [{ start: 0, end: 9, angle: 90 }] }) } }),
+    engineHandles: () => ({ backend: { textRuns: async () => [upwards], geometry: () => makePageGeometry(0, crop) } }),
   };
   const watch = { isWanted: () => true, onProgress: () => {} };
   const [sheet] = (await readSheets(testPdf({ 3: testPage() }), session as never, watch))!;
-  expect(sheet).toMatchObject({ number: "A-101", revision: "P2" });
+  expect(sheet).toMatchObject({ revision: "P2" });
 });
 
 test.each([

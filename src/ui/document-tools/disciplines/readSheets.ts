@@ -1,10 +1,12 @@
-import { readingTurn, readSheetTitleBlock } from "@app/adapter/documents/readers/sheetTitleBlock";
+import { readingTurn, sheetText, titleBlockInText } from "@app/adapter/documents/readers/sheetTitleBlock";
 import { sheetsFromPageLabels } from "@app/model/drawing-set/set-file/sheetGuesses";
 import type { Sheet } from "@app/model/drawing-set/sheet-index/disciplines";
 import { readTitleBlock } from "@app/model/drawing-set/sheet-index/readTitleBlock";
 import { isSheetNumber, titleBlockCorner, withoutPunctuation } from "@app/model/sheets/sheetNumbers";
 import type { MarkupAdapter } from "@app/state/engine-access/markupAdapter";
 import type { PageNumber } from "@quorvel/core/pageCounting";
+import type { PageText } from "@quorvel/text/page-text/building/pageText";
+import { wordsInRect } from "@quorvel/text/page-text/text-selection/wordsInRect";
 
 const MOST_READ_PAGES = 5000;
 
@@ -45,9 +47,10 @@ export async function readSheets(
     const { number = "", name = "" } = guesses.get(page) ?? {};
     const guess = guessedSheet(number, name);
     const isKnown = guess.number !== "" && guess.title !== "";
-    const document = isKnown ? null : session.engineHandles?.()?.backend;
-    const placed = document && (await readSheetTitleBlock(document, page - 1));
-    const written = readTitleBlock(await cornerText(session, page), guess.number || (placed?.number ?? ""));
+    const document = session.engineHandles?.()?.backend;
+    const text = document ? await sheetText(document, page - 1, { withoutAdvances: true }) : null;
+    const placed = document && text && !isKnown ? titleBlockInText(text, document.geometry(page - 1)) : null;
+    const written = readTitleBlock(await cornerText(session, page, text), guess.number || (placed?.number ?? ""));
     // Where the lines stand says more than their words alone.
     const block = placed ?? written;
     const isOfBlock = !guess.number || guess.number === block?.number;
@@ -76,12 +79,9 @@ function guessedSheet(label: string, name: string): Pick<Sheet, "number" | "titl
   return isSheetNumber(named) ? { number: named, title: rest } : { number: "", title: name };
 }
 
-async function cornerText(session: SheetSession, page: PageNumber) {
+async function cornerText(session: SheetSession, page: PageNumber, text: PageText | null): Promise<string> {
   const boxes = session.pageBoxes(page);
-  const text = await session
-    .engineHandles?.()
-    ?.text?.get(page - 1)
-    .catch(() => null);
   const corner = boxes && titleBlockCorner(boxes.crop, readingTurn(text?.lines ?? []) ?? boxes.rotation);
-  return corner ? session.textInRect(page, corner).catch(() => "") : "";
+  if (!corner) return "";
+  return text ? wordsInRect(text, corner) : session.textInRect(page, corner).catch(() => "");
 }

@@ -1,44 +1,33 @@
 import "../documentTools.css";
 import { Choice } from "@app/widgets/field/choices";
 import { Field } from "@app/widgets/field/Field";
-import type { PlacedBates } from "@quorvel/editing/pages/output/stamps/placedBates";
-import { STAMP_POSITIONS, type StampPosition } from "@quorvel/editing/pages/output/stamps/stampSpec";
+import { type BatesSpec, STAMP_POSITIONS } from "@quorvel/editing/pages/output/stamps/stampSpec";
 import { batesNumber } from "@quorvel/editing/pages/output/stamps/stampTexts";
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import { BatesFields, FIRST_NUMBERING } from "../BatesFields";
-import { pageRangeText, placedBates } from "./stampCommands";
+import { chosenPages, placedBates } from "./stampCommands";
 import { LookRow, PagesRow, StampShell } from "./stampFields";
 import { ALL_PAGES, PLAIN_LOOK, POSITION_LABELS, stampLook, stampLookInput, stampMargins } from "./stampLook";
+import { unlessChosen, usePlaced } from "./usePlaced";
 
-const FIRST_POSITION: StampPosition = "bottom-right";
+const FIRST_PLACE: Pick<BatesSpec, "position" | "margins"> = {
+  position: "bottom-right",
+  margins: stampMargins(12.7, 25.4),
+};
 
 export function BatesDialog() {
   const [numbering, setNumbering] = useState(FIRST_NUMBERING);
-  const [position, setPosition] = useState(FIRST_POSITION);
+  const [place, setPlace] = useState(FIRST_PLACE);
   const [look, setLook] = useState(PLAIN_LOOK);
   const [pages, setPages] = useState(ALL_PAGES);
-  const [isReading, setIsReading] = useState(true);
-  useEffect(() => {
-    const show = (placed: PlacedBates | null) => {
-      setIsReading(false);
-      if (!placed) return;
-      // What was chosen meanwhile stays.
-      setNumbering((now) => (now === FIRST_NUMBERING ? placed.numbering : now));
-      setPosition((now) => (now === FIRST_POSITION ? placed.position : now));
-      setLook((now) => (now === PLAIN_LOOK ? stampLookInput(placed.look) : now));
-      const range = placed.isOnAllPages ? "" : pageRangeText(placed.pages);
-      if (range) setPages((now) => (now === ALL_PAGES ? { range, subset: "all" } : now));
-    };
-    void placedBates().then(show);
-  }, []);
-  const spec = {
-    kind: "Bates",
-    ...numbering,
-    position,
-    look: stampLook(look),
-    margins: stampMargins(12.7, 25.4),
-    pages,
-  } as const;
+  const isReading = usePlaced(placedBates, (placed) => {
+    const { position, margins } = placed;
+    setNumbering(unlessChosen(FIRST_NUMBERING, placed.numbering));
+    setPlace(unlessChosen(FIRST_PLACE, { position, margins: margins ?? FIRST_PLACE.margins }));
+    setLook(unlessChosen(PLAIN_LOOK, stampLookInput(placed.look)));
+    setPages((now) => (now === ALL_PAGES ? chosenPages(placed.pages) : now));
+  });
+  const spec = { kind: "Bates", ...numbering, ...place, look: stampLook(look), pages } as const;
   return (
     <StampShell spec={spec} isReading={isReading}>
       <BatesFields isStamp value={numbering} onChange={setNumbering} />
@@ -46,9 +35,9 @@ export function BatesDialog() {
       <Field label="Position">
         <Choice
           label="Position"
-          value={position}
+          value={place.position}
           choices={STAMP_POSITIONS.map((value) => ({ value, label: POSITION_LABELS[value] }))}
-          onChange={setPosition}
+          onChange={(position) => setPlace({ ...place, position })}
         />
       </Field>
       <LookRow look={look} onChange={setLook} />

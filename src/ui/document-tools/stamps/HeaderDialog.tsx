@@ -3,28 +3,49 @@ import { Field } from "@app/widgets/field/Field";
 import { STAMP_POSITIONS, type StampPosition } from "@quorvel/editing/pages/output/stamps/stampSpec";
 import { useState } from "react";
 import { NumberInput } from "../NumberInput";
+import { chosenPages, placedHeader } from "./stampCommands";
 import { LookRow, PagesRow, StampShell } from "./stampFields";
-import { ALL_PAGES, PLAIN_LOOK, POSITION_LABELS, stampLook, stampMargins } from "./stampLook";
+import {
+  ALL_PAGES,
+  marginsInput,
+  PLAIN_LOOK,
+  POSITION_LABELS,
+  stampLook,
+  stampLookInput,
+  stampMargins,
+} from "./stampLook";
+import { unlessChosen, usePlaced } from "./usePlaced";
 
 const MOST_MARGIN = 200;
 
+/** In millimetres. */
+const FIRST_MARGINS = { vertical: 12.7, side: 25.4 };
+
+const FIRST_TEXTS: Readonly<Record<StampPosition, string>> = {
+  "top-left": "",
+  "top-centre": "",
+  "top-right": "",
+  "bottom-left": "",
+  "bottom-centre": "Page <<1>> of <<n>>",
+  "bottom-right": "",
+};
+const NO_TEXTS = { ...FIRST_TEXTS, "bottom-centre": "" };
+
 export function HeaderDialog() {
-  const [texts, setTexts] = useState<Readonly<Partial<Record<StampPosition, string>>>>({
-    "bottom-centre": "Page <<1>> of <<n>>",
-  });
+  const [texts, setTexts] = useState(FIRST_TEXTS);
   const [look, setLook] = useState(PLAIN_LOOK);
-  const [vertical, setVertical] = useState(12.7);
-  const [side, setSide] = useState(25.4);
+  const [margins, setMargins] = useState(FIRST_MARGINS);
   const [pages, setPages] = useState(ALL_PAGES);
-  const spec = {
-    kind: "Header",
-    texts: Object.fromEntries(STAMP_POSITIONS.map((position) => [position, texts[position] ?? ""])),
-    look: stampLook(look),
-    margins: stampMargins(vertical, side),
-    pages,
-  } as const;
+  const isReading = usePlaced(placedHeader, (placed) => {
+    setTexts(unlessChosen(FIRST_TEXTS, { ...NO_TEXTS, ...placed.texts }));
+    setLook(unlessChosen(PLAIN_LOOK, stampLookInput(placed.look)));
+    if (placed.margins) setMargins(unlessChosen(FIRST_MARGINS, marginsInput(placed.margins)));
+    setPages((now) => (now === ALL_PAGES ? chosenPages(placed.pages) : now));
+  });
+  const { vertical, side } = margins;
+  const spec = { kind: "Header", texts, look: stampLook(look), margins: stampMargins(vertical, side), pages } as const;
   return (
-    <StampShell spec={spec}>
+    <StampShell spec={spec} isReading={isReading}>
       <div className="stamp-texts">
         {STAMP_POSITIONS.map((position) => (
           <input
@@ -32,7 +53,7 @@ export function HeaderDialog() {
             className="input"
             aria-label={POSITION_LABELS[position]}
             placeholder={POSITION_LABELS[position]}
-            value={texts[position] ?? ""}
+            value={texts[position]}
             onChange={({ target }) => setTexts({ ...texts, [position]: target.value })}
           />
         ))}
@@ -47,11 +68,18 @@ export function HeaderDialog() {
             least={0}
             most={MOST_MARGIN}
             step="any"
-            onChange={setVertical}
+            onChange={(value) => setMargins({ vertical: value, side })}
           />
         </Field>
         <Field label="Sides mm">
-          <NumberInput label="Side margin" value={side} least={0} most={MOST_MARGIN} step="any" onChange={setSide} />
+          <NumberInput
+            label="Side margin"
+            value={side}
+            least={0}
+            most={MOST_MARGIN}
+            step="any"
+            onChange={(value) => setMargins({ vertical, side: value })}
+          />
         </Field>
       </div>
       <PagesRow pages={pages} onChange={setPages} />

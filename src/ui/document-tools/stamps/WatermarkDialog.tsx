@@ -8,19 +8,38 @@ import { imageHeaderSize, WATERMARK_PICTURE_LIMITS } from "@quorvel/editing/page
 import type { WatermarkSpec } from "@quorvel/editing/pages/output/stamps/stampSpec";
 import { useState } from "react";
 import { NumberInput } from "../NumberInput";
+import { chosenPages, placedWatermark } from "./stampCommands";
 import { LookRow, PagesRow, StampOpacityField, StampShell } from "./stampFields";
-import { ALL_PAGES, type StampLookInput, stampLook } from "./stampLook";
+import { ALL_PAGES, type StampLookInput, stampLook, stampLookInput } from "./stampLook";
+import { unlessChosen, usePlaced } from "./usePlaced";
 
 const FIRST_LOOK: StampLookInput = { font: "Helvetica-Bold", size: 72, colour: "#e44234", opacity: 30 };
 
+interface WatermarkChoice {
+  readonly text: string;
+  /** Of a picture, in percent of the page's. */
+  readonly width: number;
+  readonly rotation: number;
+  readonly place: "above" | "behind";
+}
+
+const FIRST: WatermarkChoice = { text: "DRAFT", width: 50, rotation: 45, place: "above" };
+
 export function WatermarkDialog() {
-  const [text, setText] = useState("DRAFT");
+  const [chosen, setChosen] = useState(FIRST);
   const [picture, setPicture] = useState<StampPicture | null>(null);
-  const [width, setWidth] = useState(50);
   const [look, setLook] = useState(FIRST_LOOK);
-  const [rotation, setRotation] = useState(45);
-  const [place, setPlace] = useState<"above" | "behind">("above");
   const [pages, setPages] = useState(ALL_PAGES);
+  const isReading = usePlaced(placedWatermark, ({ imageScale, rotation, isBehind, ...placed }) => {
+    const place = isBehind ? "behind" : "above";
+    const width = imageScale === null ? FIRST.width : Math.round(imageScale * 100);
+    setChosen(unlessChosen(FIRST, { text: placed.text || FIRST.text, width, rotation, place }));
+    if (imageScale !== null) setPicture((now) => now ?? { name: "Picture on the sheets", bytes: "placed" });
+    setLook(unlessChosen(FIRST_LOOK, stampLookInput(placed.look)));
+    setPages((now) => (now === ALL_PAGES ? chosenPages(placed.pages) : now));
+  });
+  const { text, width, rotation, place } = chosen;
+  const choose = (part: Partial<WatermarkChoice>) => setChosen({ ...chosen, ...part });
   const [problem, setProblem] = useState<string | null>(null);
   const take = async ([file]: readonly File[]) => {
     setProblem(null);
@@ -39,7 +58,7 @@ export function WatermarkDialog() {
     pages,
   };
   return (
-    <StampShell spec={spec}>
+    <StampShell spec={spec} isReading={isReading}>
       <div className="line">
         {picture ? (
           <>
@@ -53,7 +72,7 @@ export function WatermarkDialog() {
             className="input fill"
             aria-label="Watermark text"
             value={text}
-            onChange={({ target }) => setText(target.value)}
+            onChange={({ target }) => choose({ text: target.value })}
           />
         )}
         <FileButton label="Watermark image" accept="image/png,image/jpeg,.png,.jpg,.jpeg" onPick={take}>
@@ -63,7 +82,13 @@ export function WatermarkDialog() {
       {picture ? (
         <div className="columns">
           <Field label="Width % of page">
-            <NumberInput label="Image width" value={width} least={5} most={100} onChange={setWidth} />
+            <NumberInput
+              label="Image width"
+              value={width}
+              least={5}
+              most={100}
+              onChange={(value) => choose({ width: value })}
+            />
           </Field>
           <StampOpacityField value={look.opacity} onChange={(opacity) => setLook({ ...look, opacity })} />
         </div>
@@ -72,7 +97,13 @@ export function WatermarkDialog() {
       )}
       <div className="columns">
         <Field label="Rotation">
-          <NumberInput label="Rotation" value={rotation} least={-180} most={180} onChange={setRotation} />
+          <NumberInput
+            label="Rotation"
+            value={rotation}
+            least={-180}
+            most={180}
+            onChange={(value) => choose({ rotation: value })}
+          />
         </Field>
         <Field label="Place">
           <Choice
@@ -82,7 +113,7 @@ export function WatermarkDialog() {
               { value: "above", label: "Above the page" },
               { value: "behind", label: "Behind the page" },
             ]}
-            onChange={setPlace}
+            onChange={(value) => choose({ place: value })}
           />
         </Field>
       </div>
@@ -94,7 +125,7 @@ export function WatermarkDialog() {
 
 interface StampPicture {
   readonly name: string;
-  readonly bytes: Uint8Array;
+  readonly bytes: Uint8Array | "placed";
 }
 
 /** Reads a picture for a watermark. Fails with a sentence. */

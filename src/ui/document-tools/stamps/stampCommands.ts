@@ -8,7 +8,8 @@ import { aboutDrawing, frontDrawing } from "@app/state/drawing/front";
 import { pageLabelsOrNumbers, pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { addStamps, listStamps, removeStamps } from "@quorvel/editing/pages/output/stamps/pageStamps";
-import { type PlacedBates, readPlacedBates } from "@quorvel/editing/pages/output/stamps/placedBates";
+import { readPlacedBates } from "@quorvel/editing/pages/output/stamps/placedBates";
+import { readPlacedHeader, readPlacedWatermark } from "@quorvel/editing/pages/output/stamps/placedStamps";
 import type { StampKind, StampPages, StampSpec } from "@quorvel/editing/pages/output/stamps/stampSpec";
 import { stampPageList } from "@quorvel/editing/pages/output/stamps/stampTexts";
 import { formatPageRange } from "@quorvel/editing/pages/sequence/pageRanges";
@@ -28,18 +29,26 @@ export async function stampedPages(kind: StampKind): Promise<readonly number[]> 
   }
 }
 
-/** The numbers that stand on the drawing in front. Null without any, and where they can't be read. */
-export async function placedBates(): Promise<PlacedBates | null> {
-  try {
-    return await readPlacedBates(await settledBytes());
-  } catch {
-    return null;
-  }
-}
+/** What stands on the sheets of the drawing in front. Null without any, and where it can't be read. */
+const inFront =
+  <Placed>(read: (bytes: Uint8Array) => Promise<Placed | null>) =>
+  async () => {
+    try {
+      return await read(await settledBytes());
+    } catch {
+      return null;
+    }
+  };
 
-/** Pages as people type them. */
-export function pageRangeText(pages: readonly PageNumber[]): string {
-  return formatPageRange(toIndexes(pages), stampLabels());
+export const placedBates = inFront(readPlacedBates);
+export const placedHeader = inFront(readPlacedHeader);
+export const placedWatermark = inFront(readPlacedWatermark);
+
+/** Pages as people choose them. */
+export function chosenPages(pages: readonly PageNumber[]): Required<StampPages> {
+  const subsets = ["all", "odd", "even"] as const;
+  const subset = subsets.find((name) => `${stampPageList({ subset: name }, pageCount())}` === `${pages}`);
+  return subset ? { range: "", subset } : { range: formatPageRange(toIndexes(pages), stampLabels()), subset: "all" };
 }
 
 /** What new stamps take away beside those that they replace. */

@@ -61,3 +61,9 @@ export function stampMargins(vertical: number, side: number): StampMargins {
   const [outer, inner] = [vertical * POINTS_PER_MM, side * POINTS_PER_MM];
   return { top: outer, bottom: outer, left: inner, right: inner };
 }
+
+/** As people give them, the margins of a stamp that is there. */
+export function marginsInput({ top, left }: StampMargins): { readonly vertical: number; readonly side: number } {
+  const [vertical, side] = [top, left].map((margin) => Number((margin / POINTS_PER_MM).toFixed(2)));
+  return { vertical, side };
+}

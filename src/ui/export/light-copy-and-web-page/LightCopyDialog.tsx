@@ -33,9 +33,9 @@ export function LightCopyDialog() {
     setResult(await makeLightCopy({ outside, flatten, allowSigned: guard.allow }));
     setIsWorking(false);
   };
-  const save = async ({ drawing, bytes, name }: LightDrawing) => {
+  const save = async ({ drawing, bytes, name, lacksHidden }: LightDrawing) => {
     setIsWorking(true);
-    const kept = await keepCopy(drawing, bytes, name).finally(() => setIsWorking(false));
+    const kept = await keepCopy(drawing, bytes, name, "pdf", lacksHidden).finally(() => setIsWorking(false));
     if (kept) setSavedAs(kept.name);
   };
   return (

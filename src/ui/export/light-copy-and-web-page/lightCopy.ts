@@ -28,6 +28,7 @@ export interface LightDrawing {
   readonly flatten: FlattenReport | null;
   /** What is not in it, or not to be seen. */
   readonly note: string;
+  readonly lacksHidden: boolean;
 }
 
 /** Makes a copy of the drawing in front with simpler linework. Null when there is none, which the person was told. */
@@ -52,7 +53,13 @@ export async function makeLightCopy({
     const { bytes, report } = await lightenVectorContent(flat?.bytes ?? source, { outside });
     return {
       // As protected as the drawing is.
-      ...{ drawing, name, note: notInCopyText(left), bytes: await engineFor(drawing).lockBytes(bytes) },
+      ...{
+        drawing,
+        name,
+        note: notInCopyText(left),
+        lacksHidden: left > 0,
+        bytes: await engineFor(drawing).lockBytes(bytes),
+      },
       report: flat ? joinedReport(report, flat.report) : report,
       flatten: flat?.report ?? null,
     };

@@ -6,6 +6,7 @@ import { discardDraft, restoreDraft } from "@app/drawings/save-state/saveWatch";
 import { useSaveState } from "@app/drawings/save-state/useSaveState";
 import type { IconName } from "@app/model/tool-registry/icons";
 import { useAppStore } from "@app/state/app-store/useAppStore";
+import { frontDrawing } from "@app/state/drawing/front";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
 import { desktopHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { useHubStore } from "@app/state/hubStore";
@@ -32,18 +33,20 @@ export function SaveStateChip() {
 }
 
 function SaveStatus() {
-  const { state, target, file } = useSaveState();
+  const { state, target, file, keepNote } = useSaveState();
   const dirty = useAppStore((app) => app.dirty);
   const name = useAppStore(({ doc }) => doc.name);
   const saveKey = useShortcutHints().key("save");
   const live = useLiveSaving();
   const isInProject = useHubStore(({ open }) => open?.kind === "library" && open.space !== PERSONAL);
   const now = useNow(state.kind === "saved" || file.kind === "saved");
-  const badge = saveBadge(state, target, now, { dirty, file, name, saveKey, live, isInProject });
-  const { text, title, tone, icon } = useUntilReady(badge);
+  const badge = saveBadge(state, target, now, { dirty, file, name, keepNote, saveKey, live, isInProject });
+  const { text, title, tone, icon, drawing } = useUntilReady({ ...badge, drawing: frontDrawing()?.id });
   if (!text) return null;
   return (
     <span
+      // Another drawing's state is no news: "Saved" would be heard as if the one before had been.
+      key={drawing}
       role="status"
       // Every stroke makes a drawing unsaved, and its draft follows: only what is saved or fails is spoken.
       aria-live={tone === "busy" || tone === "draft" ? "off" : "polite"}

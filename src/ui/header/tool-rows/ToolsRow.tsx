@@ -53,7 +53,7 @@ export function ToolsRow() {
 
 function TabTools({ tab }: { readonly tab: RibbonTabInfo }) {
   const { id, label, tools, trailing } = tab;
-  const { tip } = useShortcutHints();
+  const { key: keyOf, tip } = useShortcutHints();
   const wrapsFor = useAppStore(({ tool }) => (id === "measure" ? tool : undefined));
   return (
     <Toolbar label={`${label} tools`} end={trailing && <LastTools />} wrapsFor={wrapsFor}>
@@ -64,7 +64,7 @@ function TabTools({ tab }: { readonly tab: RibbonTabInfo }) {
       {id === "insert" && <LinkButton />}
       {id === "insert" && <PageCommandsGroup />}
       <slots.RedactionToolbar />
-      {id === "forms" && <slots.FormsToolbar />}
+      {id === "forms" && <slots.FormsToolbar keyOf={keyOf} />}
       {id === "fillsign" && <slots.FillAndSignBar />}
       <slots.MarkupPropertyBar />
     </Toolbar>

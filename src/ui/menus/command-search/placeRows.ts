@@ -5,7 +5,6 @@ import { chooseRibbonTab } from "@app/commands/tool-choice/chooseTool";
 import { askForSignature } from "@app/forms/filling/fillTools";
 import type { AppState, LeftPanel, RightPanel } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
-import { showToast } from "@app/state/app-store/toasts";
 import { showLeftPanel, showRightPanel } from "@app/state/sidePanels";
 import { typeAhead } from "@app/state/typeAhead";
 import { noteMissingTarget } from "@app/ui/panels/style/properties/styleTarget";
@@ -46,11 +45,6 @@ const ofMeasuring = (popup: NonNullable<AppState["popup"]>, label: string, ...ke
     appStore.set({ popup });
   },
 });
-
-async function selectAll(): Promise<void> {
-  const isDone = await selectPageMarkups();
-  if (isDone && appStore.get().selection.length === 0) showToast("This page has no markups.");
-}
 
 /** The side panels that show without a drawing, too, as their buttons in the bars say. */
 export const panelRows: readonly CommandSearchRow[] = [
@@ -116,7 +110,7 @@ export const placeRows: readonly CommandSearchRow[] = [
     "decimals",
   ),
   ofMeasuring("legend", "Legend", "key", "symbols", "list"),
-  { label: "Select all markups", path: "Edit", keywords: ["page", "everything"], run: selectAll },
+  { label: "Select all markups", path: "Edit", keywords: ["page", "everything"], run: selectPageMarkups },
   {
     ...{ label: "Go to page", path: "Navigate", keywords: ["sheet", "page number", "jump"] },
     run: () => typeAhead('.page-nav [aria-label="Page"]'),

@@ -54,12 +54,18 @@ function markupRows(target: Extract<MenuTarget, { kind: "markup" }> | null): rea
   ];
 }
 
+function whyOff(target: MenuTarget): string {
+  if (target.kind !== "markup" || (target.count === 1 && !target.locked)) return "Not for this selection";
+  if (target.count === 1) return "Unlock it first";
+  return target.locked ? "Not for several markups, or locked ones" : "Select one markup only";
+}
+
 function rowsOf(items: readonly ContextMenuRow[], path: string, target: MenuTarget): CommandSearchRow[] {
   return items
     .filter((item): item is ContextMenuItem => item !== "separator" && !SAID_ELSEWHERE.includes(item.id))
     .map(({ id, label, disabled }) => ({
       ...{ label, path, disabled },
-      why: disabled ? "Not for this selection" : undefined,
+      why: disabled ? whyOff(target) : undefined,
       run() {
         viewerStore.set({ menu: { at: { x: 0, y: 0 }, target, page: null, pdf: null, linkId: null } });
         runMenuAction(id);

@@ -16,7 +16,7 @@ export const commandSearchSynonyms: ReadonlyMap<string, readonly string[]> = new
     ["distance", "measurement", "dimensions", "ruler", "tape", "wide", "width", "long", "window or door sizes"],
   ],
   ["distance", ["length", "measurement", "dimensions", "ruler"]],
-  ["area", ["measure", "surface", "square metres", "square meters", "m2", "room", "floor", "size"]],
+  ["area", ["measure", "surface", "square metres", "square meters", "m2", "room", "floor", "size", "big"]],
   ["rectangular area", ["measure", "rectangle", "box", "square"]],
   ["perimeter", ["measure", "outline", "edge", "skirting"]],
   ["count", ["number", "tally", "quantity", "pieces"]],

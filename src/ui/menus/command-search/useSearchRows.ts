@@ -15,6 +15,9 @@ import { useDocumentTools } from "@app/ui/document-tools/menu/useDocumentTools";
 import { useShortcutHints } from "@app/ui/menus/commands/shortcuts";
 import { settingsSearchIndex } from "@app/ui/settings/settings-dialog/searchIndex";
 import { focusDrawing } from "@app/widgets/view-aids/drawingPlace";
+import { commands, isCommandId } from "../commands/commands";
+import { useCommandFacts } from "../commands/facts";
+import { whyNot } from "../commands/needs";
 import { runCommand } from "../commands/runCommand";
 import { shortcutCommands } from "../commands/shortcuts";
 import { openSettings } from "../menu-bar/barDialogs";
@@ -42,6 +45,7 @@ export function useSearchRows(menus: readonly AppMenu[]): readonly CommandSearch
   const whyNoPages = usePagePanelStore(({ busy }) => (busy === null ? NOT_NOW : PAGES_BUSY));
   const sheetRows = useSheetRows();
   const { catalogue, own } = useDocumentTools();
+  const facts = useCommandFacts();
   const onSheet = (row: CommandSearchRow): CommandSearchRow =>
     isComparing ? { ...row, disabled: true, why: COMPARISON_OPEN } : { ...row, run: onDrawing(row.run) };
   const ofDrawing = (row: CommandSearchRow): CommandSearchRow =>
@@ -60,7 +64,9 @@ export function useSearchRows(menus: readonly AppMenu[]): readonly CommandSearch
   const keyRows = shortcutCommands()
     .filter(({ id }) => !id.startsWith("tool:") && !["commandSearch", "escape"].includes(id) && !inMenus.has(id))
     .map(({ id, label, group }): CommandSearchRow => {
-      return ofDrawing({ label, path: group, hint: key(id), run: () => runCommand(id) });
+      const row = ofDrawing({ label, path: group, hint: key(id), run: () => runCommand(id) });
+      const why = row.disabled || !isCommandId(id) ? null : whyNot(commands[id], facts);
+      return why === null ? row : { ...row, disabled: true, why };
     });
   const toolRows = toolRegistry.map(({ id, label }): CommandSearchRow => {
     const run = () => {

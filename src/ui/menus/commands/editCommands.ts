@@ -90,9 +90,12 @@ function copyMarkups(): void {
   callEngine("Copying", (adapter) => adapter.copyMarkups());
 }
 
+/** The next words take the place of the last ones. */
 function showTextSearch(): void {
+  const field = '[aria-label="Find text"]';
   showRightPanel("search");
-  typeAhead('[aria-label="Find text"]');
+  typeAhead(field);
+  document.querySelector<HTMLInputElement>(field)?.select();
 }
 
 /** Closes the popup, or lets go of the markups, or lays the tool aside: one thing at a time. */

@@ -33,7 +33,8 @@ export function handleViewKey(event: KeyboardEvent): boolean {
     if (event.key === "Escape") setReadMode(false);
     if (event.key === "Escape" || readModeBlocksKey(event)) return take(event);
   }
-  if (presentation) return turnsPages && presents(event) && take(event);
+  // Letters would choose tools there, and others change what nobody is at work on.
+  if (presentation) return turnsPages && (presents(event) || readModeBlocksKey(event)) && take(event);
   if (event.key === "Escape" && closesOverlay(event)) return true;
   if (isTyping) return !canMeanText(event) && (helpsWithField(event) || runsCommand(event));
   return opensMenu(event) || runsCommand(event);

@@ -10,6 +10,7 @@ import {
   redactionCheckStore,
   saveCheckReport,
   saveCheckReportPdf,
+  UNTIL_SAVED,
 } from "@app/commands/content/redaction-check/runRedactionCheck";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
@@ -17,6 +18,7 @@ import { useStore } from "@app/state/useStore";
 import { Button } from "@app/widgets/button/Button";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { Notice, Progress } from "@app/widgets/notices";
+import { Fragment } from "react";
 import { fixFindings } from "./fixFindings";
 
 const CATEGORY_TEXTS: Readonly<Record<FixCategory, string>> = {
@@ -75,9 +77,12 @@ export function RedactionCheckDialog() {
         <Notice tone={result.passed ? "info" : "warn"} text={checkSummary(result)} />
       )}
       {fixed && <p role="status">{fixed}</p>}
-      {result?.limited && <p className="hint">{asSentence(result.limited)}</p>}
-      {result?.notSearched && <p className="hint">{asSentence(result.notSearched)}</p>}
-      {isUnsaved && <p className="hint">Save the drawing: until then, its file still holds what was redacted.</p>}
+      {/* They come anew with each result, so that screen readers don't say "Passed" without them. */}
+      <Fragment key={String(running)}>
+        {result?.limited && <Limit text={asSentence(result.limited)} />}
+        {result?.notSearched && <Limit text={asSentence(result.notSearched)} />}
+        {isUnsaved && <Limit text={UNTIL_SAVED} />}
+      </Fragment>
       {findings.length > 0 && (
         <ul className="redaction-findings">
           {findings.map((finding) => {
@@ -101,6 +106,15 @@ export function RedactionCheckDialog() {
         </ul>
       )}
     </DialogShell>
+  );
+}
+
+/** Something that the result doesn't say. */
+function Limit({ text }: { readonly text: string }) {
+  return (
+    <p className="hint" role="status">
+      {text}
+    </p>
   );
 }
 

@@ -83,15 +83,20 @@ test("a script or a packed file that holds a redacted word goes as a whole, and 
 test("what is taken out of markups is in no earlier state of the saved file either", async () => {
   const first = await openForCommands(testForm({ price: { entries: "/FT /Tx /V (100)" } }));
   const note = { page: 0, box: { x1: 20, y1: 20, x2: 60, y2: 60 }, rotation: 0, contents: "For Sommerfeld" };
+  const room = {
+    "quorvel.space": { name: "Sommerfeld office", number: "1.04" },
+    "quorvel.columns": { a: "Sommerfeld" },
+  };
   first.drawing.store.add([
     createAnnotation("square", { ...note, id: "a" }),
     createAnnotation("square", { ...note, id: "b" }, { author: "Jane Sommerfeld" }),
+    createAnnotation("square", { ...note, id: "c", contents: "", data: room }),
   ]);
   const marked = await first.adapter.savePdf();
   await first.end();
   const { adapter, end } = await openForCommands(marked);
   await runRedactionCheck(bytesToCheck, withoutName(), "form.pdf");
-  expect(redactionCheckStore.get().result!.findings).toHaveLength(2);
+  expect(redactionCheckStore.get().result!.findings).toHaveLength(3);
   await fixFindings(redactionCheckStore.get().result!.findings);
   expect(redactionCheckStore.get().result).toMatchObject({ passed: true });
   expect(new TextDecoder("latin1").decode(await adapter.savePdf())).not.toMatch(/Sommerfeld|0053006F006D006D/i);

@@ -15,7 +15,13 @@ import type { Turn } from "@app/state/drawing/turns";
 import { callEngine, reportEngineFailure, storeInFront } from "@app/state/engine-access/adapterAccess";
 import type { RedactionLeftover } from "@app/state/engine-access/hooks/commandHooks";
 import { type FixArea, isEmptyFixBatch, type MergedFixes, mergeFindingFixes } from "@app/ui/panels/findingPopover";
-import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import {
+  columnValuesKey,
+  LEGEND_TABLE_KEY,
+  MARKUP_DATA_KEYS,
+  MEASURING_KEYS,
+} from "@quorvel/annotations/model/dataKeys";
+import type { Annotation, MarkupData, PlainValue } from "@quorvel/annotations/model/markupRecord";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import type { ScrubbedFile, WordScrub } from "./blankWords";
 import { removeWholeWords } from "./wordRemoval";
@@ -123,7 +129,8 @@ function removeWordsFromMarkup(id: string, page: PageNumber, terms: readonly str
   const store = storeInFront();
   if (!store) return false;
   const hasWords = (text: string | null) => text !== null && removeWholeWords(text, terms) !== text;
-  const holdsWords = ({ contents, subject, author }: Annotation) => [contents, subject, author].some(hasWords);
+  const holdsWords = ({ contents, subject, author, data }: Annotation) =>
+    [contents, subject, author].some(hasWords) || withoutWordsInData(data, terms) !== data;
   const markup = store.get(id) ?? store.all().find((other) => other.page + 1 === page && holdsWords(other));
   if (!markup || !holdsWords(markup)) return false;
   const patch = {
@@ -131,6 +138,27 @@ function removeWordsFromMarkup(id: string, page: PageNumber, terms: readonly str
     subject: markup.subject && removeWholeWords(markup.subject, terms),
     ...(hasWords(markup.contents) && { richContents: null }), // it says the same again
     ...(hasWords(markup.author) && { author: null }), // a part of a name would be somebody else
+    data: withoutWordsInData(markup.data, terms),
   };
   return callEngine("Taking words out of a markup", () => store.update(markup.id, patch)) !== undefined;
+}
+
+/** What people write about a markup beside its fields: rooms, own columns, legends. All other data is for the program. */
+const WRITTEN_DATA = [MEASURING_KEYS.space, columnValuesKey, LEGEND_TABLE_KEY, MARKUP_DATA_KEYS.comment];
+
+/** The very data when none of the terms is in it. */
+function withoutWordsInData(data: MarkupData, terms: readonly string[]): MarkupData {
+  const changed = WRITTEN_DATA.flatMap((key) => {
+    const value = data[key];
+    const left = value === undefined ? undefined : withoutWordsIn(value, terms);
+    return left === undefined || JSON.stringify(left) === JSON.stringify(value) ? [] : [[key, left] as const];
+  });
+  return changed.length > 0 ? { ...data, ...Object.fromEntries(changed) } : data;
+}
+
+function withoutWordsIn(value: PlainValue, terms: readonly string[]): PlainValue {
+  if (typeof value === "string") return removeWholeWords(value, terms);
+  if (typeof value !== "object" || value === null) return value;
+  if (Array.isArray(value)) return value.map((part) => withoutWordsIn(part, terms));
+  return Object.fromEntries(Object.entries(value).map(([key, part]) => [key, withoutWordsIn(part, terms)]));
 }

@@ -12,7 +12,7 @@ import { openForCommands } from "@app/commands/pages/testCommands";
 import { activate } from "@app/drawings/tabs/drawingTabs";
 import type { ToastChoice } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
-import { tabOf } from "@app/state/drawing/changes";
+import { noteChange, tabOf } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
@@ -79,6 +79,10 @@ test("a check is told although another drawing's has begun meanwhile", async () 
   ]);
   expect(redactionCheckStore.get()).toMatchObject({ open: true, running: false, name: "second.pdf" });
   expect(appStore.get().toast).toMatchObject({ text: "first.pdf: 1 thing left in the file" });
+
+  noteChange(first); // the redaction: the file on the disk is as before
+  await runRedactionCheck(async () => form, { ...inputsOf(first), areaTexts: ["gone"] }, "first.pdf");
+  expect(appStore.get().toast?.text).toMatch(/Passed: .* until then, its file still holds what was redacted\.$/);
   await end();
 });
 

@@ -13,10 +13,22 @@ import { Field } from "@app/widgets/field/Field";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { hasCustomLabels, type LabelStyle, pageLabels } from "@quorvel/editing/pages/sequence/labelTexts";
 import { useEffect, useMemo, useState } from "react";
-import { firstNumber, LABEL_STYLE_CHOICES, labelInText, labelledByTexts, numberedPages } from "./newLabels";
+import {
+  firstNumber,
+  LABEL_STYLE_CHOICES,
+  labelInText,
+  labelledByTexts,
+  numberedPages,
+  presentNumbering,
+} from "./newLabels";
 
 const SHOWN_LABELS = 6;
 const MAX_PREFIX = 40;
+const PLAIN: { readonly style: LabelStyle; readonly prefix: string; readonly start: string } = {
+  style: "decimal",
+  prefix: "",
+  start: "1",
+};
 
 interface PageLabelsDialogProps {
   readonly pages: readonly PageNumber[];
@@ -30,11 +42,15 @@ export function PageLabelsDialog({ pages: firstPages, box }: PageLabelsDialogPro
   const { pages } = range;
   const isBusy = usePagePanelStore(({ busy }) => busy !== null);
   const ranges = usePagePanelStore(({ facts }) => facts?.labelRanges);
-  const [style, setStyle] = useState<LabelStyle>("decimal");
-  const [prefix, setPrefix] = useState("");
-  const [start, setStart] = useState("1");
+  /** What the person has chosen. The rest is as the pages have it. */
+  const [chosen, setChosen] = useState<Partial<typeof PLAIN>>({});
   const texts = useTextsInBox(pages, box);
 
+  const present = useMemo(() => ranges && presentNumbering({ ranges, count }, pages), [ranges, count, pages]);
+  const { style, prefix, start } = {
+    ...(present ? { style: present.style, prefix: present.prefix, start: `${present.first}` } : PLAIN),
+    ...chosen,
+  };
   const newRanges = useMemo(() => {
     if (pages.length === 0 || !ranges) return null; // the other pages would lose theirs
     const known = { ranges, count };
@@ -81,7 +97,12 @@ export function PageLabelsDialog({ pages: firstPages, box }: PageLabelsDialogPro
       ) : (
         <>
           <Field label="Style">
-            <Choice label="Style" value={style} onChange={setStyle} choices={LABEL_STYLE_CHOICES} />
+            <Choice
+              label="Style"
+              value={style}
+              onChange={(value) => setChosen({ ...chosen, style: value })}
+              choices={LABEL_STYLE_CHOICES}
+            />
           </Field>
           <Field label="Prefix">
             <input
@@ -89,7 +110,7 @@ export function PageLabelsDialog({ pages: firstPages, box }: PageLabelsDialogPro
               placeholder="M-"
               maxLength={MAX_PREFIX}
               value={prefix}
-              onChange={(event) => setPrefix(event.target.value)}
+              onChange={(event) => setChosen({ ...chosen, prefix: event.target.value })}
             />
           </Field>
           <Field label="Start at">
@@ -99,7 +120,7 @@ export function PageLabelsDialog({ pages: firstPages, box }: PageLabelsDialogPro
               min={1}
               disabled={style === "none"}
               value={start}
-              onChange={(event) => setStart(event.target.value)}
+              onChange={(event) => setChosen({ ...chosen, start: event.target.value })}
             />
           </Field>
           <Button icon="labelsFromText" disabled={pages.length === 0} onClick={() => startBox("labels", pages)}>

@@ -1,6 +1,11 @@
 import { withoutFieldNames } from "@app/model/sheets/title-blocks/titleFields";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import type { LabelNumbering, LabelRange, LabelStyle } from "@quorvel/editing/pages/sequence/labelTexts";
+import {
+  type LabelNumbering,
+  type LabelRange,
+  type LabelStyle,
+  labelsByPage,
+} from "@quorvel/editing/pages/sequence/labelTexts";
 import { setLabelRange } from "@quorvel/editing/pages/sequence/pageLabels";
 
 const MAX_TEXT = 60;
@@ -18,6 +23,19 @@ export const LABEL_STYLE_CHOICES: readonly { readonly value: LabelStyle; readonl
 export interface KnownLabels {
   readonly ranges: readonly LabelRange[];
   readonly count: number;
+}
+
+/** The numbering that runs through all these pages; null without one, and where they only have the numbers of their places. */
+export function presentNumbering({ ranges, count }: KnownLabels, pages: readonly PageNumber[]): LabelNumbering | null {
+  const labels = labelsByPage(count, ranges);
+  const [first, ...others] = pages.map((page) => labels[page - 1]);
+  if (!first) return null;
+  const { style, prefix, number } = first;
+  const goesOn = others.every(
+    (label, index) =>
+      label?.style === style && label.prefix === prefix && (style === "none" || label.number === number + index + 1),
+  );
+  return goesOn ? { style, prefix, first: number } : null;
 }
 
 /** Numbers the pages one after the other, also where others stand between them. */

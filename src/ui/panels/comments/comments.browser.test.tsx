@@ -144,6 +144,18 @@ test("a reply is sent with Enter, and waits unsent where people leave it", async
   setReplyDraft("a", "");
 });
 
+test("who comes back to half a reply by Tab goes on after it", async () => {
+  setReplyDraft("a", "Half");
+  await show([row("a")], ["a"]);
+  document.documentElement.toggleAttribute("data-by-key", true);
+  page.getByRole("button", { name: "Add reaction" }).element().focus();
+  await userEvent.keyboard("{Tab} a reply{Home}");
+  document.activeElement!.dispatchEvent(new FocusEvent("focusin", { bubbles: true })); // as after another window
+  await userEvent.keyboard("Not {Enter}");
+  expect(addReply.mock.lastCall?.[1]).toBe("Not Half a reply");
+  document.documentElement.toggleAttribute("data-by-key", false);
+});
+
 test("what is being typed about a markup that somebody else deletes can be copied", async () => {
   const drawing = makeDrawing({ name: "plan.pdf", bytes: new Uint8Array(), pageIds: ["1"] });
   const box = { x1: 0, y1: 0, x2: 9, y2: 9 };

@@ -154,20 +154,26 @@ test("values are typed down a column of one's own, and locked markups keep their
   expect(store.get("m0")?.data[columnValuesKey]).toEqual(values[0]);
 });
 
-test("a column that was removed comes back with undo", async () => {
+test("a column that was removed takes its values out of the markups, and comes back with undo", async () => {
   const names = () => currentColumnDefs().columns.map(({ name }) => name);
   const columns = ["Load", "Rating"].map((name) => ({ id: name, name, type: "text" as const }));
   const drawing = makeDrawing({ name: "plan.pdf", bytes: new Uint8Array(1), pageIds: [] });
   await inTurn(async (turn) => setFrontDrawing(drawing, turn));
   setColumnDefs({ columns, constants: [], filters: [] });
+  const data = { [columnValuesKey]: { Load: "42.5", Rating: "A" } };
+  store.add(createAnnotation("square", { id: "m0", page: 0, box: { x1: 0, y1: 0, x2: 9, y2: 9 }, rotation: 0, data }));
+  const values = () => store.get("m0")?.data[columnValuesKey];
   show(rows(1));
   await userEvent.click(button("Custom columns"));
   await userEvent.click(button("Remove Load"));
   expect(names()).toEqual(["Rating"]);
+  expect(values()).toEqual({ Rating: "A" });
   await undo();
   expect(names()).toEqual(["Load", "Rating"]);
+  expect(values()).toEqual({ Load: "42.5", Rating: "A" });
   await redo();
   expect(names()).toEqual(["Rating"]);
+  expect(values()).toEqual({ Rating: "A" });
   // Of two columns with one name only the first would be there when the drawing is opened again.
   setColumnDefs({ ...currentColumnDefs(), columns: [...currentColumnDefs().columns, { ...columns[0]!, id: "new" }] });
   await undo();
@@ -200,6 +206,7 @@ test("of thousands of totals only those in view are drawn", async () => {
   const measurement = { kind: "length", value: 1, unit: "m", display: "1 m", scale: "1:50" } as const;
   show(rows(3000).map((row, at) => ({ ...row, subject: `Wall ${at}`, measurement })));
   await userEvent.click(button("Summary"));
+  expect(focused()).toBe("Summary");
   const table = page.getByRole("table", { name: "Measurement summary" });
   await expect.element(table.getByText("Wall 0", { exact: true })).toBeVisible();
   expect(host.querySelectorAll("tr[data-at]").length).toBeLessThan(80);

@@ -1,4 +1,5 @@
 import "@app/widgets/look";
+import * as pageOrder from "@app/commands/pages/pageOrder";
 import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
@@ -13,6 +14,8 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page, userEvent } from "vitest/browser";
 import { LeftSidePanel } from "./left-panel/LeftSidePanel";
 import { PagesPanel } from "./pages/PagesPanel";
+
+vi.mock("@app/commands/pages/pageOrder", { spy: true });
 
 const PAGES = 2000;
 let root: Root;
@@ -104,6 +107,24 @@ test("pages are selected with the keyboard, and by what is typed", async () => {
   await userEvent.keyboard("{Escape}");
   await expect.element(field).toHaveValue("1998-2000");
   await expect.element(page.getByRole("alert")).not.toBeInTheDocument();
+});
+
+test("keys move pages as the pointer does, and the focus goes with them", async () => {
+  const move = vi.spyOn(pageOrder, "movePages").mockResolvedValue(true);
+  const thumb = (number: number) => page.getByRole("button", { name: `Page ${number}`, exact: true });
+  await expect.element(thumb(2)).toBeVisible();
+  pagePanelStore.set({ selected: [2, 3] });
+  thumb(2).element().focus();
+  await userEvent.keyboard("{Alt>}{ArrowLeft}{ArrowDown}{/Alt}"); // the first goes back to the view before
+  await expect.element(thumb(3)).toHaveFocus();
+  pagePanelStore.set({ selected: [] });
+  await userEvent.keyboard("{Home}{Alt>}{ArrowUp}{/Alt}{End}{Alt>}{ArrowUp}{/Alt}");
+  await expect.element(thumb(PAGES - 1)).toHaveFocus();
+  expect(move.mock.calls).toEqual([
+    [[2, 3], 5],
+    [[1], 1],
+    [[PAGES], PAGES - 1],
+  ]);
 });
 
 test("files can't be dropped between pages that are just being changed: nothing would come of it", async () => {

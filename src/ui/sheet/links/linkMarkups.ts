@@ -89,8 +89,19 @@ export function addLink(): void {
   }
 }
 
+/** The link that the first selected markup has already. */
+function linkOfSelected(): string | null {
+  const markup = markupHandles();
+  const of = markup?.selection.annotations[0]?.id;
+  const isLink = (link: Annotation) =>
+    link.type === "unknown" && of !== undefined && attributeOf(link.element, LINK_OF_ATTRIBUTE) === of;
+  return markup?.store.all().find(isLink)?.id ?? null;
+}
+
 /** Opens the dialog with what is known of the link to edit, or with an address that the selected text holds. */
-export function openLinkDialog(mode: LinkDialogState["mode"], linkId: string | null = null): void {
+export function openLinkDialog(asked: LinkDialogState["mode"], id: string | null = null): void {
+  const linkId = asked === "markup" ? linkOfSelected() : id;
+  const mode = linkId === null ? asked : "edit"; // a second link would lie under the first
   const target = linkId === null ? null : (findLinkById(linkId)?.target ?? null);
   const labels = appStore.get().doc.pages.map(({ label }) => label);
   const text = mode === "text" ? (viewerStore.get().textSelection?.text ?? "") : "";

@@ -4,13 +4,16 @@ import { markTextForRedaction } from "@app/commands/content/redaction-marks/mark
 import { selectMarkups } from "@app/commands/markup-and-view/markups";
 import { toolStyleFor } from "@app/model/saved-tools/toolStyle";
 import { appStore } from "@app/state/app-store/appStore";
+import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { focusNoteInPanel } from "@app/state/noteFocus";
 import { showRightPanel } from "@app/state/sidePanels";
+import { withPaperPoint } from "@quorvel/annotations/model/data-records/textPoint";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
 import { type Annotation, MARKUP_TYPE_NAMES } from "@quorvel/annotations/model/markupRecord";
 import { createAnnotation } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { parseHexColour, RED, TRANSPARENT, YELLOW } from "@quorvel/core/geometry/colour";
 import type { Colour } from "@quorvel/core/geometry/geometry";
+import type { PageIndex } from "@quorvel/core/pageCounting";
 import { textDirectionAt } from "@quorvel/text/page-text/text-selection/quadRanges";
 import { caretPlacement } from "@quorvel/tools/drawing/placement/caretPlacement";
 import { clearTextSelection } from "../pointer-input/textSelection";
@@ -29,7 +32,7 @@ export function markTextSelection(kind: TextMarkupKind, contents = ""): string |
   const { subject } = appStore.get();
   const markup = createAnnotation(kind, {
     ...{ page, quads, contents, subject: subject.trim() || MARKUP_TYPE_NAMES[kind] },
-    ...ownLook(kind, kind === "highlight" ? YELLOW : RED),
+    ...ownLook(kind, page, kind === "highlight" ? YELLOW : RED),
   });
   const [added] = engine.store.add(markup, { source: "create" });
   tellIfHidden([added!]);
@@ -45,7 +48,7 @@ export function markTextEdit(kind: TextEditKind): string | null {
   if (!engine || !selected || !place) return null;
   const { page, quads } = selected;
   const subject = appStore.get().subject.trim();
-  const look = { ...ownLook(kind, RED), toolName: kind };
+  const look = { ...ownLook(kind, page, RED), toolName: kind };
   const caret = createAnnotation("caret", {
     ...{ page, ...place, symbol: "None", intent: "Replace", subject: subject || defaultSubjectFor(kind, "caret") },
     ...{ strokeWidth: 0, fillColour: TRANSPARENT, ...look },
@@ -82,10 +85,13 @@ export function redactSelectedText(): void {
 }
 
 /** What new markups get of the person's choices. */
-function ownLook(kind: TextMarkupKind | TextEditKind, otherwise: Colour) {
+function ownLook(kind: TextMarkupKind | TextEditKind, page: PageIndex, otherwise: Colour) {
   const { toolStyles, author, layer } = appStore.get();
   const { color, opacity } = toolStyleFor(toolStyles, kind);
-  const data = { [MARKUP_DATA_KEYS.layer]: layer, [MARKUP_DATA_KEYS.status]: "open" };
+  const { userUnit = 1 } = engineInFront().readerSpace(page + 1) ?? {};
+  const type = kind === "insertText" ? "caret" : kind === "replaceText" ? "strikeout" : kind;
+  const told = { [MARKUP_DATA_KEYS.layer]: layer, [MARKUP_DATA_KEYS.status]: "open" };
+  const data = withPaperPoint(type, told, userUnit);
   return { colour: parseHexColour(color) ?? otherwise, opacity, author, data };
 }
 

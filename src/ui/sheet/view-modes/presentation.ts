@@ -4,6 +4,7 @@ import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { announceLive } from "@app/widgets/view-aids/announceLive";
 import type { ViewMode } from "@quorvel/viewer/layout/viewModes";
 import { setMarquee } from "../pointer-input/marqueeZoom";
 import { clearTextSelection } from "../pointer-input/textSelection";
@@ -31,6 +32,7 @@ function present(drawing: Drawing): void {
   clearTextSelection();
   setMarquee(false);
   viewerStore.set({ presentation: true, menu: null, linkHover: null });
+  announceLive("Presentation. Escape leaves it.");
   document.documentElement.classList.add("presenting");
   setPageLayout("single");
   setFullScreen(true);
@@ -40,6 +42,7 @@ function present(drawing: Drawing): void {
 /** Works without a drawing, too: it may have been closed meanwhile. */
 function endPresenting(): void {
   viewerStore.set({ presentation: false });
+  announceLive("Presentation off.");
   document.documentElement.classList.remove("presenting");
   setFullScreen(false);
   if (!before) return;

@@ -4,6 +4,7 @@ import type { ToolKind } from "@app/model/tool-registry/toolRegistry";
 import { appStore } from "@app/state/app-store/appStore";
 import { frontDrawing } from "@app/state/drawing/front";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
+import { announceLive } from "@app/widgets/view-aids/announceLive";
 import type { KeptView } from "@quorvel/viewer/viewer/pdf-viewer/keptView";
 import type { PdfViewer } from "@quorvel/viewer/viewer/pdf-viewer/pdfViewer";
 import { afterPanels, isSameZoom, restoreView, type ViewBefore, viewNow } from "./restoredView";
@@ -27,6 +28,7 @@ export function setReadMode(on: boolean): void {
     chooseTool("select");
   }
   viewerStore.set({ readMode: on });
+  announceLive(on ? "Read mode. Escape leaves it." : "Read mode off.");
   document.documentElement.classList.toggle("reading", on);
   if (on || !before) return;
   const started = before;

@@ -3,6 +3,7 @@ import "@app/widgets/look";
 import { testRow } from "@app/markuplist/table-model/testRow";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast } from "@app/state/app-store/toasts";
+import { noteChange } from "@app/state/drawing/changes";
 import { makeDrawing } from "@app/state/drawing/drawing";
 import { setFrontDrawing } from "@app/state/drawing/front";
 import { inTurn } from "@app/state/drawing/turns";
@@ -359,6 +360,8 @@ test("points are placed by keys", async () => {
   expect(cross()?.checkVisibility()).toBe(true);
   await userEvent.keyboard("{Escape}");
   expect(cross()).toBeNull();
+  appStore.set({ tool: "select" });
+  await vi.waitFor(() => expect(spoken()).toMatch(/Select tool\.$/));
 
   field.focus();
   await userEvent.keyboard(" ");
@@ -388,6 +391,20 @@ test("the drawing and the page that come are spoken, and toasts, but for errors;
   await inTurn(async (turn) => setFrontDrawing(null, turn));
 });
 
+test("arrow keys that move markups say so, and those that only scroll don't", async () => {
+  const drawing = makeDrawing({ name: "roof.pdf", bytes: new Uint8Array(1), pageIds: ["1"] });
+  await inTurn(async (turn) => setFrontDrawing(drawing, turn));
+  await vi.waitFor(() => expect(spoken()).toMatch(/^roof.pdf/));
+  appStore.set({ tool: "select", selection: ["a", "b"] });
+  await userEvent.keyboard("{F6}{ArrowRight}");
+  const move = () => noteChange(drawing);
+  window.addEventListener("keydown", move, { once: true });
+  await vi.waitFor(() => expect(spoken()).not.toContain("moved"));
+  await userEvent.keyboard("{ArrowRight}");
+  await vi.waitFor(() => expect(spoken()).toBe("2 markups moved."));
+  await inTurn(async (turn) => setFrontDrawing(null, turn));
+});
+
 test("results that come with their text are spoken, and errors over a dialog", async () => {
   const dialog = host.appendChild(document.createElement("dialog"));
   dialog.showModal();
@@ -399,7 +416,26 @@ test("results that come with their text are spoken, and errors over a dialog", a
   await new Promise((resolve) => setTimeout(resolve, 20));
   dialog.innerHTML = "<p role='status'>None</p>";
   await vi.waitFor(() => expect(spoken()).toBe("None"));
+  // What changes once it is there is followed by screen readers themselves.
+  const search = Object.assign(document.createElement("p"), { role: "status", textContent: "Searching..." });
+  dialog.append(search);
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  search.textContent = "No command matches.";
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  expect(spoken()).not.toContain("No command");
   dialog.remove();
+
+  // The place that speaks has to move first, and by then the next dialog is there.
+  const [reading, next] = ["<p role='status'>Reading</p>", "Ready"].map((content) => {
+    return Object.assign(host.appendChild(document.createElement("dialog")), { innerHTML: content });
+  });
+  reading!.showModal();
+  await new Promise((resolve) => setTimeout(resolve, 500));
+  reading!.remove();
+  next!.showModal();
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(spoken()).not.toContain("Reading");
+  next!.remove();
 });
 
 test("what is said of reading scanned pages", () => {

@@ -176,9 +176,9 @@ class KeyboardDrawing {
   /** Whoever chose it by its key sees neither its button nor the hint. */
   #tellTool(tool: ToolKind, kind: DrawingKind | null): void {
     const place = drawingPlace();
-    if (!kind || !place?.input.contains(document.activeElement)) return;
+    if (!place?.input.contains(document.activeElement)) return;
     const { label } = toolRegistry.find(({ id }) => id === tool)!;
-    const text = `${label}. ${this.#cross ? TEXTS[kind].keys : `${OFFER}.`}`;
+    const text = kind ? `${label}. ${this.#cross ? TEXTS[kind].keys : `${OFFER}.`}` : `${label} tool.`;
     queueMicrotask(() => appStore.get().tool === tool && announceLive(text)); // a tab brings its own tool, if only to lose it
   }
 

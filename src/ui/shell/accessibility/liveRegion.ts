@@ -1,10 +1,12 @@
 import { type OcrProgress, ocrStore } from "@app/commands/ocr/ocrStore";
+import { isTextEntryTarget } from "@app/model/shortcuts/shortcutKeys";
 import { countText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { ownPageLabel } from "@app/state/app-store/pageLabels";
-import { onOtherDrawing } from "@app/state/drawing/front";
+import { frontDrawing, onOtherDrawing } from "@app/state/drawing/front";
 import { shownName } from "@app/state/viewer-store/viewerStore";
 import { announceLive, openLiveRegion } from "@app/widgets/view-aids/announceLive";
+import { drawingPlace } from "@app/widgets/view-aids/drawingPlace";
 import { MESSAGE_KEY } from "./skipLink";
 
 /** A page that is only passed on the way to another isn't spoken. */
@@ -14,6 +16,8 @@ const PAGE_REST_MS = 250;
 const STATUS = "[role='status']:not([aria-live])";
 /** What goes again at once isn't spoken, and what a dialog holds comes after its title. */
 const STATUS_REST_MS = 400;
+/** From then on screen readers follow what it says by themselves. */
+const STATUS_HEARD_MS = 200;
 
 /**
  * Speaks which drawing and which page has come, toasts, statuses that come with their text, and how far reading scanned pages
@@ -49,9 +53,11 @@ export function installLiveRegion(): () => void {
     before = now;
   });
   const offStatuses = speakNewStatuses();
+  window.addEventListener("keydown", speakMove, true);
   return () => {
     offDrawing();
     offStatuses();
+    window.removeEventListener("keydown", speakMove, true);
     clearTimeout(pageRest);
     offPages();
     offToasts();
@@ -60,29 +66,48 @@ export function installLiveRegion(): () => void {
   };
 }
 
+/** Who wants to scroll may not know that the arrow keys move what is selected. */
+function speakMove({ key, target }: KeyboardEvent): void {
+  const { selection } = appStore.get();
+  const isOnSheet = target instanceof Node && drawingPlace()?.input.contains(target) && !isTextEntryTarget(target);
+  if (!key.startsWith("Arrow") || selection.length === 0 || !isOnSheet) return;
+  const drawing = frontDrawing();
+  const before = drawing?.changes;
+  setTimeout(() => {
+    if (drawing === frontDrawing() && drawing?.changes !== before)
+      announceLive(`${countText(selection.length, "markup")} moved.`);
+  });
+}
+
 /** Screen readers follow what a status says, and take no notice of what it holds when it comes onto the page. */
 function speakNewStatuses(): () => void {
-  const come = new Set<HTMLElement>();
+  /** With the moment when each came. */
+  const come = new Map<HTMLElement, number>();
   let rest: ReturnType<typeof setTimeout> | undefined;
   const speak = () => {
-    for (const status of come) {
+    for (const status of come.keys()) {
+      const isShown = () => status.isConnected && status.checkVisibility();
       // biome-ignore lint/performance/useDomNodeTextContent: it keeps the cells of tables and the names of buttons apart
-      if (status.isConnected && status.checkVisibility()) announceLive(status.innerText.replace(/\s+/g, " ").trim());
+      if (isShown()) announceLive(status.innerText.replace(/\s+/g, " ").trim(), isShown);
     }
     come.clear();
   };
   const changes = new MutationObserver((records) => {
+    const now = performance.now();
+    // What it says by now is heard already.
+    for (const [status, since] of come)
+      if (now - since > STATUS_HEARD_MS && records.some(({ target }) => status.contains(target))) come.delete(status);
     const before = come.size;
     for (const node of records.flatMap(({ addedNodes }) => [...addedNodes])) {
       if (!(node instanceof HTMLElement)) continue;
-      if (node.matches(STATUS)) come.add(node);
-      for (const status of node.querySelectorAll<HTMLElement>(STATUS)) come.add(status);
+      if (node.matches(STATUS)) come.set(node, now);
+      for (const status of node.querySelectorAll<HTMLElement>(STATUS)) come.set(status, now);
     }
     if (come.size === before) return;
     clearTimeout(rest);
     rest = setTimeout(speak, STATUS_REST_MS);
   });
-  changes.observe(document.body, { childList: true, subtree: true });
+  changes.observe(document.body, { childList: true, characterData: true, subtree: true });
   return () => {
     changes.disconnect();
     clearTimeout(rest);

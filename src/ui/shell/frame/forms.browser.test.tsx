@@ -7,7 +7,7 @@ import { chooseRibbonTab } from "@app/commands/tool-choice/chooseTool";
 import { loadXfdfFile } from "@app/drawings/exporting/saveMarkups";
 import { openBytes } from "@app/drawings/opening/openBytes";
 import { activate } from "@app/drawings/tabs/drawingTabs";
-import { addField, changeField } from "@app/forms/design/designCommands";
+import { addField, changeField, removeFields } from "@app/forms/design/designCommands";
 import { selectFields } from "@app/forms/design/designStore";
 import { askForSignature, createFromDialog } from "@app/forms/filling/fillTools";
 import { formsStore } from "@app/forms/formsStore";
@@ -226,6 +226,42 @@ test("a form is designed without a pause, and each step can be undone and done a
   await soon(() => expect(names()).toEqual(designed));
   undoCommand();
   await soon(() => expect(hasFlag(formsStore.get().model!.field("rooms")!, "required")).toBe(false));
+});
+
+test("a total goes along with pages and fields that are deleted, and with the values of a colleague", async () => {
+  const calculate = 'AFSimple_Calculate("SUM", new Array("a", "b", "far"));';
+  await openBytes(
+    testForm({ a: { entries: "/FT /Tx" }, b: { entries: "/FT /Tx" }, sum: { entries: "/FT /Tx", calculate } }),
+    "form.pdf",
+  );
+  await soon(() => expect(entry("a")).not.toBeNull());
+  await insertBlank([1], "after", 1, { width: 300, height: 300 });
+  await soon(() => expect(formsStore.get().model).not.toBeNull());
+  await addField("text", 1, { x1: 50, y1: 50, x2: 200, y2: 80 });
+  await changeField("Text 1", { name: "far" });
+  const { model } = formsStore.get();
+  model?.typeText("a", "1");
+  model?.typeText("far", "4");
+  const sum = () => formsStore.get().model?.field("sum")?.value;
+  expect(sum()).toBe("5");
+  await deletePages([2]);
+  await soon(() => expect(sum()).toBe("1"));
+  undoCommand();
+  await soon(() => expect(sum()).toBe("5"));
+
+  const typed = [
+    { name: "b", value: "10" },
+    { name: "sum", value: "10" },
+  ];
+  const xfdf = `<xfdf xmlns="http://ns.adobe.com/xfdf/"><quorvel-typed-values>${JSON.stringify(typed)}</quorvel-typed-values></xfdf>`;
+  await loadXfdfFile(new File([xfdf], "colleague.xfdf"));
+  expect(sum()).toBe("15");
+
+  selectFields(["b"]);
+  await removeFields();
+  expect(sum()).toBe("5");
+  undoCommand();
+  await soon(() => expect(sum()).toBe("15"));
 });
 
 test("a total that appears with its fields does so after they were renamed, too", async () => {

@@ -15,7 +15,10 @@ import { Button } from "@app/widgets/button/Button";
 import { classNames } from "@app/widgets/classNames";
 import { Form } from "@app/widgets/field/Form";
 import { Icon } from "@app/widgets/Icon";
+import { announceLive } from "@app/widgets/view-aids/announceLive";
+import { isModalOpen } from "@app/widgets/view-aids/dialogFocus";
 import { useEffect, useId, useRef, useState } from "react";
+import { MESSAGE_KEY } from "../accessibility/skipLink";
 import { namePromptPlace, useSurroundings } from "./promptPlaces";
 import {
   cleanAuthorName,
@@ -67,6 +70,11 @@ function takeName(author: string): void {
   }
 }
 
+/** From a dialog nobody gets there. */
+function tellOfPrompt(): void {
+  announceLive(`Your name on markups: ${MESSAGE_KEY}.`, () => !isModalOpen());
+}
+
 interface NamePromptFormProps {
   /** Something that the person has just started can't go on without the answer. */
   readonly isAwaited?: boolean;
@@ -78,6 +86,7 @@ function NamePromptForm({ isAwaited = false, onComplete }: NamePromptFormProps) 
   const field = useRef<HTMLInputElement>(null);
   useEffect(() => {
     if (isAwaited) field.current?.focus();
+    else queueMicrotask(tellOfPrompt); // the markup comes first
   }, [isAwaited]);
   const [typed, setTyped] = useState("");
   const fieldId = useId();

@@ -12,10 +12,10 @@ import {
 import { mitreTips } from "../../geometry/paths/mitreTips";
 import { pathBounds } from "../../geometry/paths/path";
 import type { Annotation } from "../../model/markupRecord";
-import type { DrawingItem, ImageItem } from "../drawing-lists/drawingList";
+import type { DrawingItem, ImageItem, PathItem } from "../drawing-lists/drawingList";
 import { markupDrawingList } from "../drawing-lists/markupDrawingList";
 import type { Appearance, AppearanceFaces } from "./appearance";
-import { operator } from "./operators";
+import { HAIRLINE, operator } from "./operators";
 import { drawPath } from "./pathItems";
 import { StreamResources } from "./resources";
 import { drawText } from "./textItems";
@@ -25,13 +25,18 @@ export interface AppearanceOptions {
   readonly fonts?: AppearanceFaces | null;
   /** How the page is shown for which captions are to be readable. */
   readonly pageRotation?: PageRotation;
+  /** Points of paper for each unit of the page. */
+  readonly userUnit?: number;
 }
 
 /** Room round the corners of text, for what reaches out of its line. */
 const TEXT_MARGIN = 1;
 
 /** What a markup looks like, as the content and the resources of a PDF appearance stream. */
-export function appearanceStream(markup: Annotation, { fonts, pageRotation }: AppearanceOptions = {}): Appearance {
+export function appearanceStream(
+  markup: Annotation,
+  { fonts, pageRotation, userUnit = 1 }: AppearanceOptions = {},
+): Appearance {
   const resources = new StreamResources();
   const bounds: Rect[] = [markup.rect];
   const draw = (item: DrawingItem): readonly string[] => {
@@ -41,7 +46,7 @@ export function appearanceStream(markup: Annotation, { fonts, pageRotation }: Ap
         if (box) bounds.push(inflateRect(box, (item.stroke?.width ?? 0) / 2));
         const tips = item.stroke?.join === "miter" ? mitreTips(item.path, item.stroke.width) : [];
         if (tips.length > 0) bounds.push(rectFromPoints(tips));
-        return drawPath(item, resources);
+        return drawPath(withPen(item, HAIRLINE / userUnit), resources);
       }
       case "image":
         return drawImage(item, resources);
@@ -54,8 +59,13 @@ export function appearanceStream(markup: Annotation, { fonts, pageRotation }: Ap
   };
   // Other programs keep the icons of notes upright by themselves.
   const viewRotation = markup.type === "text" ? 0 : pageRotation;
-  const content = markupDrawingList(markup, { viewRotation }).flatMap((item) => ["q", ...draw(item), "Q"]);
+  const items = markupDrawingList(markup, { viewRotation, unitsPerPixel: 1 / userUnit });
+  const content = items.flatMap((item) => ["q", ...draw(item), "Q"]);
   return { bbox: rectUnionAll(bounds), matrix: IDENTITY_MATRIX, content: content.join("\n"), resources };
+}
+
+function withPen(item: PathItem, hairline: number): PathItem {
+  return item.stroke?.width === 0 ? { ...item, stroke: { ...item.stroke, width: hairline } } : item;
 }
 
 /** Puts the unit square, which pictures fill, onto the turned box. */

@@ -37,7 +37,7 @@ export function drawText(item: TextItem, resources: StreamResources, fonts: Appe
     operators: [
       ...(hasHalo ? ["q", haloStroke(item.halo), operator("Tr", 1), ...text(true), "Q"] : []),
       ...text(),
-      ...decorations(pieces, item.font.size, turn),
+      ...decorations(pieces, item, turn),
     ],
     corners: lines.flatMap(lineCorners).map(turn),
   };
@@ -48,7 +48,11 @@ function haloStroke(reach: number): string {
 }
 
 /** The lines under and through the text. */
-function decorations(pieces: readonly PlacedPiece[], itemSize: number, turn: TurnPoint): readonly string[] {
+function decorations(
+  pieces: readonly PlacedPiece[],
+  { font: { size: itemSize }, point = 1 }: TextItem,
+  turn: TurnPoint,
+): readonly string[] {
   const strokes = pieces.flatMap(({ font, at, width, isDecorated }) => {
     const heights = [font.underline && UNDERLINE, font.strikeout && STRIKE_LINE];
     return heights.flatMap((height) => {
@@ -58,7 +62,7 @@ function decorations(pieces: readonly PlacedPiece[], itemSize: number, turn: Tur
       return [`${strokeColour(font.colour)} ${operator("m", from.x, from.y)} ${operator("l", to.x, to.y)} S`];
     });
   });
-  return strokes.length > 0 ? [operator("w", Math.max(0.5, itemSize / 14)), ...strokes] : [];
+  return strokes.length > 0 ? [operator("w", Math.max(0.5 * point, itemSize / 14)), ...strokes] : [];
 }
 
 function lineCorners({ at, width, size, pieces }: PlacedLine): Point[] {

@@ -14,15 +14,16 @@ import {
 } from "@quorvel/core/geometry/point";
 import { rectCorners } from "@quorvel/core/geometry/rect";
 import { lineLeaderGeometry } from "../../geometry/bounds/leaders";
+import { paperPointOf } from "../../model/data-records/textPoint";
 import type { LineMarkup } from "../../model/markupRecord";
 import { gapPastEnd } from "./endingClearance";
-import { captionBox, captionOverflows, captionWidth, roughCaptionWidth } from "./labelSizes";
+import { captionBox, captionOverflows, captionSize, captionWidth, roughCaptionWidth } from "./labelSizes";
 import { lineFrame, lineTextAngle, pointInFrame } from "./lineFrame";
 
 export type LineCaption = NonNullable<LineMarkup["caption"]>;
 export type CaptionPosition = "start" | "centre" | "end";
 
-/** How far a caption above its line stands off it. */
+/** How far a caption above its line stands off it, in points of paper. */
 export const TOP_LIFT = 8;
 /** Where the caption past an end is dragged to, in caption widths. */
 const END_POINT_SHARE = 0.65;
@@ -61,16 +62,22 @@ export function isTopCaption(line: LineMarkup): boolean {
   return line.caption?.position === "top" && captionPosition(line) === "centre";
 }
 
+/** In page units, as are all widths here. */
+function ownWidth(line: LineMarkup): number {
+  return captionWidth(captionText(line)) * paperPointOf(line);
+}
+
+function overflows(line: LineMarkup, width: number): boolean {
+  const point = paperPointOf(line);
+  return captionOverflows(width / point, lineLength(line) / point);
+}
+
 /** How far along the line from its middle the caption of a position stands. */
-export function captionEndOffset(
-  line: LineMarkup,
-  position: CaptionPosition,
-  width = captionWidth(captionText(line)),
-): number {
+export function captionEndOffset(line: LineMarkup, position: CaptionPosition, width = ownWidth(line)): number {
   if (position === "centre") return 0;
-  const length = lineLength(line);
-  const strokes = captionOverflows(width, length) ? 2 * Math.max(0, line.strokeWidth) : 0;
-  const distance = length / 2 + width / 2 + gapPastEnd([line.startEnding, line.endEnding], strokes);
+  const strokes = overflows(line, width) ? 2 * Math.max(0, line.strokeWidth) : 0;
+  const gap = gapPastEnd([line.startEnding, line.endEnding], strokes, paperPointOf(line));
+  const distance = lineLength(line) / 2 + width / 2 + gap;
   return position === "start" ? -distance : distance;
 }
 
@@ -83,7 +90,7 @@ function lineEnd(line: LineMarkup, position: "start" | "end"): { readonly end: P
 
 /** How far past the end a caption is centred when a person first drags it there. */
 function reachPastEnd(line: LineMarkup, width: number): number {
-  return captionOverflows(width, lineLength(line)) ? width : END_POINT_SHARE * width;
+  return overflows(line, width) ? width : END_POINT_SHARE * width;
 }
 
 function pointPastEnd(line: LineMarkup, position: "start" | "end", distance: number): Point {
@@ -92,11 +99,7 @@ function pointPastEnd(line: LineMarkup, position: "start" | "end", distance: num
 }
 
 /** The point that the caption of a position is dragged to. */
-export function captionPoint(
-  line: LineMarkup,
-  position: CaptionPosition,
-  width = captionWidth(captionText(line)),
-): Point {
+export function captionPoint(line: LineMarkup, position: CaptionPosition, width = ownWidth(line)): Point {
   if (position !== "centre") return pointPastEnd(line, position, reachPastEnd(line, width));
   const { from, to } = lineLeaderGeometry(line);
   return midpoint(from, to);
@@ -116,7 +119,7 @@ export function pickCaptionPosition(
   line: LineMarkup,
   current: CaptionPosition,
   pointer: Point,
-  width = captionWidth(captionText(line)),
+  width = ownWidth(line),
 ): CaptionPosition {
   const distanceTo = (position: CaptionPosition) => pointDistance(pointer, captionPoint(line, position, width));
   const toStart = distanceTo("start");
@@ -150,7 +153,7 @@ export function captionPointClear(
   position: CaptionPosition,
   zones: readonly CaptionZone[],
   minDistance: number,
-  width = captionWidth(captionText(line)),
+  width = ownWidth(line),
 ): Point {
   if (position === "centre" || zones.length === 0) return captionPoint(line, position, width);
   const { end, out } = lineEnd(line, position);
@@ -191,7 +194,8 @@ export function readCaptionPosition(line: LineMarkup): LineCaption | null {
   const text = captionText(line);
   const position = captionPosition(line);
   if (caption?.position !== "inline" || position === "centre" || !text || !hasCaptionLeader(line)) return caption;
-  const guessed = captionEndOffset(line, position, roughCaptionWidth(text));
+  // They know of no user units.
+  const guessed = captionEndOffset({ ...line, data: {} }, position, roughCaptionWidth(text));
   return Math.abs(caption.offset.x - guessed) <= TOP_CAPTION_TOLERANCE ? { ...caption, position: "top" } : caption;
 }
 
@@ -201,7 +205,7 @@ export function captionCorners(line: LineMarkup): Point[] | null {
   const frame = lineFrame(line);
   if (!frame || !text || !captionShown(line)) return null;
   const { x, y } = line.caption?.offset ?? ORIGIN;
-  const centre = pointInFrame(frame, { x, y: y + (isTopCaption(line) ? TOP_LIFT : 0) });
+  const centre = pointInFrame(frame, { x, y: y + (isTopCaption(line) ? TOP_LIFT * paperPointOf(line) : 0) });
   const angle = lineTextAngle(ORIGIN, frame.along);
-  return rectCorners(captionBox(centre, text)).map((corner) => rotatePoint(corner, angle, centre));
+  return rectCorners(captionBox(centre, text, captionSize(line))).map((corner) => rotatePoint(corner, angle, centre));
 }

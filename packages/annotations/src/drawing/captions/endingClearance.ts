@@ -1,9 +1,10 @@
 import { ARROW_ANGLE } from "../../geometry/paths/lineEndings";
 import type { LineEnding } from "../../geometry/paths/pathOp";
+import type { LineMarkup } from "../../model/markupRecord";
 import { strokeUnit } from "../borderStyles";
 
 const ARROW_LENGTH = 10;
-/** How far past a line's end its caption begins. */
+/** How far past a line's end its caption begins, in points of paper. */
 const END_GAP = 25;
 const PLAIN_END_GAP = 15;
 const WIDE_ENDING_GAP = 15;
@@ -34,14 +35,17 @@ export function endingClearance(ending: LineEnding, strokeWidth: number): number
   }
 }
 
-/** The gap between a line's end and a label past it; `strokes` is what thick lines add, as they push the label out. */
-export function gapPastEnd(endings: readonly LineEnding[], strokes: number): number {
-  if (endings.includes("None")) return PLAIN_END_GAP;
+/**
+ * The gap between a line's end and a label past it; `strokes` is what thick lines add, as they push the label out, and
+ * `point` how many units of the page a point of paper is.
+ */
+export function gapPastEnd(endings: readonly LineEnding[], strokes: number, point: number): number {
+  if (endings.includes("None")) return PLAIN_END_GAP * point;
   const wide = endings.some((ending) => ending === "Square" || ending === "Circle" || ending === "Diamond");
-  return END_GAP + strokes + (wide ? WIDE_ENDING_GAP : 0);
+  return strokes + (END_GAP + (wide ? WIDE_ENDING_GAP : 0)) * point;
 }
 
-export function pastEndGap(startEnding: LineEnding, endEnding: LineEnding, strokeWidth: number): number {
+export function pastEndGap({ startEnding, endEnding, strokeWidth }: LineMarkup, point: number): number {
   const strokes = strokeWidth > 0 && Number.isFinite(strokeWidth) ? 2 * strokeWidth : 0;
-  return gapPastEnd([startEnding, endEnding], strokes);
+  return gapPastEnd([startEnding, endEnding], strokes, point);
 }

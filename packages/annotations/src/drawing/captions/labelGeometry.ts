@@ -6,6 +6,7 @@ import { lineLeaderGeometry } from "../../geometry/bounds/leaders";
 import { measureGeometryOf } from "../../geometry/bounds/measured";
 import { annotationOutline } from "../../geometry/bounds/outline";
 import { bulgesOf } from "../../geometry/paths/bulges";
+import { paperPointOf } from "../../model/data-records/textPoint";
 import type { Annotation, CircleMarkup, LineMarkup, PolygonMarkup, SquareMarkup } from "../../model/markupRecord";
 import { cutoutRings, takeoffKindOf } from "../../model/operations/takeoff";
 import { endingClearance, pastEndGap } from "./endingClearance";
@@ -73,7 +74,7 @@ function lineGeometry(line: LineMarkup): LabelGeometry {
   const inline = {
     startClear: endingClearance(startEnding, strokeWidth),
     endClear: endingClearance(endEnding, strokeWidth),
-    tooLongGap: pastEndGap(startEnding, endEnding, strokeWidth),
+    tooLongGap: pastEndGap(line, paperPointOf(line)),
   };
   return { kind: "segment", from, to, ...(leaders.length > 0 && { base: [start, end] as const }), inline };
 }

@@ -4,12 +4,20 @@ import { pointDistance } from "@quorvel/core/geometry/point";
 import { hardLines } from "@quorvel/fonts/measuring/lineBreaking";
 import type { FontSpec } from "@quorvel/fonts/measuring/text-width/fontSpec";
 import { textWidth } from "@quorvel/fonts/measuring/text-width/installedMeasurer";
-import type { LineMarkup } from "../../model/markupRecord";
+import { paperPointOf } from "../../model/data-records/textPoint";
+import type { Annotation, LineMarkup } from "../../model/markupRecord";
 import { arrowHalfWidth } from "./endingClearance";
 
 /** Bold text is measured once at this size and scaled, so that a label keeps its proportions at every zoom. */
 const REFERENCE_SIZE = 100;
 const REFERENCE_FONT: FontSpec = Object.freeze({ family: "Helvetica", size: REFERENCE_SIZE, bold: true });
+
+/** Of a caption that a markup draws itself, in points of paper. */
+const CAPTION_SIZE = 10;
+
+export function captionSize(markup: Pick<Annotation, "data">): number {
+  return CAPTION_SIZE * paperPointOf(markup);
+}
 
 /** The size at which a caption is measured to see whether it fits its line, in points of paper as the margin. */
 const FIT_FONT_SIZE = 9;

@@ -4,21 +4,19 @@ import { radToDeg } from "@quorvel/core/geometry/numbers";
 import { addPoints, ORIGIN } from "@quorvel/core/geometry/point";
 import type { Annotation } from "../../model/markupRecord";
 import { INK_BLACK } from "../borderStyles";
-import { captionBox } from "../captions/labelSizes";
+import { captionBox, captionSize } from "../captions/labelSizes";
 import { lineTextAngle, readableTurn, shownTurn } from "../captions/lineFrame";
 import type { TextItem } from "./drawingList";
 import { showsMeasureCaption } from "./shapes";
-
-export const CAPTION_SIZE = 10;
 
 export function captionItem(
   markup: Annotation,
   text: string,
   at: Point,
   rotation: number,
-  size = CAPTION_SIZE,
   colour: Colour = isTransparent(markup.colour) ? INK_BLACK : { ...markup.colour, a: 1 },
 ): TextItem {
+  const size = captionSize(markup);
   return {
     kind: "text",
     text,

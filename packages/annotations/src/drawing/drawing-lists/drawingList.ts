@@ -57,6 +57,8 @@ export interface TextItem {
   readonly lineSpans?: readonly (readonly TextSpan[])[];
   /** One font size per line; only there when some line differs from `font.size`. */
   readonly lineSizes?: readonly number[];
+  /** How many units of its page a point of paper is, where that isn't one: the lines under and through it have a least width. */
+  readonly point?: number;
   /** How far white reaches out round the letters. */
   readonly halo?: number;
   /** One of the white copies that make up a halo where it can't be drawn as one line round the letters. */

@@ -3,15 +3,17 @@ import { addPoints, ORIGIN, pointDistance, scalePoint, subtractPoints, unitVecto
 import { lineLeaderGeometry } from "../../geometry/bounds/leaders";
 import { lineTo, moveTo } from "../../geometry/paths/path";
 import type { LineEnding, PathOp } from "../../geometry/paths/pathOp";
+import { paperPointOf } from "../../model/data-records/textPoint";
 import type { LineMarkup } from "../../model/markupRecord";
 import { INK_BLACK } from "../borderStyles";
 import { captionPosition, captionShown, isTopCaption, TOP_LIFT } from "../captions/captionPosition";
-import { captionOverflows, captionTextWidth } from "../captions/labelSizes";
+import { captionOverflows, captionSize, captionTextWidth } from "../captions/labelSizes";
 import { lineFrame, pointInFrame } from "../captions/lineFrame";
-import { CAPTION_SIZE, captionItem, readableAngle } from "./captions";
+import { captionItem, readableAngle } from "./captions";
 import type { DrawingItem, LineFit, LineGap, TextItem } from "./drawingList";
 import { lineEndingItem, markupStroke, pathItem } from "./shapes";
 
+/** These are in points of paper. */
 const TURNED_STUB_LENGTH = 20;
 /** Between a label and the line that opens round it. */
 const GAP_MARGIN = 2;
@@ -56,8 +58,9 @@ function liesUnderCaption(line: LineMarkup): boolean {
 }
 
 /** The tails of arrows that point at the line from outside. */
-function turnedStubs({ startEnding, endEnding }: LineMarkup, from: Point, to: Point): PathOp[] {
-  const stub = scalePoint(unitVector(subtractPoints(to, from)), TURNED_STUB_LENGTH);
+function turnedStubs(line: LineMarkup, from: Point, to: Point): PathOp[] {
+  const { startEnding, endEnding } = line;
+  const stub = scalePoint(unitVector(subtractPoints(to, from)), TURNED_STUB_LENGTH * paperPointOf(line));
   return [
     ...(TURNED_ENDINGS[startEnding] ? [moveTo(subtractPoints(from, stub)), lineTo(from)] : []),
     ...(TURNED_ENDINGS[endEnding] ? [moveTo(to), lineTo(addPoints(to, stub))] : []),
@@ -85,10 +88,10 @@ function lineCaption(line: LineMarkup, viewRotation: PageRotation): TextItem | n
   const { from, to } = lineLeaderGeometry(line);
   const { x, y } = captionOffset(line);
   const frame = lineFrame(line) ?? { mid: from, along: { x: 1, y: 0 }, normal: { x: 0, y: 1 } };
-  const at = pointInFrame(frame, { x, y: isTopCaption(line) ? y + TOP_LIFT : y });
+  const at = pointInFrame(frame, { x, y: isTopCaption(line) ? y + TOP_LIFT * paperPointOf(line) : y });
   const outside = labelTurnedOutside(line) || Math.abs(x) > pointDistance(from, to) / 2;
   const angle = readableAngle(from, to, viewRotation);
-  return captionItem(line, text, at, angle, CAPTION_SIZE, outside ? INK_BLACK : undefined);
+  return captionItem(line, text, at, angle, outside ? INK_BLACK : undefined);
 }
 
 /** Where a line opens for its own caption; null where that stands beside the line or past its end. */
@@ -97,22 +100,24 @@ function lineLabelGap(line: LineMarkup): LineGap | null {
   const offset = captionOffset(line);
   if (text === "" || isTopCaption(line) || Math.abs(offset.y) > ON_LINE) return null;
   const length = drawnLength(line);
-  const width = captionTextWidth(text, CAPTION_SIZE);
+  const width = captionTextWidth(text, captionSize(line));
   if (!(length > 0 && width > 0)) return null;
   const centre = length / 2 + offset.x;
   const from = centre - width / 2;
   const to = centre + width / 2;
   if (from < 0 || to > length) return null;
-  return { from: Math.max(0, from - GAP_MARGIN), to: Math.min(length, to + GAP_MARGIN) };
+  const margin = GAP_MARGIN * paperPointOf(line);
+  return { from: Math.max(0, from - margin), to: Math.min(length, to + margin) };
 }
 
 /** Whether the caption is too long for its line, so that the arrows point at the line from outside. */
 function labelTurnedOutside(line: LineMarkup): boolean {
   const text = shownText(line);
-  const sideways = Math.abs(captionOffset(line).y);
+  const point = paperPointOf(line);
+  const sideways = Math.abs(captionOffset(line).y) / point;
   if (text === "" || (sideways > ON_LINE && sideways < NUDGE)) return false;
-  const width = captionTextWidth(text, CAPTION_SIZE);
-  return width > 0 && captionOverflows(width, drawnLength(line));
+  const width = captionTextWidth(text, captionSize(line)) / point;
+  return width > 0 && captionOverflows(width, drawnLength(line) / point);
 }
 
 function gappedLinePath(from: Point, to: Point, gap: LineGap | null): PathOp[] {

@@ -31,7 +31,7 @@ export function markupFill({ fillColour }: Annotation): Colour | null {
 }
 
 /** The hatch of a markup, in its fill colour. */
-function markupHatch(markup: Annotation, fill: Colour): HatchFill | null {
+export function markupHatch(markup: Annotation, fill: Colour): HatchFill | null {
   const { pattern, spacing, width, angle } = hatchSettingsOf(markup);
   return pattern && { pattern, colour: fill, spacing, width, angle };
 }

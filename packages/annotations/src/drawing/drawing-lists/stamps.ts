@@ -6,15 +6,16 @@ import { boxCorners } from "../../geometry/paths/clouds";
 import { pathFromPoints } from "../../geometry/paths/path";
 import { readDynamicStamp } from "../../model/data-records/filledStamp";
 import { legendTableOf } from "../../model/data-records/legendTable";
+import { paperPointOf, textPointOf } from "../../model/data-records/textPoint";
 import type { StampMarkup } from "../../model/markupRecord";
 import { canBeDecoded } from "../../model/moves-and-reactions/stampPictures";
-import { textPointOf } from "../free-text-layout/size";
 import { legendTableDrawing } from "../text-and-legends/legendTable";
 import type { DrawingItem } from "./drawingList";
 import { dynamicStampDrawing } from "./dynamicStamps";
 import { pathItem } from "./shapes";
 
 const STAMP_RED: Colour = Object.freeze({ r: 200, g: 0, b: 0, a: 1 });
+/** In points of paper. */
 const MIN_NAME_SIZE = 4;
 
 /** A stamp is a picture, a legend table, a filled-in template or its name in a frame, as where its picture is too large. */
@@ -33,11 +34,12 @@ function namedStamp(stamp: StampMarkup, colour: Colour): (DrawingItem | null)[] 
   const { box, rotation, name, strokeWidth, opacity } = stamp;
   const frame = pathFromPoints(boxCorners(box, rotation), true);
   const widthPerSize = textWidth(name, { family: "Helvetica", bold: true, size: 100 }) / 100;
-  const size = Math.max(MIN_NAME_SIZE, Math.min(rectHeight(box) * 0.5, rectWidth(box) / (widthPerSize + 1)));
+  const point = paperPointOf(stamp);
+  const size = Math.max(MIN_NAME_SIZE * point, Math.min(rectHeight(box) * 0.5, rectWidth(box) / (widthPerSize + 1)));
   return [
     pathItem(stamp, frame, null, {
       colour,
-      width: Math.max(1, strokeWidth),
+      width: Math.max(point, strokeWidth),
       dashes: null,
       cap: "round",
       join: "round",

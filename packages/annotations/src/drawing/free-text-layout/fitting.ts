@@ -1,11 +1,12 @@
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { type TextMeasurer, textWidth } from "@quorvel/fonts/measuring/text-width/installedMeasurer";
+import { textPointOf } from "../../model/data-records/textPoint";
 import type { FreeTextMarkup } from "../../model/markupRecord";
 import { clampStroke, MAX_FREE_TEXT } from "../borderStyles";
 import { type Callout, moveCalloutEnd } from "./callout";
 import { freeTextLines, lineHeightsOf, richSpansOf, wrappedLines } from "./freeTextLines";
-import { type FreeTextSize, fittedHeight, freeTextPadding, freeTextSize, minPadding, textPointOf } from "./size";
+import { type FreeTextSize, fittedHeight, freeTextPadding, freeTextSize, minPadding } from "./size";
 import { anchoredBox, growBoxDown } from "./textBox";
 
 /** A box within this of the size that it needs is left alone. */

@@ -1,8 +1,8 @@
 import { hardLines } from "@quorvel/fonts/measuring/lineBreaking";
 import type { FontSpec } from "@quorvel/fonts/measuring/text-width/fontSpec";
 import { textWidth } from "@quorvel/fonts/measuring/text-width/installedMeasurer";
-import { TEXT_POINT_KEY } from "../../model/dataKeys";
-import type { Annotation, FreeTextMarkup, MarkupBorder, MarkupFont } from "../../model/markupRecord";
+import { textPointOf } from "../../model/data-records/textPoint";
+import type { FreeTextMarkup, MarkupBorder, MarkupFont } from "../../model/markupRecord";
 import type { StyledRun } from "../../rich-text/styled/runStyle";
 import { lineSizes, runsOnLines, styledWidth } from "../../rich-text/styled/styledLines";
 import { clampStroke, cloudMargin, INK_BLACK } from "../borderStyles";
@@ -13,17 +13,10 @@ export const FREE_TEXT_LINE_HEIGHT = 1.2;
 /** In points of paper. */
 const MIN_PADDING = 2;
 const SIDE_ROOM = 40;
-const LEAST_POINT = 0.001;
 /** The width of an empty box that follows its text, in font sizes. */
 const EMPTY_WIDTH = 4;
 
 type Bordered = Pick<FreeTextMarkup, "strokeWidth" | "border" | "autoSize" | "data">;
-
-/** How many units of its page a point of paper is. */
-export function textPointOf({ data }: Pick<Annotation, "data">): number {
-  const point = data[TEXT_POINT_KEY];
-  return typeof point === "number" && point >= LEAST_POINT && point <= 1 / LEAST_POINT ? point : 1;
-}
 
 export function minPadding(stroke: number, point: number): number {
   return Math.max(MIN_PADDING * point, stroke);

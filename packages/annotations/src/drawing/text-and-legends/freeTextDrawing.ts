@@ -2,6 +2,7 @@ import type { Rect } from "@quorvel/core/geometry/geometry";
 import { isCloudy } from "../../geometry/bounds/boxKinds";
 import { boxOutlinePath } from "../../geometry/paths/clouds";
 import { pathFromPoints } from "../../geometry/paths/path";
+import { paperPointOf } from "../../model/data-records/textPoint";
 import type { FreeTextMarkup } from "../../model/markupRecord";
 import { lineSizes, runsOnLines } from "../../rich-text/styled/styledLines";
 import type { DrawingItem, PathItem, TextItem } from "../drawing-lists/drawingList";
@@ -34,6 +35,7 @@ function calloutItems(markup: FreeTextMarkup): (PathItem | null)[] {
 function textItem(markup: FreeTextMarkup): TextItem {
   const { rotation, font, align, verticalAlign, opacity, contents } = markup;
   const lines = freeTextLines(markup);
+  const point = paperPointOf(markup);
   return {
     kind: "text",
     text: lines.join("\n"),
@@ -43,6 +45,7 @@ function textItem(markup: FreeTextMarkup): TextItem {
     align,
     verticalAlign,
     opacity,
+    ...(point !== 1 && { point }),
     ...(align === "justify" && { paragraphEnds: paragraphEndFlags(contents, lines) }),
     ...richLines(markup, lines),
   };

@@ -1,4 +1,5 @@
 import type { Colour, Point } from "@quorvel/core/geometry/geometry";
+import { radToDeg } from "@quorvel/core/geometry/numbers";
 import { subtractPoints } from "@quorvel/core/geometry/point";
 import { lineEndingPath, normaliseLineEnding } from "../../geometry/paths/lineEndings";
 import { lineTo, moveTo, pathFromPoints } from "../../geometry/paths/path";
@@ -27,6 +28,8 @@ const MAX_ENDING_WIDTH = 0.9;
 const MAX_OUTLINE_WIDTH = 2;
 const HALF_AREA_HEIGHT = 4.5;
 const COUNT_RADIUS = 4;
+/** Fine enough to be told from a fill. */
+const SMALL_HATCH = { spacing: 3, width: 0.6 } as const;
 
 /** Adds what a legend row shows in the cell at x and y. */
 export function legendSymbolDrawing(
@@ -93,7 +96,11 @@ function areaItems(symbol: SymbolOf<"area">, cell: SymbolCell): (PathItem | null
   const fill = symbol.fill ? colourFromHex(symbol.fill) : null;
   const width = Math.min(symbol.width, MAX_OUTLINE_WIDTH);
   const outline = flatStroke(colourFromHex(symbol.colour), width, scaledDashes(symbol, width));
-  return [pathItem({ opacity: opacity * symbol.opacity }, path, fill, null), pathItem(cell, path, null, outline)];
+  const { x, y } = subtractPoints(place(1, -1), place(0, 0));
+  const angle = radToDeg(Math.atan2(y, x)); // upwards to the right, as the table is read
+  const hatch = fill && symbol.hatch ? { pattern: symbol.hatch, colour: fill, angle, ...SMALL_HATCH } : null;
+  const filled = pathItem({ opacity: opacity * symbol.opacity }, path, hatch ? null : fill, null, "normal", hatch);
+  return [filled, pathItem(cell, path, null, outline)];
 }
 
 function countItem({ colour: hex, shape }: SymbolOf<"count">, cell: SymbolCell): PathItem | null {

@@ -30,12 +30,13 @@ export function legendTableDrawing(box: Rect, rotation: number, table: LegendTab
 function scaledItem(item: DrawingItem, about: Point, scale: number): DrawingItem {
   const moved = ({ x, y }: Point) => ({ x: about.x + (x - about.x) * scale, y: about.y + (y - about.y) * scale });
   if (item.kind === "path") {
-    const { stroke } = item;
+    const { stroke, hatch } = item;
     const dashes = stroke?.dashes?.map((dash) => dash * scale) ?? null;
     return {
       ...item,
       path: mapPath(item.path, moved),
       stroke: stroke && { ...stroke, width: stroke.width * scale, dashes },
+      ...(hatch && { hatch: { ...hatch, spacing: hatch.spacing * scale, width: hatch.width * scale } }),
     };
   }
   const { x1, y1, x2, y2 } = item.box;

@@ -138,6 +138,7 @@ test("draws the symbols of legend rows", () => {
     [0.4, true],
     [0.8, false],
   ]);
+  expect(draw({ ...area, hatch: "cross" })[0]).toMatchObject({ fill: null, hatch: { colour: { g: 255 } } });
   expect(ends(draw({ kind: "count", colour: "#000000", shape: "triangle" })[0])[0]).toEqual([19, -3]);
   expect(ends(draw({ kind: "count", colour: "#000000", shape: "hexagon" as "circle" })[0])).toHaveLength(5);
   expect(ends(draw({ kind: "none" })[0])).toEqual([
@@ -149,8 +150,8 @@ test("draws the symbols of legend rows", () => {
 test("draws a legend table from the box's top left corner, turned with it", () => {
   const rows = [
     { symbol: line, cells: ["Wall", "12"] },
-    { symbol: area, cells: ["Slab", ""] },
-  ];
+    { symbol: { ...area, hatch: "diagonal" }, cells: ["Slab", ""] },
+  ] as const;
   const table = { head: ["Name", "Total"], align: ["l", "r"], rows, note: "Not to scale" };
   const items = legendTableDrawing({ x1: 0, y1: 0, x2: 100, y2: 50 }, 90, table, 0.5);
   const texts = items.filter((item) => item.kind === "text");
@@ -174,6 +175,8 @@ test("draws a legend table from the box's top left corner, turned with it", () =
     [25, 13],
     [71, 13],
   ]);
+  const [hatched] = items.flatMap((item) => (item.kind === "path" && item.hatch ? item.hatch : []));
+  expect(hatched.angle).toBeCloseTo(135);
   expect(texts[0].rotation).toBe(90);
   expect(texts[0].box.x1 + texts[0].box.x2).toBeCloseTo(2 * (25 + 8), 9);
 });

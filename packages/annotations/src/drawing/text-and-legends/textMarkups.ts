@@ -11,6 +11,7 @@ import {
 } from "@quorvel/core/geometry/point";
 import { pathFromPoints } from "../../geometry/paths/path";
 import { MOST_PATH_STEPS } from "../../geometry/paths/pathBudget";
+import { paperPointOf } from "../../model/data-records/textPoint";
 import type { HighlightMarkup, SquigglyMarkup, StrikeoutMarkup, UnderlineMarkup } from "../../model/markupRecord";
 import type { PathItem, StrokeStyle } from "../drawing-lists/drawingList";
 import { pathItem, present } from "../drawing-lists/shapes";
@@ -35,16 +36,17 @@ function quadItem(markup: TextMarkup, quad: Quad, mostPieces: number): PathItem 
   const [p0, , , p3] = quad;
   const height = pointDistance(p0, p3);
   const up = height > 0 ? unitVector(subtractPoints(p3, p0)) : { x: 0, y: 1 };
+  const point = paperPointOf(markup);
   const stroke: StrokeStyle = {
     colour,
-    width: Math.max(height / 14, 0.5),
+    width: Math.max(height / 14, 0.5 * point),
     dashes: null,
     cap: "butt",
     join: "miter",
   };
   const points =
     type === "squiggly"
-      ? wavePoints(quad[0], quad[1], height, up, mostPieces)
+      ? wavePoints([quad[0], quad[1]], { height, point }, up, mostPieces)
       : straightPoints(type, quad, up, stroke.width);
   return pathItem(markup, pathFromPoints(points, false), null, stroke);
 }
@@ -54,11 +56,16 @@ function straightPoints(type: "underline" | "strikeout", [p0, p1, p2, p3]: Quad,
   return [p0, p1].map((corner) => addPoints(corner, scalePoint(up, width)));
 }
 
-function wavePoints(from: Point, to: Point, height: number, up: Point, mostPieces: number): Point[] {
+function wavePoints(
+  [from, to]: readonly [Point, Point],
+  { height, point }: { readonly height: number; readonly point: number },
+  up: Point,
+  mostPieces: number,
+): Point[] {
   const length = pointDistance(from, to);
   if (length === 0) return [];
-  const amplitude = Math.max(height / 12, 0.5);
-  const wavelength = Math.max(height / 3, 1);
+  const amplitude = Math.max(height / 12, 0.5 * point);
+  const wavelength = Math.max(height / 3, point);
   const count = Math.min(Math.max(2, Math.round(length / (wavelength / 2))), mostPieces);
   return Array.from({ length: count + 1 }, (_, k) => {
     const along = addPoints(from, scalePoint(subtractPoints(to, from), k / count));

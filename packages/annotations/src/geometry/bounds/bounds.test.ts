@@ -191,8 +191,10 @@ test("outlines and tool names follow the kind", () => {
 
 test("a measurement is as large and reads the same on a newer sheet that counts in another unit", () => {
   const measure = { kind: "distance", settings, label: "12'-0\"" } as const;
-  const drawn = { ...line, measure, contents: "12'-0\"" };
+  const caption = { show: true, position: "inline", offset: at(30, 4) } as const;
+  const drawn = { ...line, measure, caption, contents: "12'-0\"" };
   const renewed = markupOnNewSheet(drawn, [0, 0.5, -0.5, 0, 100, 50]);
   expect(renewed).toMatchObject({ start: at(100, 50), end: at(100, 55), strokeWidth: 1, contents: "12'-0\"" });
+  expect(renewed).toMatchObject({ caption: { offset: at(15, 2) } });
   expect(renewed.measure).toMatchObject({ label: "12'-0\"", settings: { userUnit: 2 } });
 });

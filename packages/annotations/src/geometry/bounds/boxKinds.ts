@@ -78,10 +78,11 @@ export function countMarkerSize(size: unknown): number | null {
   return typeof size === "number" && Number.isFinite(size) ? clamp(size, MIN_COUNT_SIZE, MAX_COUNT_SIZE) : null;
 }
 
-export function noteRect({ position, count }: NoteMarkup): Rect {
+export function noteRect({ position, count }: NoteMarkup, userUnit = 1): Rect {
   const size = countMarkerSize(count?.size);
   if (size !== null) return rectAbout(position, size, size);
-  return { x1: position.x, y1: position.y - NOTE_SIZE, x2: position.x + NOTE_SIZE, y2: position.y };
+  const side = NOTE_SIZE / userUnit;
+  return { x1: position.x, y1: position.y - side, x2: position.x + side, y2: position.y };
 }
 
 /** Where a markup stands, for whoever asks in which room it is. The box of a note hangs beside the point that it marks. */
@@ -89,11 +90,14 @@ export function standingPoint(markup: Annotation): Point {
   return markup.type === "text" ? markup.position : rectCentre(markup.rect);
 }
 
-/** The bounds of a markup, with those of a count marker about its symbol. */
-export function shownBounds(markup: Annotation): Rect {
-  const { rect } = markup;
-  if (markup.type !== "text" || !markup.count) return rect;
-  return rectAbout(markup.position, rectWidth(rect), rectHeight(rect));
+/**
+ * The bounds of a markup, with those of a count marker about its symbol. Records don't know the user unit of their page, on
+ * which the icons of notes are as large as on any other.
+ */
+export function shownBounds(markup: Annotation, userUnit = 1): Rect {
+  if (markup.type !== "text") return markup.rect;
+  const rect = noteRect(markup, userUnit);
+  return markup.count ? rectAbout(markup.position, rectWidth(rect), rectHeight(rect)) : rect;
 }
 
 export function edgeMidpoints(box: Rect, rotation: number): Point[] {

@@ -1,13 +1,16 @@
-import type { Matrix } from "@quorvel/core/geometry/geometry";
+import type { Matrix, Point } from "@quorvel/core/geometry/geometry";
 import { IDENTITY_MATRIX, matrixScale, transformPoint } from "@quorvel/core/geometry/matrix";
 import { normaliseDegrees, radToDeg, roundTo } from "@quorvel/core/geometry/numbers";
+import { scalePoint } from "@quorvel/core/geometry/point";
 import type { ReaderSpace } from "@quorvel/core/geometry/readerSpace";
 import { transformRect } from "@quorvel/core/geometry/rect";
+import { isPlainObject } from "@quorvel/core/plainObject";
 import { printedScale, withUserUnit } from "@quorvel/measure/scales/scale";
 import { countStyleOf, isCountMarker } from "../../model/data-records/countStyle";
-import { hatchSettingsOf, setHatch } from "../../model/data-records/hatchSettings";
+import { type HatchSettings, hatchSettingsOf, setHatch } from "../../model/data-records/hatchSettings";
 import { legendTableOf, storedLegendTable } from "../../model/data-records/legendTable";
-import { DYNAMIC_STAMP_KEY, LEGEND_TABLE_KEY, TAKEOFF_KEYS, TEXT_POINT_KEY } from "../../model/dataKeys";
+import { withScaledPoint } from "../../model/data-records/textPoint";
+import { LEGEND_TABLE_KEY, MEASURING_KEYS, TAKEOFF_KEYS } from "../../model/dataKeys";
 import type { Annotation } from "../../model/markupRecord";
 import { type MarkupPatch, updateAnnotation } from "../../model/operations/createAndUpdate";
 import { scaledBorder } from "../paths/clouds";
@@ -36,7 +39,7 @@ export function markupAsSeen(markup: Annotation, { fromPage }: ReaderSpace): Ann
 export function markupOnNewSheet(markup: Annotation, way: Matrix, print = 1): Annotation {
   if (print === 1 && isIdentity(way)) return markup;
   if (markup.type === "unknown") return transformWithPage(markup, way);
-  const carried = carryMarkup(markup, way);
+  const carried = withLabelPlace(carryMarkup(markup, way), way);
   if (!markup.measure || !carried.measure) return carried;
   const { label, settings } = markup.measure;
   const userUnit = roundTo(((settings.userUnit ?? 1) * print) / matrixScale(way), 6);
@@ -52,7 +55,8 @@ function isIdentity(matrix: Matrix): boolean {
 function carryMarkup(markup: Annotation, matrix: Matrix): Annotation {
   if (isIdentity(matrix)) return markup;
   const shape = transformMarkup(markup, matrix);
-  const carried = updateAnnotation(shape, { ...scaledLook(shape, matrixScale(matrix)), ...turnedHatch(shape, matrix) });
+  const scaled = updateAnnotation(shape, scaledLook(shape, matrixScale(matrix)));
+  const carried = updateAnnotation(scaled, turnedHatch(scaled, hatchSettingsOf(shape), matrix));
   // The icon of a note stands upright by itself.
   if (carried.type === "text" && markup.type === "text") {
     return updateAnnotation(carried, { position: transformPoint(matrix, markup.position) });
@@ -62,6 +66,20 @@ function carryMarkup(markup: Annotation, matrix: Matrix): Annotation {
     return updateAnnotation(carried, { box: transformRect(matrix, markup.box), rotation: 0 });
   }
   return carried;
+}
+
+/** The label of a space knows where it was put: elsewhere it would count as out of date. */
+function withLabelPlace(markup: Annotation, matrix: Matrix): Annotation {
+  const label = markup.data[MEASURING_KEYS.spaceLabel];
+  const at = isPlainObject(label) && isPoint(label.at) ? label.at : null;
+  if (!at) return markup;
+  const { x, y } = transformPoint(matrix, { x: at[0], y: at[1] });
+  const placed = { ...(label as object), at: [roundTo(x, 3), roundTo(y, 3)] };
+  return updateAnnotation(markup, { data: { ...markup.data, [MEASURING_KEYS.spaceLabel]: placed } });
+}
+
+function isPoint(value: unknown): value is readonly [x: number, y: number] {
+  return Array.isArray(value) && value.length === 2 && value.every(Number.isFinite);
 }
 
 function keepsSidesLevel([a, b, c, d]: Matrix): boolean {
@@ -86,6 +104,7 @@ function scaledLook(markup: Annotation, factor: number): MarkupPatch {
     ...(richContents && { richContents: scaledLetters(richContents, factor) }),
     ...(markup.type === "freetext" && { font: { ...markup.font, size: markup.font.size * factor } }),
     ...(markup.type === "line" && markup.leader && { leader: scaledLeader(markup.leader, factor) }),
+    ...(markup.type === "line" && markup.caption && { caption: scaledCaption(markup.caption, factor) }),
     ...scaledData(markup, factor),
   };
 }
@@ -99,6 +118,11 @@ function scaledLeader<Leader extends { readonly [side: string]: number }>(leader
   return Object.fromEntries(Object.entries(leader).map(([side, length]) => [side, length * factor])) as Leader;
 }
 
+/** A caption is told by its distance from the middle of its line. */
+function scaledCaption<Caption extends { readonly offset: Point }>(caption: Caption, factor: number): Caption {
+  return { ...caption, offset: scalePoint(caption.offset, factor) };
+}
+
 /** Most count markers are as large as the screen says; those of saved symbols have a size on the page, as legends do. */
 function scaledData(markup: Annotation, factor: number): MarkupPatch {
   const legend = markup.type === "stamp" ? legendTableOf(markup.data) : null;
@@ -106,21 +130,20 @@ function scaledData(markup: Annotation, factor: number): MarkupPatch {
     const table = storedLegendTable({ ...legend, scale: (legend.scale ?? 1) * factor });
     return { data: { ...markup.data, [LEGEND_TABLE_KEY]: table } };
   }
-  if (markup.type === "freetext" || DYNAMIC_STAMP_KEY in markup.data) {
-    const { [TEXT_POINT_KEY]: stored, ...data } = markup.data;
-    const point = (typeof stored === "number" ? stored : 1) * factor;
-    return { data: Math.abs(point - 1) < SAME ? data : { ...data, [TEXT_POINT_KEY]: point } };
-  }
+  const data = withScaledPoint(markup, factor);
   const style = isCountMarker(markup) ? countStyleOf(markup) : null;
-  if (!style?.pageSize) return {};
+  if (!style?.pageSize) return { data };
   return {
     data: { ...markup.data, [TAKEOFF_KEYS.countStyle]: { ...style, pageSize: style.pageSize * factor } },
   };
 }
 
 /** A hatch is told by its angle on the page, and by the distance of its lines there. */
-function turnedHatch(markup: Annotation, matrix: Matrix): MarkupPatch {
-  const { pattern, spacing, width, angle } = hatchSettingsOf(markup);
+function turnedHatch(
+  markup: Annotation,
+  { pattern, spacing, width, angle }: HatchSettings,
+  matrix: Matrix,
+): MarkupPatch {
   const factor = matrixScale(matrix);
   const turn = normaliseDegrees(radToDeg(Math.atan2(matrix[1], matrix[0])));
   if (!pattern || (Math.abs(factor - 1) < SAME && turn < SAME)) return {};

@@ -5,6 +5,7 @@ import { measureLabelGeometry } from "../../drawing/captions/labelGeometry";
 import { countLabelWidth } from "../../drawing/captions/labelSizes";
 import { haloText, labelTextItem } from "../../drawing/count-markers/haloText";
 import type { DrawingItem, PathItem, StrokeStyle } from "../../drawing/drawing-lists/drawingList";
+import { markupHatch } from "../../drawing/drawing-lists/shapes";
 import { rectAsShown, uprightBox } from "../../drawing/shownDirections";
 import { bulgedPolygonPath, bulgesOf } from "../../geometry/paths/bulges";
 import { pathFromPoints } from "../../geometry/paths/path";
@@ -71,7 +72,9 @@ export function cutoutItems(markup: Annotation, unit: number): PathItem[] {
   const outlines = holes.map((hole) => pathOf(hole, null, stroke, opacity));
   if (isTransparent(fillColour)) return outlines;
   const area = [...bulgedPolygonPath(points, bulgesOf(markup)), ...holes.flat()];
-  return [{ ...pathOf(area, fillColour, null, opacity), fillRule: "evenodd" }, ...outlines];
+  const hatch = markupHatch(markup, fillColour);
+  const filled = pathOf(area, hatch ? null : fillColour, null, opacity);
+  return [{ ...filled, fillRule: "evenodd", ...(hatch && { hatch }) }, ...outlines];
 }
 
 /** The measured radius or diameter of a circle. */

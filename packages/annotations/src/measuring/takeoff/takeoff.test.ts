@@ -4,6 +4,7 @@ import { makeScale } from "@quorvel/measure/scales/scale";
 import { describe, expect, test } from "vitest";
 import { doorMarker } from "../../drawing/count-markers/testMarkers";
 import type { PathItem, TextItem } from "../../drawing/drawing-lists/drawingList";
+import { hatchExtrasFor } from "../../model/data-records/hatchSettings";
 import type { Annotation, MarkupData, NoteMarkup, PolygonMarkup } from "../../model/markupRecord";
 import { createAnnotation, type MarkupPatch, updateAnnotation } from "../../model/operations/createAndUpdate";
 import { newLabelCache } from "../labels/placement/cache";
@@ -60,6 +61,9 @@ describe("the measurement overlay", () => {
     const filled = draw([area({ ...cutouts, "quorvel.bulge": [0.5] }, { fillColour: RED })]).paths;
     expect(filled.map(({ fillRule }) => fillRule)).toEqual(["evenodd", "nonzero"]);
     expect(filled[0].path.map(({ op }) => op).join("")).toMatch(/^MC+LLZMLLZ$/);
+    const extras = hatchExtrasFor("polygon", { pattern: "cross" });
+    const [hatched] = draw([area(cutouts, { fillColour: RED, extras })]).paths;
+    expect(hatched).toMatchObject({ fill: null, hatch: { pattern: "cross", colour: RED }, fillRule: "evenodd" });
     const open = draw([area(cutouts, { fillColour: TRANSPARENT, strokeWidth: 4 })]).paths;
     expect(open).toMatchObject([{ fill: null, stroke: { width: 3, dashes: [4, 3] } }]);
   });

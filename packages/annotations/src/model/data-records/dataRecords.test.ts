@@ -63,7 +63,15 @@ describe("legend tables", () => {
         cells: ["Pipe", "4"],
       },
       {
-        symbol: { kind: "area", colour: "#00ff00", width: 1, dashes: [], fill: null, opacity: 0.5 },
+        symbol: {
+          kind: "area",
+          colour: "#00ff00",
+          width: 1,
+          dashes: [],
+          fill: "#00ff00",
+          hatch: "cross",
+          opacity: 0.5,
+        },
         cells: ["Slab", ""],
       },
       { symbol: { kind: "count", colour: "#00ff00", shape: "check" }, cells: ["Door", "2"] },

@@ -2,6 +2,7 @@ import type { PageGeometry } from "@quorvel/core/geometry/geometry";
 import { clamp, roundTo } from "@quorvel/core/geometry/numbers";
 import { localName } from "@quorvel/core/guardedXml";
 import type { Annotation, MarkupExtras, MarkupType } from "../markupRecord";
+import { paperPointOf } from "./textPoint";
 
 export type HatchPattern = "diagonal" | "cross";
 
@@ -27,20 +28,22 @@ function takesHatch(type: MarkupType): boolean {
   return type === "square" || type === "circle" || type === "polygon";
 }
 
-export function hatchSettingsOf({ type, extras }: Annotation): HatchSettings {
+export function hatchSettingsOf(markup: Annotation): HatchSettings {
+  const { type, extras } = markup;
+  const point = paperPointOf(markup);
   const value = (name: string) =>
     extras?.attributes.find((attribute) => attribute.name.toLowerCase() === name)?.value.trim();
   const pattern = takesHatch(type) ? value("fill-pattern")?.toLowerCase() : undefined;
   const angle = value("fill-pattern-angle");
   return {
     pattern: isHatchPattern(pattern) ? pattern : null,
-    spacing: hatchSpacing(positiveNumber(value("fill-pattern-spacing"))),
-    width: hatchWidth(positiveNumber(value("fill-pattern-width"))),
+    spacing: hatchSpacing(positiveNumber(value("fill-pattern-spacing")), point),
+    width: hatchWidth(positiveNumber(value("fill-pattern-width")), point),
     angle: angle ? hatchAngle(Number(angle)) : DEFAULTS.angle,
   };
 }
 
-function isHatchPattern(value: unknown): value is HatchPattern {
+export function isHatchPattern(value: unknown): value is HatchPattern {
   return value === "diagonal" || value === "cross";
 }
 
@@ -49,12 +52,13 @@ function positiveNumber(text: string | undefined): number | undefined {
   return number > 0 ? number : undefined;
 }
 
-function hatchSpacing(value = DEFAULTS.spacing): number {
-  return clamp(value, 2, 72);
+/** `point` is how many units of the page a point of paper is. */
+function hatchSpacing(value: number | undefined, point: number): number {
+  return clamp(value ?? DEFAULTS.spacing * point, 2 * point, 72 * point);
 }
 
-function hatchWidth(value = DEFAULTS.width): number {
-  return clamp(value, 0.1, 6);
+function hatchWidth(value: number | undefined, point: number): number {
+  return clamp(value ?? DEFAULTS.width * point, 0.1 * point, 6 * point);
 }
 
 /** Into [0, 180), since a hatch turned by half a turn is the same, with two decimals. */
@@ -80,22 +84,26 @@ export function hatchOnPage(
 }
 
 /** The attributes that a hatch is written as; none without a pattern. */
-function hatchAttributes(hatch: HatchPatch): MarkupExtras["attributes"] {
+function hatchAttributes(hatch: HatchPatch, point: number): MarkupExtras["attributes"] {
   const { pattern } = hatch;
   if (!isHatchPattern(pattern)) return [];
   const angle = hatchAngle(hatch.angle);
   const values: string[] = [
     pattern,
-    String(roundTo(hatchSpacing(hatch.spacing), 3)),
-    String(roundTo(hatchWidth(hatch.width), 3)),
+    String(roundTo(hatchSpacing(hatch.spacing, point), 3)),
+    String(roundTo(hatchWidth(hatch.width, point), 3)),
     ...(angle === DEFAULTS.angle ? [] : [String(angle)]),
   ];
   return values.map((value, index) => ({ name: HATCH_ATTRIBUTES[index], value }));
 }
 
 /** The first extras of a new shape that is drawn with a hatch; undefined when it has none. */
-export function hatchExtrasFor(type: MarkupType, hatch: HatchPatch | null | undefined): MarkupExtras | undefined {
-  const attributes = hatch && takesHatch(type) ? hatchAttributes(hatch) : [];
+export function hatchExtrasFor(
+  type: MarkupType,
+  hatch: HatchPatch | null | undefined,
+  point = 1,
+): MarkupExtras | undefined {
+  const attributes = hatch && takesHatch(type) ? hatchAttributes(hatch, point) : [];
   return attributes.length > 0 ? { ...EMPTY_EXTRAS, attributes } : undefined;
 }
 
@@ -104,7 +112,7 @@ export function setHatch(markup: Annotation, patch: HatchPatch): MarkupExtras | 
   if (!takesHatch(markup.type)) return undefined;
   const kept = withoutAppearance(markup.extras ?? EMPTY_EXTRAS);
   const others = kept.attributes.filter(({ name }) => !isHatchAttribute(name));
-  const attributes = [...others, ...hatchAttributes({ ...hatchSettingsOf(markup), ...patch })];
+  const attributes = [...others, ...hatchAttributes({ ...hatchSettingsOf(markup), ...patch }, paperPointOf(markup))];
   return withoutEmptiness({ ...kept, attributes });
 }
 

@@ -6,6 +6,7 @@ import type { LineEnding } from "../../geometry/paths/pathOp";
 import { LEGEND_TABLE_KEY } from "../dataKeys";
 import type { MarkupData, PlainValue } from "../markupRecord";
 import { replaceControlCharacters } from "../reviewData";
+import { type HatchPattern, isHatchPattern } from "./hatchSettings";
 
 export const LEGEND_TABLE_LIMITS = {
   rows: 200,
@@ -34,6 +35,8 @@ export type LegendSymbol =
       readonly width: number;
       readonly dashes: readonly number[];
       readonly fill: string | null;
+      /** The fill is drawn as lines. */
+      readonly hatch?: HatchPattern;
       readonly opacity: number;
     }
   | { readonly kind: "count"; readonly colour: string; readonly shape: (typeof COUNT_SHAPES)[number] };
@@ -113,8 +116,10 @@ export function legendSymbolOf(stored: unknown): LegendSymbol {
   switch (stored.k) {
     case "line":
       return { kind: "line", ...line(), start: ending(stored.s), end: ending(stored.e) };
-    case "area":
-      return { kind: "area", ...line(), fill: readColour(stored.f), opacity: numberWithin(stored.o, 0, 1) };
+    case "area": {
+      const hatch = isHatchPattern(stored.h) && { hatch: stored.h };
+      return { kind: "area", ...line(), fill: readColour(stored.f), ...hatch, opacity: numberWithin(stored.o, 0, 1) };
+    }
     case "count":
       return { kind: "count", colour, shape: COUNT_SHAPES.find((shape) => shape === stored.s) ?? "circle" };
     default:
@@ -150,8 +155,10 @@ function storedSymbol(symbol: LegendSymbol): PlainValue {
       return { k: "none" };
     case "line":
       return { k: "line", c: symbol.colour, w: symbol.width, d: symbol.dashes, s: symbol.start, e: symbol.end };
-    case "area":
-      return { k: "area", c: symbol.colour, w: symbol.width, d: symbol.dashes, f: symbol.fill, o: symbol.opacity };
+    case "area": {
+      const { colour, width, dashes, fill, hatch, opacity } = symbol;
+      return { k: "area", c: colour, w: width, d: dashes, f: fill, ...(hatch && { h: hatch }), o: opacity };
+    }
     case "count":
       return { k: "count", c: symbol.colour, s: symbol.shape };
   }

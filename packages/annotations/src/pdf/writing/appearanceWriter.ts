@@ -11,6 +11,7 @@ import type { Annotation } from "../../model/markupRecord";
 import { appearanceResources } from "../appearance-fonts/appearanceResources";
 import { FaceWriter } from "../faceObjects";
 import { DRAWN_KEY } from "../ownKeys";
+import { userUnitOf } from "../page-measures/rectilinear";
 import { rectNumbers } from "../writtenEntries";
 
 /** Compressing shorter streams takes more time than it saves room. */
@@ -40,10 +41,11 @@ export class AppearanceWriter {
     const { context } = this.document;
     const drawn = asPrinted(markup);
     try {
-      const pageRotation = pageRotationOf(this.document.getPage(markup.page));
+      const page = this.document.getPage(markup.page);
       const { bbox, matrix, content, resources } = appearanceStream(drawn, {
         fonts: this.fonts,
-        pageRotation,
+        pageRotation: pageRotationOf(page),
+        userUnit: userUnitOf(page.node),
       });
       const rect = rectUnionAll([markup.rect, bbox, ...paintedBeyond(drawn)]);
       const dictionary = await appearanceResources(this.document, resources, this.#faces.refOf);

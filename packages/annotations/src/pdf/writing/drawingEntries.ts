@@ -25,12 +25,17 @@ export function addOtherElements({ catalog }: PDFDocument, elements: readonly Xm
   catalog.set(PDFName.of(OTHER_XFDF_KEY), xmlValue(`${textIn(catalog, OTHER_XFDF_KEY) ?? ""}${text}`));
 }
 
-/** Takes out the markups that PDF has no annotation for, such as marks for redaction, and gives their number. */
+const COLUMNS = "quorvel-columns";
+
+/**
+ * Takes out the markups that PDF has no annotation for, such as marks for redaction, and gives their number. The formulas and
+ * rates of the markup list go with them.
+ */
 export function removeUnannotated(document: PDFDocument): number {
   const elements = elementsInText(textIn(document.catalog, OTHER_XFDF_KEY) ?? "");
   const markups = elements.filter(({ name }) => name === "annots").flatMap(childElements);
-  const kept = elements.filter(({ name }) => name !== "annots");
-  if (markups.length > 0) writeOtherElements(document, kept);
+  const kept = elements.filter(({ name }) => name !== "annots" && name !== COLUMNS);
+  if (kept.length < elements.length) writeOtherElements(document, kept);
   return markups.length;
 }
 

@@ -15,14 +15,14 @@ export async function pdfWithMarkups(
   return savePdfAsIs(document);
 }
 
-/** The file without what was replaced or deleted in it. One that is too damaged to be written anew stays as it is. */
-export async function withoutFormerStates(bytes: Uint8Array): Promise<Uint8Array> {
+/** The file without what was replaced or deleted in it. Null for one that is too damaged to be written anew. */
+export async function withoutFormerStates(bytes: Uint8Array): Promise<Uint8Array | null> {
   try {
     const document = await loadPdfAsIs(bytes);
     dropUnreachableObjects(document);
     return await savePdfAsIs(document);
   } catch (error) {
-    console.warn("The file keeps its former states, since it can't be written anew:", error);
-    return bytes;
+    console.warn("The file can't be written anew, so it would keep its former states:", error);
+    return null;
   }
 }

@@ -1,6 +1,6 @@
 import { firstIndexInSorted } from "@quorvel/core/sortedList";
 import { withAppendedBytes } from "@quorvel/pdf/files/byte-ranges/appendedBytes";
-import { blobByteReader, readByteRange, readerAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
+import { asBlob, blobByteReader, readByteRange, readerAsBlob } from "@quorvel/pdf/files/byte-ranges/blobs";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
 import { endUpdate } from "@quorvel/pdf/files/continuedFile";
 import { signedByForm } from "@quorvel/pdf/files/ranged-reader/form";
@@ -47,7 +47,8 @@ interface Remains {
 
 /**
  * As `withoutFormerStates`, for a file that is too big to be held: blanks stand where something was replaced or deleted, and
- * all else keeps its place. A signed file stays as it is. Null where nobody can tell what is still used.
+ * all else keeps its place. A signed file stays as it is. Null where nobody can tell what is still used. What is made of a Blob
+ * is one, too, and refers to most of it.
  */
 export async function withoutRemains(file: BlobLike): Promise<BlobLike | null> {
   const state = await openRangedState(blobByteReader(file), LIMITS);
@@ -60,7 +61,7 @@ export async function withoutRemains(file: BlobLike): Promise<BlobLike | null> {
   if (packs.size > 0 && !target) return null;
 
   const remains = await used.remains(packs);
-  const cleared = remains.length > 0 ? withBlanks(file, remains) : file;
+  const cleared = remains.length > 0 ? await withBlanks(file, remains) : file;
   if (!target) return cleared;
   const sink = new ByteSink();
   const written: WrittenObject[] = [];
@@ -72,7 +73,8 @@ export async function withoutRemains(file: BlobLike): Promise<BlobLike | null> {
     sink.text("\nendobj\n");
   }
   endUpdate(sink, written, target, target.size);
-  return withAppendedBytes(cleared, sink.done());
+  const packed = sink.done();
+  return cleared instanceof Blob ? new Blob([cleared, packed as BlobPart]) : withAppendedBytes(cleared, packed);
 }
 
 /** What can be reached from a file's trailer. */
@@ -238,13 +240,17 @@ function packOf(members: readonly (readonly [num: number, bytes: Uint8Array | nu
   return pack.done();
 }
 
-function withBlanks(file: BlobLike, remains: readonly Remains[]): BlobLike {
-  return readerAsBlob({
+async function withBlanks(file: BlobLike, remains: readonly Remains[]): Promise<BlobLike> {
+  const firstAfter = (place: number) => firstIndexInSorted(remains, ({ end }) => end > place);
+  const cleared = readerAsBlob({
     length: file.size,
     async read(from, to) {
       const bytes = await readByteRange(file, from, to);
-      const first = firstIndexInSorted(remains, ({ end }) => end > from);
-      for (let index = first; index < remains.length && remains[index].start < from + bytes.length; index++) {
+      for (
+        let index = firstAfter(from);
+        index < remains.length && remains[index].start < from + bytes.length;
+        index++
+      ) {
         const { start, end, filling } = remains[index];
         bytes.fill(BLANK, Math.max(0, start - from), end - from);
         for (const [place, byte] of filling.entries()) {
@@ -255,4 +261,14 @@ function withBlanks(file: BlobLike, remains: readonly Remains[]): BlobLike {
       return bytes;
     },
   });
+  if (!(file instanceof Blob)) return cleared;
+  const parts: Blob[] = [];
+  let from = 0;
+  for (let next = remains[0]; next; next = remains[firstAfter(from)]) {
+    const start = Math.max(from, next.start);
+    const end = Math.min(start + WINDOW_BYTES, file.size);
+    parts.push(file.slice(from, start), await asBlob(cleared, start, end));
+    from = end;
+  }
+  return new Blob([...parts, file.slice(from)]);
 }

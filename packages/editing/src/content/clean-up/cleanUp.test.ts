@@ -1,7 +1,8 @@
 import { nameEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import { rectFromCoords } from "@quorvel/core/geometry/rect";
-import { PDFName, PDFNumber, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
+import { PDFName, PDFNumber, PDFRawStream, PDFStream } from "@quorvel/pdf/library/pdfLibrary";
 import { expect, test } from "vitest";
+import { decodeJpeg, encodeJpeg } from "../../pages/content/pictures/jpeg";
 import { readStreamBytes } from "../../pages/content/streams/streamBytes";
 import { contentBytes, contentText } from "../../pages/content/streams/streamTokens";
 import { isSignedFile, loadPdf } from "../../pages/frame/loadAndSavePdf";
@@ -14,6 +15,8 @@ import { serializeContent } from "../stream/operations/serializeContent";
 import { pageByIndex, pageContentBytes, pageResources } from "../stream/pageContents";
 import { cropPage, snipToNewPage } from "./crop-and-unused/cropAndSnip";
 import { pruneXObjectNames } from "./crop-and-unused/drawnNames";
+import { pageObjectRefs } from "./crop-and-unused/unreachableObjects";
+import { hiddenContentRemover } from "./croppedPages";
 import { flattenDenseDetail } from "./dense-detail/flattenDenseDetail";
 import { splitSmallDetail } from "./dense-detail/splitSmallDetail";
 import { removeHiddenContent, removeHiddenContentOnPages } from "./hiddenContent";
@@ -45,6 +48,50 @@ test("crops within the page, and snips a part onto a page of its size", async ()
         : [],
     );
   expect(forms).toEqual(["0 0 50 50 re\nf\n"]);
+});
+
+test("a page made of a part holds nothing of a photo or a line of text beyond it, which their own page keeps", async () => {
+  const photo = testStream(
+    "\x0a\x14\x1e\x28\x32\x3c\x46\x50",
+    "/Subtype /Image /Width 8 /Height 1 /BitsPerComponent 8 /ColorSpace /DeviceGray",
+  );
+  const content = "q 200 0 0 100 0 0 cm /Photo Do Q BT /F 10 Tf 120 10 Td (Crack, ours) Tj ET";
+  const document = await pageWith(content, "/XObject << /Photo 6 0 R >>", { 6: photo });
+  await snipToNewPage(document, 0, rectFromCoords(50, 0, 145, 100)); // through the "k" and a pixel
+  const drawnOn = (index: number) => {
+    const objects = pageObjectRefs(document, pageByIndex(document, index)).map((ref) => document.context.lookup(ref));
+    const streams = objects.filter((object) => object instanceof PDFStream);
+    const isPhoto = ({ dict }: PDFStream) => nameEntry(dict, "Subtype") === "Image";
+    const texts = streams.filter((stream) => !isPhoto(stream)).map((stream) => contentText(readStreamBytes(stream)!));
+    return {
+      photos: streams.filter(isPhoto).map((stream) => [...readStreamBytes(stream)!]),
+      words: texts.join().match(/Crack|ours/g),
+    };
+  };
+  expect(drawnOn(0)).toEqual({ photos: [[10, 20, 30, 40, 50, 60, 70, 80]], words: ["Crack", "ours"] });
+  expect(drawnOn(1)).toEqual({ photos: [[255, 20, 30, 40, 50, 60, 70, 255]], words: ["Crack"] });
+
+  // Whoever crops the page itself is rid of the rest when they remove hidden information.
+  const clean = hiddenContentRemover(null);
+  const wishes = { outside: true, covered: false, collects: true } as const;
+  expect(await clean(document, 0, wishes)).toEqual({ outsideBox: 0, covered: 0 });
+  cropPage(document, 0, rectFromCoords(100, 0, 145, 100));
+  expect(await clean(document, 0, wishes)).toEqual({ outsideBox: 2, covered: 0 });
+  expect(drawnOn(0)).toEqual({ photos: [[255, 255, 255, 40, 50, 60, 70, 255]], words: ["Crack"] });
+});
+
+test("a photo on a page made of a part takes no more room than a photo", async () => {
+  const [width, height] = [64, 8];
+  const jpeg = encodeJpeg({ data: new Uint8Array(width * height * 3).fill(99), width, height, comps: 3 }, 90);
+  const entries = "/Subtype /Image /Width 64 /Height 8 /BitsPerComponent 8 /ColorSpace /DeviceRGB /Filter /DCTDecode";
+  const photo = testStream(String.fromCharCode(...jpeg), entries);
+  const document = await pageWith("200 0 0 100 0 0 cm /Photo Do", "/XObject << /Photo 6 0 R >>", { 6: photo });
+  await snipToNewPage(document, 0, rectFromCoords(100, 0, 200, 100), 1, { decodeJpeg: async () => null });
+  const objects = pageObjectRefs(document, pageByIndex(document, 1)).map((ref) => document.context.lookup(ref));
+  const isPhoto = (object: unknown) => object instanceof PDFRawStream && nameEntry(object.dict, "Subtype") === "Image";
+  const [photoThere] = objects.filter(isPhoto) as PDFRawStream[];
+  const { data } = decodeJpeg(photoThere.contents)!;
+  expect([data[0], data.at(-1)]).toEqual([255, 99]);
 });
 
 test("a page made of a part moves the labels of the pages behind it", async () => {

@@ -1,7 +1,7 @@
 import { BLACK, luminance } from "@quorvel/core/geometry/colour";
 import type { Colour, Matrix, Rect } from "@quorvel/core/geometry/geometry";
 import { transformPoint } from "@quorvel/core/geometry/matrix";
-import { rectContainsPoint, rectContainsRect, rectsOverlap } from "@quorvel/core/geometry/rect";
+import { inflateRect, rectContainsPoint, rectContainsRect, rectsOverlap } from "@quorvel/core/geometry/rect";
 import {
   type PDFDict,
   type PDFDocument,
@@ -10,6 +10,7 @@ import {
   type PDFRef,
   PDFStream,
 } from "@quorvel/pdf/library/pdfLibrary";
+import { encodeJpeg, MAX_PIXELS } from "../../pages/content/pictures/jpeg";
 import { keepEntries } from "../../pages/content/rewriting/rewriteContent";
 import { filtersOf } from "../../pages/content/streams/storedStreams";
 import { lookupEntry, resolvedNumbers } from "../../pages/frame/resolvedValues";
@@ -43,6 +44,8 @@ export interface PictureRedaction {
   readonly codec: JpegCodec | null;
   /** See the options of a redaction. */
   readonly leavesUncut: boolean;
+  /** What has to look as before, where the areas are all around it: whatever reaches into it stays as a whole. */
+  readonly seen?: Rect;
   readonly tally: PictureTally;
 }
 
@@ -85,14 +88,16 @@ interface ClearedCopy {
 
 /** Null when the picture or a mask of it can't be read. */
 async function clearedCopy(
-  { document, areas, fill, codec }: PictureRedaction,
+  redaction: PictureRedaction,
   stream: PDFStream,
   ctm: Matrix,
 ): Promise<ClearedCopy | "untouched" | null> {
+  const { document, fill, codec } = redaction;
   const picture = await decodeSafely(document, stream, codec);
   if (!picture) return null;
   const paintsNothing = isStencilMask(stream.dict) ? unpaintedValue(document, stream.dict) : null;
-  const pixels = clearPixels(picture, ctm, areas, fillValues(document, stream.dict, picture, fill, paintsNothing));
+  const values = fillValues(document, stream.dict, picture, fill, paintsNothing);
+  const pixels = clearPixels(picture, ctm, areasFor(redaction, picture, ctm), values);
   const masks = new Map<string, PDFRef>();
   let maskPixels = 0;
   for (const key of ["SMask", "Mask"]) {
@@ -103,11 +108,36 @@ async function clearedCopy(
     // A soft mask shows nothing where it is 0, a stencil where it doesn't paint.
     const hidden =
       key === "Mask" ? unpaintedValue(document, mask.dict) : transparentValue(document, mask.dict, decoded);
-    maskPixels += clearPixels(decoded, ctm, areas, new Array<number>(decoded.components).fill(hidden));
+    const unseen = new Array<number>(decoded.components).fill(hidden);
+    maskPixels += clearPixels(decoded, ctm, areasFor(redaction, decoded, ctm), unseen);
     masks.set(key, writePictureStream(document, mask, decoded));
   }
   if (pixels === 0 && maskPixels === 0) return "untouched";
-  return { ref: writePictureStream(document, stream, picture, masks), pixels };
+  return { ref: writePictureStream(document, stream, picture, masks, redaction.seen !== undefined), pixels };
+}
+
+/** Smoothing mixes the pixels next to what is seen into it. */
+function areasFor(
+  { areas, seen }: PictureRedaction,
+  { width, height }: DecodedPicture,
+  [a, b, c, d]: Matrix,
+): readonly Rect[] {
+  if (!seen) return areas;
+  const across = Math.abs(a / width) + Math.abs(c / height);
+  const up = Math.abs(b / width) + Math.abs(d / height);
+  return areasAround(inflateRect(seen, across, up));
+}
+
+const FAR = 1_000_000;
+
+/** All that lies outside of a box. */
+export function areasAround({ x1, y1, x2, y2 }: Rect): Rect[] {
+  return [
+    { x1: x1 - FAR, y1: y1 - FAR, x2: x1, y2: y2 + FAR },
+    { x1: x2, y1: y1 - FAR, x2: x2 + FAR, y2: y2 + FAR },
+    { x1, y1: y1 - FAR, x2, y2: y1 },
+    { x1, y1: y2, x2, y2: y2 + FAR },
+  ];
 }
 
 async function decodeSafely(
@@ -214,14 +244,25 @@ function writeSample(data: Uint8Array, rowStart: number, index: number, bits: nu
   }
 }
 
-/** Stores a picture that was changed as a new object, with everything that the old one said of how it is drawn. */
+/** Of 100: nobody sees a difference to the photo that it was. */
+const PHOTO_QUALITY = 92;
+
+/**
+ * Stores a picture that was changed as a new object, with everything that the old one said of how it is drawn. One that
+ * `staysPhoto` may lose a little: most of it is there still, and its samples would take several times the room of the JPEG.
+ */
 function writePictureStream(
   document: PDFDocument,
   old: PDFStream,
   picture: DecodedPicture,
   masks: ReadonlyMap<string, PDFRef> = new Map(),
+  staysPhoto = false,
 ): PDFRef {
-  const stream = document.context.flateStream(picture.data);
+  const { data, width, height, fromJpeg, components } = picture;
+  const isPhoto = staysPhoto && fromJpeg && components === 3 && width * height <= MAX_PIXELS;
+  const stream = isPhoto
+    ? document.context.stream(encodeJpeg({ data, width, height, comps: 3 }, PHOTO_QUALITY), { Filter: "DCTDecode" })
+    : document.context.flateStream(data);
   keepEntries(old, stream);
   const { dict } = stream;
   for (const key of [...REPEATING_ENTRIES, "DP", "Length1"]) dict.delete(PDFName.of(key));

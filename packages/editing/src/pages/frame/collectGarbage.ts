@@ -24,6 +24,13 @@ export function collectGarbage(document: PDFDocument): number {
   return deleted;
 }
 
+/** What has taken the place of a page that is about to go. */
+export interface Heir {
+  readonly page: PDFRef;
+  /** For one that stores its places in another way: has a destination's list show there what it did. */
+  readonly carryView?: (list: PDFArray) => void;
+}
+
 /**
  * Cuts every link to objects that are about to go. A destination keeps its view but points at no page, or at the heir of its
  * page where there is one.
@@ -31,7 +38,7 @@ export function collectGarbage(document: PDFDocument): number {
 export function severReferences(
   { context }: PDFDocument,
   dead: ReadonlySet<PDFRef>,
-  heirs: ReadonlyMap<PDFObject, PDFRef> = new Map(),
+  heirs: ReadonlyMap<PDFObject, Heir> = new Map(),
 ): void {
   if (dead.size === 0) return;
   const { Root, Info } = context.trailerInfo;
@@ -52,7 +59,7 @@ function livingParts(
   context: PDFContext,
   object: PDFObject,
   isDead: (value: PDFObject) => boolean,
-  heirs: ReadonlyMap<PDFObject, PDFRef>,
+  heirs: ReadonlyMap<PDFObject, Heir>,
 ): PDFObject[] {
   if (object instanceof PDFDict) {
     for (const [key, value] of object.entries()) {
@@ -63,7 +70,9 @@ function livingParts(
   }
   if (!(object instanceof PDFArray)) return [];
   if (object.size() >= 2 && isDead(object.get(0)) && object.lookup(1) instanceof PDFName) {
-    object.set(0, heirs.get(object.get(0)) ?? PDFNull);
+    const heir = heirs.get(object.get(0));
+    object.set(0, heir?.page ?? PDFNull);
+    heir?.carryView?.(object);
     return [];
   }
   for (let index = object.size() - 1; index >= 0; index--) if (isDead(object.get(index))) object.remove(index);

@@ -1,4 +1,4 @@
-import { entryOf, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import { entryOf, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import {
   PDFArray,
   PDFDict,
@@ -19,7 +19,7 @@ import { collectGarbage } from "../frame/collectGarbage";
 import { undrawnObjects } from "./drawnObjects";
 
 const TEXTS = ["ActualText", "Alt", "E", "T"].map((key) => PDFName.of(key));
-const [PAGE, FORM, OBJECT] = ["Pg", "Stm", "Obj"].map((key) => PDFName.of(key));
+const [PAGE, FORM, OBJECT, ATTRIBUTES] = ["Pg", "Stm", "Obj", "A"].map((key) => PDFName.of(key));
 const MAX_DEPTH = 64;
 
 /** What an element of the structure stands for: marked content of a page, or an object such as an annotation. */
@@ -112,9 +112,28 @@ function removeTexts(document: PDFDocument, isGone: (content: TaggedContent) => 
     return isGone({ page: content.get(PAGE) ?? page, form, id: numberEntry(content, "MCID"), object });
   };
   forEachDictionary(document, (element) => {
-    if (!element.has(PDFName.of("S")) || !TEXTS.some((key) => element.has(key))) return;
-    if (!isLeft(element, 0)) for (const key of TEXTS) element.delete(key);
+    if (!element.has(PDFName.of("S")) || ![...TEXTS, ATTRIBUTES].some((key) => element.has(key))) return;
+    if (!isLeft(element, 0)) removeElementTexts(element);
   });
+}
+
+/** What an element of the structure says in words of what it stands for, with the data that a drawn object carries. */
+export function removeElementTexts(element: PDFDict): void {
+  for (const key of TEXTS) element.delete(key);
+  const { context } = element;
+  const stored = element.get(ATTRIBUTES);
+  const list = context.lookup(stored);
+  const attributes = list instanceof PDFArray ? list.asArray() : stored ? [stored] : [];
+  const isData = (entry: PDFObject | undefined) => {
+    const attribute = context.lookup(entry);
+    return attribute instanceof PDFDict && nameEntry(attribute, "O") === "UserProperties";
+  };
+  // A number behind an attribute tells its revision.
+  const isOfData = (entry: PDFObject, at: number) =>
+    isData(context.lookup(entry) instanceof PDFNumber ? attributes[at - 1] : entry);
+  const kept = attributes.filter((entry, at) => !isOfData(entry, at));
+  if (kept.length === 0) element.delete(ATTRIBUTES);
+  else if (kept.length < attributes.length) element.set(ATTRIBUTES, context.obj(kept));
 }
 
 /** The numbers of the marked content that a part still has. */

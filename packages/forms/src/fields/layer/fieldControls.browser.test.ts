@@ -13,11 +13,13 @@ const WIDGET: PageWidget = {
   options: ["New building", "Extension"].map((value) => ({ value, display: value })),
 };
 
-async function controlOf(changes: Partial<PageWidget>, options: ConstructorParameters<typeof FieldControl>[2] = {}) {
+type Options = Partial<ConstructorParameters<typeof FieldControl>[2]>;
+
+async function controlOf(changes: Partial<PageWidget>, options: Options = {}) {
   const widget = { ...WIDGET, ...changes };
   const document = { pageCount: 1, widgets: async () => [widget], calculationOrder: async () => [] };
   const form = await FormModel.fromPageAccess(document, { policy: { submitForm: () => false, launch: () => false } });
-  return { form, control: new FieldControl(form, widget, options) };
+  return { form, control: new FieldControl(form, widget, { userUnit: 1, ...options }) };
 }
 
 test("a dropdown shows its choice where its picture may be of an old one", async () => {
@@ -70,7 +72,7 @@ test("arrow keys choose among the radio buttons of one field, and leave the othe
   );
   const file = { pageCount: 1, widgets: async () => widgets, calculationOrder: async () => [] };
   const form = await FormModel.fromPageAccess(file, { policy: { submitForm: () => false, launch: () => false } });
-  const controls = widgets.map((widget) => new FieldControl(form, widget, {}));
+  const controls = widgets.map((widget) => new FieldControl(form, widget, { userUnit: 1 }));
   document.body.append(...controls.map(({ element }) => element));
   form.events.on("field-changed", () => {
     for (const control of controls) control.refresh();

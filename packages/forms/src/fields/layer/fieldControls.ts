@@ -1,4 +1,4 @@
-import type { PageRotation, Rect } from "@quorvel/core/geometry/geometry";
+import type { PageRotation } from "@quorvel/core/geometry/geometry";
 import { degToRad } from "@quorvel/core/geometry/numbers";
 import { rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 import { cssFont } from "@quorvel/fonts/measuring/text-width/cssFont";
@@ -32,6 +32,8 @@ export interface SignatureNote {
 }
 
 interface ControlOptions {
+  /** Points of paper for each unit of its page. */
+  readonly userUnit: number;
   readonly isReadOnly?: boolean;
   readonly signatureOf?: (field: string) => SignatureNote | null;
   /** Somebody typed something that the field doesn't take; the text says why, or what it does take. */
@@ -39,7 +41,7 @@ interface ControlOptions {
 }
 
 /**
- * One place of a field on its page, in page units: what people type into. While it shows what the file has, the file's
+ * One place of a field on its page, in points of paper: what people type into. While it shows what the file has, the file's
  * own picture is seen through it.
  */
 export class FieldControl {
@@ -134,7 +136,7 @@ export class FieldControl {
     if (entry instanceof HTMLInputElement && isToggle(field)) entry.checked = field.value === onStateOf(this.widget);
     else if (entry instanceof HTMLSelectElement) {
       showChoice(entry, listOf(field.value));
-      if (field.type === "dropdown") this.#fitText(entry, field);
+      this.#fitText(entry, field);
     } else if (document.activeElement !== entry) {
       entry.value = this.model.displayValue(field.name) ?? "";
       this.#fitText(entry, field);
@@ -148,6 +150,11 @@ export class FieldControl {
     const entry = this.#entry;
     const isText = entry !== null && !(entry instanceof HTMLSelectElement) && !isToggle(this.#field!);
     return isText && (step === "redo" ? !this.#isTakenBack : entry.value === this.#found);
+  }
+
+  /** The drawing's own steps were undone or redone since: what the browser could put back comes after them. */
+  endTyping(): void {
+    this.#isTakenBack = false;
   }
 
   /** Browsers don't tell of a first choice that they had put there before: it is taken when the field is left. */
@@ -252,17 +259,24 @@ export class FieldControl {
     this.refresh();
   }
 
+  /** Across and up for whoever reads what stands in it. */
+  get #size(): readonly [width: number, height: number] {
+    const { rect, rotation } = this.widget;
+    const [width, height] = [rectWidth(rect), rectHeight(rect)].map((side) => side * this.options.userUnit);
+    return rotation % 180 === 0 ? [width, height] : [height, width];
+  }
+
   #place(): void {
     const { rect, rotation } = this.widget;
-    const isTurned = rotation % 180 !== 0;
-    const [width, height] = isTurned ? [rectHeight(rect), rectWidth(rect)] : [rectWidth(rect), rectHeight(rect)];
+    const { userUnit } = this.options;
+    const [width, height] = this.#size;
     const { x, y } = rectCentre(rect);
     const { style } = this.element;
     style.width = `${width}px`;
     style.height = `${height}px`;
     // Page units count upwards, the element's own downwards.
     const angle = (rotation * Math.PI) / 180;
-    const [cos, sin] = [Math.cos(angle), Math.sin(angle)];
+    const [cos, sin] = [Math.cos(angle) / userUnit, Math.sin(angle) / userUnit];
     const left = x - (width * cos + height * sin) / 2;
     const top = y - (width * sin - height * cos) / 2;
     style.transformOrigin = "0 0";
@@ -273,25 +287,22 @@ export class FieldControl {
     style.setProperty("--field-ground", background ?? "transparent");
     style.setProperty("--field-ink", text ?? "#000000");
     // The renderer gives a width of 0 where the file says nothing, which stands for 1.
-    if (border) style.setProperty("--field-border", `${borderWidth || 1}px solid ${border}`);
+    if (border) style.setProperty("--field-border", `${(borderWidth || 1) * userUnit}px solid ${border}`);
   }
 
   #fitText(entry: Entry, field: FormField): void {
-    const { rect, rotation, fontSize, alignment, entryFace } = this.widget;
-    const isTurned = rotation % 180 !== 0;
-    const box: Rect = isTurned
-      ? { x1: 0, y1: 0, x2: rectHeight(rect), y2: rectWidth(rect) }
-      : { x1: 0, y1: 0, x2: rectWidth(rect), y2: rectHeight(rect) };
-    const isLong = entry instanceof HTMLTextAreaElement;
+    const { fontSize, alignment, entryFace } = this.widget;
+    const [width, height] = this.#size;
+    const isLong = entry instanceof HTMLTextAreaElement || field.type === "list";
     const text = entry instanceof HTMLSelectElement ? (entry.selectedOptions[0]?.text ?? "") : entry.value;
-    const font = { family: fieldFamilyOf(entryFace?.font ?? ""), size: fontSize ?? 0 };
-    const room = { ...box, x2: box.x2 - 6, y2: Math.max(box.y2 - 4, 1) };
+    const font = { family: fieldFamilyOf(entryFace?.font ?? ""), size: (fontSize ?? 0) * this.options.userUnit };
+    const room = { x1: 0, y1: 0, x2: width - 6, y2: Math.max(height - 4, 1) };
     const size = font.size || (isLong ? USUAL_FIELD_SIZE : lineSize(text, font, room));
     entry.style.font = cssFont({ ...font, size });
     entry.style.lineHeight = isLong ? String(FIELD_LINE_HEIGHT) : "normal";
     entry.style.textAlign = ["left", "center", "right"][alignment];
     if (!field.maxLength || !hasFlag(field, "comb")) return;
-    const cell = box.x2 / field.maxLength;
+    const cell = width / field.maxLength;
     const letter = Math.min(size, cell / CELL_LETTER);
     const gap = cell - letter * CELL_LETTER;
     entry.style.font = `${letter}px monospace`;

@@ -152,12 +152,13 @@ export class FormsLayer implements ViewerLayer {
   #build(page: number, shown: FormPage): void {
     shown.controls.clear();
     shown.pictureScale = 0;
+    const { userUnit } = this.document.geometry(page);
     for (const widget of this.model.widgets.filter((one) => one.page === page)) {
       const field = this.model.field(widget.fieldName);
       const isHidden = (widget.annotationFlags & NOT_SHOWN) !== 0;
       if (!field || (isHidden && !this.model.canAppear(field.name))) continue;
       if (field.type === "signature" && isInvisible(widget)) continue; // its badge would stand somewhere on the sheet
-      const control = new FieldControl(this.model, widget, this.options);
+      const control = new FieldControl(this.model, widget, { ...this.options, userUnit });
       shown.controls.set(widget.id, control);
       control.element.addEventListener("pointerdown", (event) => {
         if (!this.options.isCovered?.(widget)) event.stopPropagation(); // the sheet's tools have no part in it
@@ -231,6 +232,7 @@ export class FormsLayer implements ViewerLayer {
     const step = historyStep(event);
     if (step && this.options.onHistory && control.isBeyondTyping(step)) {
       event.preventDefault();
+      control.endTyping();
       this.options.onHistory(step);
     }
     const next = key === "Tab" ? this.#neighbour(control.widget, shiftKey ? -1 : 1) : null;

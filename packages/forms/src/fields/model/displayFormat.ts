@@ -142,6 +142,8 @@ function dateFormat(pattern: DatePattern, what: "date" | "time"): ValueFormat {
   if (!pattern.isRead) return AS_TYPED;
   return {
     ...AS_TYPED,
+    // Other programs read a date by the pattern alone, and make another day of some that we understand.
+    toValue: (typed) => pattern.format(typed) ?? typed,
     show: (text) => pattern.format(text) ?? text,
     fault: (value) =>
       value.trim() === "" || pattern.format(value) ? null : `Enter a ${what}, such as ${pattern.example}.`,

@@ -1,5 +1,6 @@
-import type { PageRotation, Rect } from "@quorvel/core/geometry/geometry";
-import { turnPoint } from "@quorvel/core/geometry/page";
+import type { PageGeometry, PageRotation, Rect } from "@quorvel/core/geometry/geometry";
+import { transformVector } from "@quorvel/core/geometry/matrix";
+import type { ReaderSpace } from "@quorvel/core/geometry/readerSpace";
 import { moveRect } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { renameInScript } from "@quorvel/editing/pages/sequence/apply-plan/renameInScript";
@@ -15,6 +16,13 @@ export interface NewField {
   /** A radio button joins the group that has this name already. */
   readonly name: string;
   readonly page: PageIndex;
+  readonly rect: Rect;
+  /** How far what stands in it is turned on the page; without one as far as the page. */
+  readonly turn?: PageRotation;
+}
+
+export interface FieldCopy {
+  readonly name: string;
   readonly rect: Rect;
 }
 
@@ -32,8 +40,8 @@ export interface FieldChange {
 export interface FormDesign {
   add(field: NewField): void;
   remove(names: readonly string[]): void;
-  /** The copies are fields of their own, a little beside, with the same look and choices: by the names of the fields theirs. */
-  duplicate(copies: ReadonlyMap<string, string>): void;
+  /** The copies, by the names of the fields, are fields of their own with the same look and choices. */
+  duplicate(copies: ReadonlyMap<string, FieldCopy>): void;
   /** Gives the places of a field other boxes, in the order in which the form has them. */
   place(name: string, rects: readonly (Rect | null)[]): void;
   /** Takes a field off the sheet, or brings it back. */
@@ -60,6 +68,7 @@ export const FIRST_OPTIONS = ["Option 1", "Option 2"];
 /** Flags of an annotation. */
 export const PRINTED = 4;
 export const HIDDEN = 2;
+/** In points of paper. */
 const COPY_STEP = 12;
 
 export function flagsOfKind(kind: DrawnKind): number {
@@ -73,9 +82,9 @@ export function withFlags(bits: number, flags: NonNullable<FieldChange["flags"]>
   }, bits);
 }
 
-/** Where the copy of a field goes on a page that is turned like that. */
-export function boxOfCopy(rect: Rect, turn: PageRotation): Rect {
-  const { x, y } = turnPoint({ x: COPY_STEP, y: -COPY_STEP }, turn);
+/** Where the copy of a field goes: a little right of and below it. */
+export function boxOfCopy(rect: Rect, { toPage }: ReaderSpace): Rect {
+  const { x, y } = transformVector(toPage, { x: COPY_STEP, y: -COPY_STEP });
   return moveRect(rect, x, y);
 }
 
@@ -118,19 +127,24 @@ export class DesignedWidgets implements FormDesign {
 
   constructor(
     widgets: readonly PageWidget[],
-    private readonly turnOf: (page: PageIndex) => PageRotation,
+    private readonly pageAt: (page: PageIndex) => Pick<PageGeometry, "rotation" | "userUnit">,
   ) {
     this.widgets = widgets;
   }
 
-  add({ kind, name, page, rect }: NewField): void {
+  add({ kind, name, page, rect, turn = this.pageAt(page).rotation }: NewField): void {
     const group = this.widgets.filter(({ fieldName }) => fieldName === name);
     const isToggle = KIND_TYPES[kind] === "Btn";
     const on = kind === "radio" ? String(group.length + 1) : "Yes";
-    const face = { background: "#ffffff", border: "#000000", text: "#000000", borderWidth: 1 };
+    const face = {
+      background: "#ffffff",
+      border: "#000000",
+      text: "#000000",
+      borderWidth: 1 / this.pageAt(page).userUnit,
+    };
     const made: PageWidget = {
       ...{ id: newWidgetId(), page, rect, fieldName: name, fieldType: KIND_TYPES[kind] },
-      ...{ fieldFlags: flagsOfKind(kind), annotationFlags: PRINTED, rotation: this.turnOf(page) },
+      ...{ fieldFlags: flagsOfKind(kind), annotationFlags: PRINTED, rotation: turn },
       ...{
         value: isToggle ? OFF : null,
         defaultValue: null,
@@ -151,12 +165,12 @@ export class DesignedWidgets implements FormDesign {
     this.widgets = this.widgets.filter(({ fieldName }) => !names.includes(fieldName));
   }
 
-  duplicate(copies: ReadonlyMap<string, string>): void {
+  duplicate(copies: ReadonlyMap<string, FieldCopy>): void {
     const made = Array.from(copies, ([name, copy]): PageWidget | null => {
       const widget = this.widgets.find(({ fieldName }) => fieldName === name);
       if (!widget) return null;
-      const rect = boxOfCopy(widget.rect, this.turnOf(widget.page));
-      return { ...widget, id: newWidgetId(), fieldName: copy, rect, value: widget.fieldType === "Btn" ? OFF : null };
+      const value = widget.fieldType === "Btn" ? OFF : null;
+      return { ...widget, id: newWidgetId(), fieldName: copy.name, rect: copy.rect, value };
     });
     this.widgets = [...this.widgets, ...made.filter((widget) => widget !== null)];
   }

@@ -53,6 +53,23 @@ test("opening a form changes nothing in it; typing works its totals out, in thei
   expect(form.uncalculated).toEqual(["other"]);
 });
 
+test("a total has nothing of another that can't be worked out", async () => {
+  const number = { F: script('AFNumber_Format(1, 3, 0, 0, "", true);') };
+  const form = await modelOf([
+    widget("a", { actions: number }),
+    widget("b", { value: "2" }),
+    widget("sum"),
+    widget("total"),
+  ]);
+  form.setCalculator("sum", (field) => Number(field("a")));
+  form.setCalculator("total", (field) => Number(field("sum")) + Number(field("b")));
+  const totals = ["1,5", "abc", "3"].map((typed) => {
+    form.typeText("a", typed);
+    return valueIn(form, "total");
+  });
+  expect(totals).toEqual(["3.5", "", "5"]);
+});
+
 test("what a signature locks stays, whatever would change it", async () => {
   const form = await modelOf([
     widget("a", { value: "1" }),
@@ -88,6 +105,7 @@ test.each([
   const form = await modelOf([widget("a", { actions: { F: script(format) } })]);
   form.typeText("a", typed);
   expect(form.displayValue("a")).toBe(shown);
+  if (format.startsWith("AFDate")) expect(valueIn(form, "a")).toBe(shown); // others don't read every date that we do
 });
 
 test("what number fields show is known with a decimal point, too", async () => {
@@ -183,7 +201,7 @@ test("a form is designed while it stands: answers and totals go along, and the f
   const form = await modelOf([widget("area", { value: "3" }), widget("total", { actions: { C: script(calculate) } })]);
   form.typeText("area", "5");
   const before = form.widgets;
-  const design = new DesignedWidgets(before, () => 90);
+  const design = new DesignedWidgets(before, () => ({ rotation: 90, userUnit: 1 }));
   design.change("area", { name: "floor", flags: { required: true } });
   design.add({ kind: "radio", name: "Choice 1", page: 0, rect: { x1: 0, y1: 0, x2: 9, y2: 9 } });
   design.add({ kind: "radio", name: "Choice 1", page: 0, rect: { x1: 9, y1: 0, x2: 18, y2: 9 } });

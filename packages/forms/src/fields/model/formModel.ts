@@ -121,6 +121,7 @@ export class FormModel {
   /** The form has other places from now on. What fields hold stays with them, whatever they are called. */
   redesign(widgets: readonly PageWidget[]): void {
     this.#isDesigned = true;
+    const didFit = this.oldTotals.length === 0;
     const renamed = newFieldNames(this.widgets, widgets);
     const before = new Map(this.fields.flatMap((field) => field.widgets.map(({ id }) => [id, field] as const)));
     const gone = this.fields.filter((field) => field.widgets.length === 0);
@@ -139,7 +140,8 @@ export class FormModel {
     this.#changed = new Set([...this.#changed].map(nameNow));
     this.#hidden = new Map(Array.from(this.#hidden, ([name, isHidden]) => [nameNow(name), isHidden]));
     for (const rules of [this.#calculators, this.#hiding]) rules.clear(); // they name the fields as they were called
-    this.events.emit("designed", renamed);
+    this.events.emit("designed", renamed); // which brings the calculators back
+    if (didFit && this.oldTotals.length > 0) this.calculateTotals(); // fields that they add up have come or gone
   }
 
   /** Whether the picture of a place still is the right one that came with the document. */
@@ -308,8 +310,9 @@ export class FormModel {
 
   /** Totals that don't fit the numbers that they are made of: another program has changed those. */
   get oldTotals(): readonly string[] {
+    const unclear = new Set<string>();
     return this.#totals.flatMap((field) => {
-      const value = this.#newTotal(field);
+      const value = this.#newTotal(field, unclear);
       return value && chosenOf(field).length > 0 && valueFormat(field).show(value) !== this.displayValue(field.name)
         ? [field.name]
         : [];
@@ -318,10 +321,11 @@ export class FormModel {
 
   /** Also where nobody has typed anything yet. */
   calculateTotals(): void {
+    const unclear = new Set<string>();
     for (const { name } of this.#totals) {
       if (this.lockOf(name)) continue;
       const field = this.#fields.get(name)!;
-      const value = this.#newTotal(field);
+      const value = this.#newTotal(field, unclear);
       if (value !== null) this.#put(field, value);
     }
   }
@@ -331,15 +335,20 @@ export class FormModel {
     return [...new Set([...inOrder, ...this.#calculators.keys()])].flatMap((name) => this.#fields.get(name) ?? []);
   }
 
-  /** Null where the field holds it already. */
-  #newTotal(field: FormField): string | null {
+  /**
+   * Null where the field holds it already. `unclear` are the totals before it that can't be worked out, as something that they
+   * are made of is no number: it is told when this is another.
+   */
+  #newTotal(field: FormField, unclear: Set<string>): string | null {
     const read = new Set<string>();
     const calculated = this.#calculators.get(field.name)?.((other) => {
       read.add(other);
       return this.#valueForTotals(other);
     });
     if (calculated === undefined) return null;
-    const result = [...read].some((other) => this.faultOf(other)) ? null : calculated;
+    const isUnclear = [...read].some((other) => this.faultOf(other) || unclear.has(other));
+    if (isUnclear) unclear.add(field.name);
+    const result = isUnclear ? null : calculated;
     // A total that can't be worked out any more must not go on standing there.
     const value = result === null ? "" : String(Number(result.toPrecision(DIGITS)));
     const isSame =

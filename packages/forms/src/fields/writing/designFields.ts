@@ -1,4 +1,5 @@
 import type { FontFileLoader } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
+import { userUnitOf } from "@quorvel/annotations/pdf/page-measures/rectilinear";
 import type { PageRotation, Rect } from "@quorvel/core/geometry/geometry";
 import { writtenRotation } from "@quorvel/core/geometry/page";
 import { rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
@@ -21,10 +22,9 @@ import { latin1Bytes } from "@quorvel/pdf/objects/syntax/text";
 import { reserveNumbers } from "../../digital/update/objectsUpdate";
 import { looksSigned } from "../../digital/verification/looksSigned";
 import {
-  boxOfCopy,
-  type DrawnKind,
   FIRST_OPTIONS,
   type FieldChange,
+  type FieldCopy,
   type FormDesign,
   flagsOfKind,
   KIND_TYPES,
@@ -110,11 +110,12 @@ class FormDesigner implements FormDesign {
     }
   }
 
-  add({ kind, name, page, rect }: NewField): void {
+  add(field: NewField): void {
+    const { kind, name, page } = field;
     const [group] = this.#fields.get(name) ?? [];
     if (group) {
       if (kind !== "radio") throw new Error(`There is a field "${name}" already`);
-      this.#addRadioButton(group, page, rect);
+      this.#addRadioButton(group, field);
       return;
     }
     const entries = {
@@ -128,10 +129,10 @@ class FormDesigner implements FormDesign {
       const dict = context.obj({ ...entries, Kids: [] });
       const owner = context.register(dict);
       this.#listField(owner);
-      this.#addRadioButton({ name, dict, owner, widgets: [] }, page, rect);
+      this.#addRadioButton({ name, dict, owner, widgets: [] }, field);
       return;
     }
-    const dict = context.obj({ ...entries, ...this.#widgetEntries(kind, page, rect) });
+    const dict = context.obj({ ...entries, ...this.#widgetEntries(field) });
     const owner = context.register(dict);
     this.#listField(owner);
     this.#listOnPage(owner, page);
@@ -152,19 +153,17 @@ class FormDesigner implements FormDesign {
       for (const widget of widgets) this.#takeOffPage(widget);
       const parent = dict.lookup(PDFName.of("Parent"));
       const parentRef = dict.get(PDFName.of("Parent"));
+      const { form, formRef } = this.#form();
       if (parent instanceof PDFDict && parentRef instanceof PDFRef) {
         this.#replaceList(parent, parentRef, "Kids", (kid) => kid !== owner);
-      } else {
-        const { form, formRef } = this.#form();
-        this.#replaceList(form, formRef, "Fields", (field) => field !== owner);
-        this.#replaceList(form, formRef, "CO", (field) => field !== owner);
-      }
+      } else this.#replaceList(form, formRef, "Fields", (field) => field !== owner);
+      this.#replaceList(form, formRef, "CO", (field) => field !== owner);
     }
   }
 
-  duplicate(copies: ReadonlyMap<string, string>): void {
+  duplicate(copies: ReadonlyMap<string, FieldCopy>): void {
     const { context } = this.document;
-    for (const [name, newName] of copies) {
+    for (const [name, { name: newName, rect }] of copies) {
       const widget = this.#fields.get(name)?.[0]?.widgets[0];
       if (!widget || widget.page === null) continue;
       const copy = widget.dict.clone(context);
@@ -175,7 +174,6 @@ class FormDesigner implements FormDesign {
       }
       for (const key of ["Parent", "V"]) copy.delete(PDFName.of(key));
       copy.set(PDFName.of("T"), textString(newName));
-      const rect = boxOfCopy(rectOf(widget), this.#turnOf(widget.page));
       copy.set(PDFName.of("Rect"), context.obj([rect.x1, rect.y1, rect.x2, rect.y2]));
       this.#listField(owner);
       if (valueAt({ dict: copy, owner }, ["AA", "C"]).value) this.#listField(owner, "CO"); // others work out only these
@@ -250,9 +248,10 @@ class FormDesigner implements FormDesign {
     }
   }
 
-  #addRadioButton(group: FileField, page: PageIndex, rect: Rect): void {
+  #addRadioButton(group: FileField, button: NewField): void {
     const { context } = this.document;
-    const dict = context.obj({ ...this.#widgetEntries("radio", page, rect), Parent: group.owner });
+    const { page } = button;
+    const dict = context.obj({ ...this.#widgetEntries(button), Parent: group.owner });
     const owner = context.register(dict);
     const kids = group.dict.lookup(PDFName.of("Kids"));
     const before = kids instanceof PDFArray ? kids.asArray() : [];
@@ -261,13 +260,15 @@ class FormDesigner implements FormDesign {
     this.#writer.drawToggle({ dict, owner, page }, String(before.length + 1), true);
   }
 
-  #widgetEntries(kind: DrawnKind, page: PageIndex, { x1, y1, x2, y2 }: Rect) {
+  #widgetEntries({ kind, page, rect: { x1, y1, x2, y2 }, turn = this.#turnOf(page) }: NewField) {
     const isToggle = kind === "checkbox" || kind === "radio";
-    const turn = this.#turnOf(page);
+    const { node, ref } = this.document.getPage(page);
+    const userUnit = userUnitOf(node);
     return {
       ...{ Type: "Annot", Subtype: "Widget", F: PRINTED, Rect: [x1, y1, x2, y2] },
-      P: this.document.getPage(page).ref,
+      P: ref,
       ...(kind !== "signature" && {
+        ...(userUnit !== 1 && { BS: { W: 1 / userUnit } }),
         DA: plainString(isToggle ? "/ZaDb 0 Tf 0 g" : "/Helv 0 Tf 0 g"),
         MK: {
           BC: [0],

@@ -9,7 +9,7 @@ import { inflateRect, rectCentre, rectCorners, rectHeight, rectWidth } from "@qu
 import { wrapText } from "@quorvel/fonts/measuring/lineBreaking";
 import { FIELD_LINE_HEIGHT, LEAST_SIZE, lineSize, USUAL_FIELD_SIZE } from "../fieldFonts";
 
-/** What a file says of how a widget looks. */
+/** What a file says of how a widget looks, in points of paper. */
 export interface FieldStyle {
   readonly rect: Rect;
   /** Degrees counter-clockwise by which what it holds is turned. */
@@ -35,7 +35,7 @@ export type ToggleMark = "check" | "cross" | "circle" | "square";
 const CHOSEN = makeColour(153, 193, 218);
 const SIDE_ROOM = 2;
 
-/** What a field shows, in the units of its page. */
+/** What a field shows, in points of paper. */
 export function fieldLook(style: FieldStyle, content: FieldContent): DrawingItem[] {
   return [...boxItems(style, content), ...contentItems(style, content)];
 }

@@ -2,7 +2,7 @@ import type { TextAlign } from "@quorvel/annotations/model/markupRecord";
 import { BLACK, colourFromPdf } from "@quorvel/core/geometry/colour";
 import type { Colour } from "@quorvel/core/geometry/geometry";
 import { writtenRotation } from "@quorvel/core/geometry/page";
-import { rectFromArray } from "@quorvel/core/geometry/rect";
+import { rectFromArray, transformRect } from "@quorvel/core/geometry/rect";
 import { PDFDict, type PDFDocument, PDFName } from "@quorvel/pdf/library/pdfLibrary";
 import { fieldFamilyOf } from "../fieldFonts";
 import type { FieldStyle, ToggleMark } from "./fieldLook";
@@ -21,8 +21,8 @@ const MARKS: Readonly<Record<string, ToggleMark>> = {
   u: "square",
 };
 
-/** Null for a widget without a place. */
-export function fieldStyle(document: PDFDocument, widget: FileWidget): FieldStyle | null {
+/** Null for a widget without a place. `userUnit` is how many points of paper a unit of its page has. */
+export function fieldStyle(document: PDFDocument, widget: FileWidget, userUnit: number): FieldStyle | null {
   const { dict } = widget;
   const corners = arrayNumbers(dict.lookup(PDFName.of("Rect")));
   if (corners.length < 4) return null;
@@ -32,13 +32,14 @@ export function fieldStyle(document: PDFDocument, widget: FileWidget): FieldStyl
     return components.length > 0 ? colourFromPdf(components) : null;
   };
   const rotation = look instanceof PDFDict ? numberIn(look.lookup(PDFName.of("R"))) : null;
+  const font = fontOf(document, decodedText(inherited(document, widget, "DA")) ?? "");
   return {
-    rect: rectFromArray(corners),
+    rect: transformRect([userUnit, 0, 0, userUnit, 0, 0], rectFromArray(corners)),
     rotation: writtenRotation(rotation ?? 0),
     background: colour("BG"),
     border: colour("BC"),
-    borderWidth: borderWidthOf(dict),
-    font: fontOf(document, decodedText(inherited(document, widget, "DA")) ?? ""),
+    borderWidth: borderWidthOf(dict) * userUnit,
+    font: { ...font, size: font.size * userUnit },
     align: ALIGNMENTS[numberIn(inherited(document, widget, "Q")) ?? 0] ?? "left",
   };
 }

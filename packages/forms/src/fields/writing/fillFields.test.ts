@@ -193,7 +193,8 @@ test("each change of a form finds numbers for its objects that no part of the fi
 
 test("the copy of a total is among the fields that other programs work out", async () => {
   const form = testForm({ sum: { entries: "/FT /Tx", calculate: "…" } });
-  const changed = await designForm(form, (design) => design.duplicate(new Map([["sum", "sum 1"]])));
+  const copy = { name: "sum 1", rect: { x1: 0, y1: 0, x2: 90, y2: 20 } };
+  const changed = await designForm(form, (design) => design.duplicate(new Map([["sum", copy]])));
   const { catalog } = await loadPdfAsIs(changed);
   const { owner } = fileFields(await loadPdfAsIs(changed)).get("sum 1")![0];
   expect(catalog.lookup(PDFName.of("AcroForm"), PDFDict).lookup(PDFName.of("CO"))?.toString()).toContain(`${owner}`);
@@ -246,7 +247,7 @@ test("fields of every kind are drawn, changed, copied and deleted, for other pro
     designer.change("Text 2", { name: "Client", flags: { required: true } });
     designer.change("Dropdown 1", { options: ["Łódź", "Oslo"] });
     designer.change("List 1", { options: ["Steel", "Oak"] });
-    designer.duplicate(new Map([["Dropdown 1", "Dropdown 2"]]));
+    designer.duplicate(new Map([["Dropdown 1", { name: "Dropdown 2", rect: box(5) }]]));
     designer.remove(["Text 3"]);
     expect(() => designer.change("Check box 1", { name: "Signature 1" })).toThrow("There is a field");
   });

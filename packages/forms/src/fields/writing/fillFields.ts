@@ -5,6 +5,7 @@ import { AppearanceFonts } from "@quorvel/annotations/pdf/appearance-fonts/appea
 import { appearanceResources } from "@quorvel/annotations/pdf/appearance-fonts/appearanceResources";
 import type { FontFileLoader } from "@quorvel/annotations/pdf/appearance-fonts/fontFiles";
 import { FaceWriter } from "@quorvel/annotations/pdf/faceObjects";
+import { userUnitOf } from "@quorvel/annotations/pdf/page-measures/rectilinear";
 import type { Rect } from "@quorvel/core/geometry/geometry";
 import { declaredPdfA } from "@quorvel/editing/pages/standards/document-properties/xmp";
 import {
@@ -107,6 +108,7 @@ export async function writtenFile(
 
 interface WantedLook {
   readonly widget: FileWidget;
+  /** In points of paper, like the items. Readers fit the picture into the field. */
   readonly rect: Rect;
   readonly items: readonly DrawingItem[];
   /** Of check boxes and radio buttons. */
@@ -319,7 +321,8 @@ export class FieldWriter {
   }
 
   #draw(widget: FileWidget, content: FieldContent, state: string | null = null): void {
-    const style = fieldStyle(this.document, widget);
+    const userUnit = widget.page === null ? 1 : userUnitOf(this.document.getPage(widget.page).node);
+    const style = fieldStyle(this.document, widget, userUnit);
     if (!style) return;
     const { rect, font } = style;
     const family = this.isForKeeping ? embeddedFamilyOf(font.family) : font.family;

@@ -35,6 +35,17 @@ async function readPieces(reader: ByteRangeReader, { start, end }: ByteRange): P
   return bytes.buffer;
 }
 
+/** What is read as a file, for the browser, which keeps it outside the page's memory. */
+export async function asBlob(source: BlobLike, start = 0, end = source.size): Promise<Blob> {
+  if (source instanceof Blob) return source.slice(start, end);
+  const parts: Blob[] = [];
+  for (let from = start; from < end; from += PIECE_BYTES) {
+    const piece = await readByteRange(source, from, Math.min(from + PIECE_BYTES, end));
+    parts.push(new Blob([piece as Uint8Array<ArrayBuffer>]));
+  }
+  return new Blob(parts);
+}
+
 /** Lets bytes in memory be read the way a file is. */
 export function bytesAsBlob(bytes: Uint8Array): BlobLike {
   return {

@@ -215,7 +215,7 @@ test("letters that only the font's own program names stay; a text with some that
 
 test("new text stands upright on a turned page, and where the page's own content ends in another place", async () => {
   const document = await testDrawing("q 2 0 0 2 50 50 cm", "", {}, "/Rotate 90");
-  const place = newTextPlace(document, 0, { x1: 20, y1: 10, x2: 60, y2: 90 }, 10);
+  const place = newTextPlace({ x1: 20, y1: 10, x2: 60, y2: 90 }, 10, 90);
   expect(place.width).toBeCloseTo(80);
   addTextToPage(document, 0, { ...place, text: "one", style: { size: 10, underline: true } });
   const [block] = blocksOn(document);

@@ -1,11 +1,9 @@
-import type { Matrix, Point, Rect } from "@quorvel/core/geometry/geometry";
+import type { Matrix, PageRotation, Point, Rect } from "@quorvel/core/geometry/geometry";
 import { invertMatrix, multiplyMatrices, transformPoint } from "@quorvel/core/geometry/matrix";
 import { degToRad } from "@quorvel/core/geometry/numbers";
 import { ORIGIN } from "@quorvel/core/geometry/point";
 import { rectCorners, rectFromCoords, rectFromPoints, rectWidth, transformRect } from "@quorvel/core/geometry/rect";
-import type { PageIndex } from "@quorvel/core/pageCounting";
 import { defaultTextStyle, type TextStyle } from "@quorvel/editing/content/objects/text-runs/textStyle";
-import { pageByIndex } from "@quorvel/editing/content/stream/pageContents";
 import { rotationOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 import type { PDFDocument, PDFPageLeaf } from "@quorvel/pdf/library/pdfLibrary";
 import { type WrappedLine, wrapParagraphs } from "../paragraphs/wrapParagraphs";
@@ -66,17 +64,16 @@ export function textMatrix({ x, y }: Point, angle: number): Matrix {
   return [cos, sin, -sin, cos, x, y];
 }
 
-/** Where new text begins in a box that was drawn on a page, and the room for its lines there, as the page is shown. */
+/** Where new text begins in a box that was drawn on a page, and the room for its lines there. `turn` is the reader's. */
 export function newTextPlace(
-  document: PDFDocument,
-  index: PageIndex,
   box: Rect,
   size: number,
-): Pick<NewText, "origin" | "width"> {
-  const matrix = textMatrix(ORIGIN, rotationOf(pageByIndex(document, index)));
+  turn: PageRotation,
+): Pick<NewText, "origin" | "width"> & { readonly angle: PageRotation } {
+  const matrix = textMatrix(ORIGIN, turn);
   const shown = transformRect(invertMatrix(matrix), box);
   const origin = transformPoint(matrix, { x: shown.x1, y: shown.y2 - ASCENT * size });
-  return { origin, width: rectWidth(shown) };
+  return { origin, width: rectWidth(shown), angle: turn };
 }
 
 /** A block as it is written anew: in its place, with its lines. */

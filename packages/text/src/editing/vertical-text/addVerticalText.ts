@@ -8,7 +8,6 @@ import { defaultTextStyle, type TextStyle } from "@quorvel/editing/content/objec
 import { formatPdfNumber } from "@quorvel/editing/content/stream/operations/serializeContent";
 import { pageByIndex } from "@quorvel/editing/content/stream/pageContents";
 import { literalString } from "@quorvel/editing/pages/frame/dictionaryEntries";
-import { rotationOf } from "@quorvel/editing/pages/sequence/pageGeometry";
 import type { CjkRegion } from "@quorvel/fonts/pdf-fonts/vertical-and-cjk/cjkRegions";
 import type { PDFDict, PDFDocument } from "@quorvel/pdf/library/pdfLibrary";
 import type { PageFonts } from "../paragraphs/pageFonts";
@@ -126,16 +125,11 @@ export function writeColumns(
   return { bounds, substituted: false, face: null };
 }
 
-/** Where columns begin in a box that was drawn on a page, and how they stand there, to be read as the page is shown. */
-export function newColumnsPlace(
-  document: PDFDocument,
-  index: PageIndex,
-  box: Rect,
-): Pick<VerticalRecord, "origin" | "angle"> {
-  const angle = rotationOf(pageByIndex(document, index));
-  const matrix = textMatrix(ORIGIN, angle);
+/** Where columns begin in a box that was drawn on a page, and how they stand there. `turn` is the reader's. */
+export function newColumnsPlace(box: Rect, turn: PageRotation): Pick<VerticalRecord, "origin" | "angle"> {
+  const matrix = textMatrix(ORIGIN, turn);
   const { x1, y2 } = transformRect(invertMatrix(matrix), box);
-  return { origin: transformPoint(matrix, { x: x1, y: y2 }), angle };
+  return { origin: transformPoint(matrix, { x: x1, y: y2 }), angle: turn };
 }
 
 function columnBounds({ origin, angle, pitch, size, height }: VerticalRecord, layout: VerticalLayout): Rect {

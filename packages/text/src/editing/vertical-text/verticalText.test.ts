@@ -44,7 +44,7 @@ test("vertical text on a sheet that is stored turned is upright for the reader, 
   const document = await testDrawing("", "", {}, "/Rotate 90");
   const near = (number: number) => expect.closeTo(number);
   // Its lower left corner is the upper left one to the reader.
-  const place = newColumnsPlace(document, 0, { x1: 10, y1: 20, x2: 40, y2: 80 });
+  const place = newColumnsPlace({ x1: 10, y1: 20, x2: 40, y2: 80 }, 90);
   expect(place).toEqual({ origin: { x: near(10), y: near(20) }, angle: 90 });
   const written = addVerticalText(document, 0, { ...place, text: "文字12の", style: { size: 10 }, height: 30 });
   const bounds = { x1: near(10), y1: near(20), x2: near(40), y2: near(42) };

@@ -3,10 +3,10 @@ import { unlessAborted } from "@quorvel/viewer/document/unlessAborted";
 import type { PageText } from "../../page-text/building/pageText";
 import type { SearchHit } from "../searchHit";
 import { type CompiledSearch, compileSearch } from "./compileSearch";
-import type { TextMatch } from "./findMatches";
+import { findMatches, type TextMatch } from "./findMatches";
 import type { PatternRequest } from "./patternWorker";
 import type { SearchOptions } from "./searchOptions";
-import { hitAt, matchesOnPage } from "./searchPage";
+import { hitAt } from "./searchPage";
 
 /** How long a pattern may take on one page, in milliseconds. */
 const PATIENCE = 10_000;
@@ -36,6 +36,8 @@ class PatternMatcher {
 
 export interface PageTextSource {
   get(page: number): Promise<PageText>;
+  /** The same text without its places, where that is read sooner. */
+  words?(page: number): Promise<string>;
 }
 
 export interface SearchSummary {
@@ -52,6 +54,8 @@ export interface RunningSearch {
 }
 
 type HitListener = (hit: SearchHit) => void;
+/** Is told after each page how many have been gone through. */
+type PageListener = (pages: number) => void;
 
 const DEFAULT_BATCH_SIZE = 50;
 
@@ -78,14 +82,14 @@ export class PageSearch {
   }
 
   /** Replaces the running search. A bad pattern throws a SyntaxError and leaves that one running. */
-  start(query: string, options: SearchOptions, onHit: HitListener, fromPage = 0): RunningSearch {
+  start(query: string, options: SearchOptions, onHit: HitListener, fromPage = 0, onPage?: PageListener): RunningSearch {
     const compiled = compileSearch(query, options);
     this.#running.abort();
     const running = new AbortController();
     this.#running = running;
     return {
       generation: ++this.#generation,
-      done: this.#run(compiled, onHit, this.#pagesFrom(fromPage), running.signal),
+      done: this.#run(compiled, { onHit, onPage }, this.#pagesFrom(fromPage), running.signal),
       cancel: () => running.abort(),
     };
   }
@@ -103,7 +107,7 @@ export class PageSearch {
 
   async #run(
     search: CompiledSearch,
-    onHit: HitListener,
+    { onHit, onPage }: { readonly onHit: HitListener; readonly onPage?: PageListener },
     pages: readonly number[],
     cancelled: AbortSignal,
   ): Promise<SearchSummary> {
@@ -111,16 +115,24 @@ export class PageSearch {
     let pagesSearched = 0;
     const summary = (): SearchSummary => ({ hits, pagesSearched, cancelled: cancelled.aborted });
     const matcher = needsMatcher(search) ? new PatternMatcher(search) : null;
+    const matchesIn = (text: string) => matcher?.findMatches(text, cancelled) ?? findMatches(text, search);
     try {
       for (const [index, page] of pages.entries()) {
+        if (index > 0) onPage?.(index);
         if (index > 0 && index % this.#batchSize === 0) await yieldToLoop();
         if (cancelled.aborted) return summary();
+        const words = await this.#wordsOf(page);
+        if (cancelled.aborted) return summary();
+        if (index + 1 < pages.length) void this.#wordsOf(pages[index + 1]);
+        if (words === null) continue;
+        pagesSearched++;
+        const inWords = await matchesIn(words);
+        if (inWords.length === 0) continue;
         const pageText = await this.#textOf(page);
         if (cancelled.aborted) return summary();
-        if (index + 1 < pages.length) void this.#textOf(pages[index + 1]);
         if (!pageText) continue;
-        pagesSearched++;
-        const matches = matcher ? await matcher.findMatches(pageText.text, cancelled) : matchesOnPage(pageText, search);
+        // Somebody may have changed the page since.
+        const matches = pageText.text === words ? inWords : await matchesIn(pageText.text);
         await inSlices(matches, cancelled, (match) => {
           hits++;
           onHit(hitAt(pageText, match, search.options));
@@ -129,6 +141,16 @@ export class PageSearch {
       return summary();
     } finally {
       matcher?.end();
+    }
+  }
+
+  /** Null as `#textOf`. Most pages have no hit, whose place would be wanted. */
+  async #wordsOf(page: number): Promise<string | null> {
+    if (!this.#source.words) return (await this.#textOf(page))?.text ?? null;
+    try {
+      return await this.#source.words(page);
+    } catch {
+      return null;
     }
   }
 

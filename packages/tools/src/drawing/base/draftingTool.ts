@@ -5,7 +5,7 @@ import {
   hatchExtrasFor as newHatchExtras,
   setHatch,
 } from "@quorvel/annotations/model/data-records/hatchSettings";
-import { TEXT_POINT_KEY } from "@quorvel/annotations/model/dataKeys";
+import { withPaperPoint } from "@quorvel/annotations/model/data-records/textPoint";
 import type { Annotation, MarkupExtras, MarkupOf, MarkupType } from "@quorvel/annotations/model/markupRecord";
 import {
   createAnnotation,
@@ -221,21 +221,18 @@ export abstract class DraftingTool implements Tool {
 
   protected create<T extends MarkupType>(type: T, fields: NewMarkup<T>): MarkupOf<T> {
     const { idGenerator, clock, currentUser } = this.requireContext();
-    const extras = fields.extras === undefined ? newHatchExtras(type, this.styleOn(fields.page).hatch) : undefined;
+    const { page } = fields;
+    const point = this.unitsOn(page, 1);
+    const extras = fields.extras === undefined ? newHatchExtras(type, this.styleOn(page).hatch, point) : undefined;
     return createAnnotation(
       type,
       {
         ...fields,
         ...(extras && { extras }),
-        ...((type === "freetext" || type === "stamp") && this.#textPoint(fields)),
+        data: withPaperPoint(type, fields.data ?? {}, 1 / point),
       },
       { idGenerator, clock, author: currentUser },
     );
-  }
-
-  #textPoint({ page, data }: Pick<NewMarkup<MarkupType>, "page" | "data">): Partial<Pick<Annotation, "data">> {
-    const point = this.unitsOn(page, 1);
-    return point === 1 ? {} : { data: { ...data, [TEXT_POINT_KEY]: point } };
   }
 
   /** The draft with these fields, so that it keeps its id while it is drawn, or a new markup. */

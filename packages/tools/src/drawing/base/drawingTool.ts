@@ -19,6 +19,7 @@ import { isMovableMarkup } from "../../selection/movableMarkup";
 import type { EngineToolName } from "../defaults/drawStyle";
 import { clampToCropBox, pointerUnitsPerPixel } from "../defaults/pagePoints";
 import { toolOptions } from "../defaults/toolOptions";
+import { axisDistance } from "../pointerDrag";
 import { handleContextFor, shownTurn } from "../selectionOverlay";
 import { DraftingTool, type DraftingToolOptions } from "./draftingTool";
 import { type CopyPress, SelectionEditing } from "./selectionEditing";
@@ -69,6 +70,8 @@ export abstract class DrawingTool extends DraftingTool {
 
   #snap: CurrentSnap | null = null;
   #editing: SelectionEditing | null = null;
+  /** Where a press began to move markups that have to stay. */
+  #heldFast: Point | null = null;
 
   constructor(defaults: DrawingToolDefaults, options: DrawingToolOptions = {}) {
     super(defaults.name, options);
@@ -109,6 +112,7 @@ export abstract class DrawingTool extends DraftingTool {
   }
 
   cancel(): void {
+    this.#heldFast = null;
     this.#editing?.cancel();
     this.resetDrawing();
     this.setDraft(null);
@@ -185,12 +189,21 @@ export abstract class DrawingTool extends DraftingTool {
 
   pointerMove(pointer: ViewerPointer): void {
     if (!this.context) return;
+    this.#pullAt(pointer);
     if (this.#editing?.active) this.#editing.move(pointer);
     else if (this.inProgress) this.drag(pointer);
     else if (pointer.buttons === 0) this.hover(pointer);
   }
 
+  /** A click is no drag. */
+  #pullAt({ viewer }: ViewerPointer): void {
+    if (!this.#heldFast || axisDistance(this.#heldFast, viewer) < toolOptions(this.events).tapPixels) return;
+    this.#heldFast = null;
+    this.context?.notMoved?.();
+  }
+
   pointerUp(pointer: ViewerPointer): void {
+    this.#heldFast = null;
     if (!this.context) return;
     if (this.#editing?.active) {
       if (this.#editing.release(pointer)) this.consumeTap();
@@ -387,7 +400,11 @@ export abstract class DrawingTool extends DraftingTool {
     const { page, pdf: start } = pointer;
     if (page === null || !start) return;
     if (pointer.alt) this.#editing?.pressToCopy({ ids, start, page, insert });
-    else this.startGesture(beginMove(this.requireContext().store, ids, start, this.gestureOptions(pointer)), page);
+    else {
+      const gesture = beginMove(this.requireContext().store, ids, start, this.gestureOptions(pointer));
+      this.#heldFast = gesture.originals.length === 0 ? pointer.viewer : null;
+      this.startGesture(gesture, page);
+    }
   }
 
   protected startGesture(gesture: EditGesture, page: number): void {

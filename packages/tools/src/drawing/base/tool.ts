@@ -34,6 +34,8 @@ export interface ToolContext {
   scrollBy?(dx: number, dy: number): void;
   /** Told of the copies of these markups, in the same order. */
   copied?(originals: readonly string[], copies: readonly Annotation[]): void;
+  /** Told when somebody drags or pushes what is selected, and nothing of it may be moved. */
+  notMoved?(): void;
 
   /** The quads of a text markup once the end of its text range has moved to the point. */
   markupRange?(markup: Annotation, end: "start" | "end", point: Point): readonly Quad[] | null;

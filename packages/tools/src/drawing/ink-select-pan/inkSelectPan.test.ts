@@ -41,13 +41,15 @@ describe("ink", () => {
     expect(store.all()).toMatchObject([{ intent: "InkHighlight", highlighter: true, strokes: [stored] }]);
   });
 
-  test("a pen's stroke keeps only the points that shape it", () => {
+  test("a pen's stroke keeps only the points that shape it, and those that keep its corners from being drawn as arcs", () => {
     const wave = Array.from({ length: 101 }, (_, x) => at(x, x <= 50 ? x : 100 - x));
-    expect(simplifyStroke(wave, 0.75)).toEqual([at(0, 0), at(50, 50), at(100, 0)]);
+    expect(simplifyStroke(wave, 0.75)).toEqual([at(0, 0), at(49, 49), at(50, 50), at(51, 49), at(100, 0)]);
+    const bow = Array.from({ length: 101 }, (_, x) => at(x, (x * (100 - x)) / 250));
+    expect(simplifyStroke(bow, 0.75).length).toBeLessThan(12);
     const { tool, store } = activated(new InkTool({ simplifyPen: true, createOverAnnotations: true }));
     dragAlong(tool, wave);
     dragAlong(tool, wave, { pointerKind: "pen" });
-    expect(store.all().map((markup) => markup.type === "ink" && markup.strokes[0].length)).toEqual([101, 3]);
+    expect(store.all().map((markup) => markup.type === "ink" && markup.strokes[0].length)).toEqual([101, 5]);
   });
 
   function joining(options: InkToolOptions = {}) {
@@ -139,6 +141,21 @@ describe("select", () => {
       false,
     ]);
   });
+});
+
+test("whoever pushes or drags what has to stay is told, and who clicks it or is at the page's edge isn't", () => {
+  const notMoved = vi.fn();
+  const wall = squareAt("wall", 100, 100);
+  const store = storeOf({ ...wall, flags: { ...wall.flags, locked: true } }, squareAt("door", 2, 2));
+  const { tool, selection } = activated(new SelectTool(), store, { notMoved });
+  clickAt(tool, 100, 105);
+  selection.set(["door"]);
+  tool.keyDown(keyPress("ArrowLeft"));
+  expect(notMoved).not.toHaveBeenCalled();
+  dragAlong(tool, [at(100, 105), at(110, 115), at(130, 125), at(150, 125)]);
+  expect([selection.ids, notMoved.mock.calls.length]).toEqual([["wall"], 1]);
+  tool.keyDown(keyPress("ArrowLeft"));
+  expect(notMoved).toHaveBeenCalledTimes(2);
 });
 
 test("the page stays under the hand that pans it, also at the end of the drawing", () => {

@@ -1,10 +1,14 @@
 import type { Point } from "@quorvel/core/geometry/geometry";
-import { pointDistance } from "@quorvel/core/geometry/point";
+import { midpoint, pointDistance } from "@quorvel/core/geometry/point";
 import { distanceToSegment } from "@quorvel/core/geometry/polygon";
 
-/** The stroke with fewer points, none of which lies farther than about the tolerance from the drawn line. */
+/** The stroke with fewer points. Drawn as ink, it stays within about the tolerance of the one that was drawn. */
 export function simplifyStroke(points: readonly Point[], tolerance: number): readonly Point[] {
-  return points.length > 2 ? withoutStraightRuns(withoutNearPoints(points, tolerance), tolerance) : points;
+  if (points.length <= 2) return points;
+  const apart = withoutNearPoints(points, tolerance);
+  const shaping = withoutStraightRuns(apart, tolerance);
+  const kept = new Set([...shaping, ...besideSharpBends(apart, shaping, tolerance)]);
+  return apart.filter((_, index) => kept.has(index));
 }
 
 function withoutNearPoints(points: readonly Point[], tolerance: number): Point[] {
@@ -16,8 +20,8 @@ function withoutNearPoints(points: readonly Point[], tolerance: number): Point[]
   return [...kept, last];
 }
 
-/** Douglas and Peucker's method, on a stack of its own: strokes are long. */
-function withoutStraightRuns(points: readonly Point[], tolerance: number): Point[] {
+/** Places in the stroke, in order: by Douglas and Peucker's method, on a stack of its own, as strokes are long. */
+function withoutStraightRuns(points: readonly Point[], tolerance: number): number[] {
   const kept = new Set([0, points.length - 1]);
   const ranges: [first: number, last: number][] = [[0, points.length - 1]];
   for (let range = ranges.pop(); range; range = ranges.pop()) {
@@ -27,7 +31,22 @@ function withoutStraightRuns(points: readonly Point[], tolerance: number): Point
     kept.add(farthest);
     ranges.push([first, farthest], [farthest, last]);
   }
-  return points.filter((_, index) => kept.has(index));
+  return [...kept].sort((a, b) => a - b);
+}
+
+/**
+ * Ink is drawn round each of its points, from the middle before it to the middle after it. Between long straight runs
+ * that would make an arc of a corner, and a bracket of a 7, unless the points next to the corner stay as well.
+ */
+function besideSharpBends(points: readonly Point[], kept: readonly number[], tolerance: number): number[] {
+  const last = kept.length - 1;
+  return kept.slice(1, -1).flatMap((index, before) => {
+    const [bend, previous, next] = [points[index], points[kept[before]], points[kept[before + 2]]];
+    const from = before === 0 ? previous : midpoint(previous, bend);
+    const to = before + 2 === last ? next : midpoint(bend, next);
+    // The curve passes half-way between the bend and the line across it.
+    return distanceToSegment(bend, from, to) / 2 > tolerance ? [index - 1, index + 1] : [];
+  });
 }
 
 /** The point farthest from the line between two others; null when all lie within the tolerance. */

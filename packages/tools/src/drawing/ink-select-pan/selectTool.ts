@@ -9,10 +9,13 @@ import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/poin
 import { areaSelectionItems } from "../../editing/editingOverlays";
 import { nudgeMarkups } from "../../editing/gestures/moveGesture";
 import { type AreaMode, markupsInArea } from "../../selection/markupHitTest";
-import { changesSelection } from "../../selection/markupSelection";
+import { canEditMarkup, changesSelection } from "../../selection/markupSelection";
+import { isMovableMarkup } from "../../selection/movableMarkup";
 import { DrawingTool, type DrawingToolOptions } from "../base/drawingTool";
+import { pointerUnitsPerPixel } from "../defaults/pagePoints";
 import { toolOptions } from "../defaults/toolOptions";
 import { axisDistance } from "../pointerDrag";
+import { shownTurn } from "../selectionOverlay";
 
 /** The rectangle that a drag over free paper selects with. */
 interface Marquee {
@@ -100,9 +103,11 @@ export class SelectTool extends DrawingTool {
     if (!marquee || axisDistance(marquee.startScreen, marquee.currentScreen) < toolOptions(this.events).tapPixels)
       return;
     this.consumeTap();
-    const { store, selection } = this.requireContext();
+    const context = this.requireContext();
+    const { store, selection } = context;
     const { page, start, current, add } = marquee;
-    const markups = markupsInArea(store.onPage(page), page, rectFromTwoPoints(start, current), modeOf(marquee));
+    const view = { unitsPerPixel: pointerUnitsPerPixel(pointer), viewRotation: shownTurn(context, page) };
+    const markups = markupsInArea(store.onPage(page), page, rectFromTwoPoints(start, current), modeOf(marquee), view);
     const ids = markups.map(({ id }) => id);
     if (add) selection.add(ids);
     else selection.set(ids);
@@ -140,8 +145,12 @@ export class SelectTool extends DrawingTool {
       const page = context.page(index);
       return page ? transformVector(readerSpace(page, context.viewerRotation).toPage, step) : step;
     };
-    const ids = this.selectedMarkups().map(({ id }) => id);
-    nudgeMarkups(context.store, ids, stepOn, { pages: (page) => context.page(page) });
+    const selected = this.selectedMarkups();
+    const ids = selected.map(({ id }) => id);
+    const { store } = context;
+    const change = nudgeMarkups(store, ids, stepOn, { pages: (page) => context.page(page) });
+    const mayMove = (markup: Annotation) => isMovableMarkup(markup) && canEditMarkup(markup, store.rights);
+    if (!change && !selected.some(mayMove)) context.notMoved?.(); // else they are at the edge of their page
   }
 }
 

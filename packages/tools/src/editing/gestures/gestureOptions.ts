@@ -11,7 +11,7 @@ export interface OverPage {
 
 export interface MoveOptions {
   pages(index: number): PageGeometry | null;
-  /** Page units that a moved markup keeps from the edge of the crop box. */
+  /** Points of paper that a moved markup keeps from the edge of the crop box. */
   readonly pagePadding?: number;
   /** May change everybody's markups. */
   readonly admin?: boolean;

@@ -171,7 +171,7 @@ describe("moving", () => {
     const nudge = () => nudgeMarkups(store, ["a", "b"], (page) => (page === 1 ? at(0, 5) : at(10, 0)), options);
     const changes = changesOf(store);
     expect(nudge()).toMatchObject({ source: "nudge" });
-    expect([store.get("a"), store.get("b")]).toMatchObject([{ box: { x1: 188, y1: 40 } }, { box: { x1: 20, y1: 88 } }]);
+    expect([store.get("a"), store.get("b")]).toMatchObject([{ box: { x1: 188, y1: 40 } }, { box: { x1: 20, y1: 89 } }]);
     expect([nudge(), changes.length]).toEqual([null, 1]);
   });
 });

@@ -109,10 +109,11 @@ function resizing(drag: HandleDrag): HandleEdit | null {
   const direction = (isCorner ? CORNER_DIRECTIONS : EDGE_DIRECTIONS)[handle.index];
   if (!frame || !direction) return null;
   const grip = gripOf(frame, direction);
+  const userUnit = drag.options.pages(markup.page)?.userUnit;
   return (point, { shift }) => {
     const place = draggedPoint(drag, grip, point);
     const to = isCorner && !shift ? snapped(drag, place) : place;
-    const box = resizeBoxFromHandle(frame, direction, to, isCorner && (shift || isPictureStamp(markup)));
+    const box = resizeBoxFromHandle(frame, direction, to, isCorner && (shift || isPictureStamp(markup)), userUnit);
     if (frame.mode === "transform") return withItsCutouts(transformMarkup(markup, matrixOnto(frame.box, box)), markup);
     return markup.type === "freetext" ? resizedText(markup, box, direction) : updateAnnotation(markup, { box });
   };

@@ -94,8 +94,8 @@ function shiftInto(low: number, high: number, min: number, max: number): number 
   return high - low > max - min ? 0 : clamp(0, min - low, max - high);
 }
 
-function roomOn({ cropBox }: PageGeometry, { pagePadding = DEFAULT_PADDING }: MoveOptions): Rect {
-  return inflateRect(cropBox, -pagePadding);
+function roomOn({ cropBox, userUnit }: PageGeometry, { pagePadding = DEFAULT_PADDING }: MoveOptions): Rect {
+  return inflateRect(cropBox, -pagePadding / userUnit);
 }
 
 /** How far markups can go together to each side, so that those that fit on their page stay there. */

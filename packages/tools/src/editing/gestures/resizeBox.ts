@@ -3,6 +3,7 @@ import { degToRad } from "@quorvel/core/geometry/numbers";
 import { addPoints, rotatePoint, subtractPoints } from "@quorvel/core/geometry/point";
 import { rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
 
+/** In points of paper. */
 const MIN_SIDE = 1;
 
 type Span = readonly [low: number, high: number];
@@ -16,17 +17,19 @@ export function resizeBoxFromHandle(
   direction: Point,
   point: Point,
   keepAspect: boolean,
+  userUnit = 1,
 ): Rect {
+  const least = MIN_SIDE / userUnit;
   const centre = rectCentre(box);
   const { x, y } = rotation === 0 ? point : rotatePoint(point, -degToRad(rotation), centre);
-  let across = dragSpan([box.x1, box.x2], direction.x, x);
-  let up = dragSpan([box.y1, box.y2], direction.y, y);
+  let across = dragSpan([box.x1, box.x2], direction.x, x, least);
+  let up = dragSpan([box.y1, box.y2], direction.y, y, least);
   const [width, height] = [rectWidth(box), rectHeight(box)];
   if (keepAspect && direction.x !== 0 && direction.y !== 0 && width > 0 && height > 0) {
     const scaleX = lengthOf(across) / width;
     const scaleY = lengthOf(up) / height;
     const wanted = Math.abs(scaleX - 1) >= Math.abs(scaleY - 1) ? scaleX : scaleY;
-    const scale = Math.max(wanted, leastLength(width) / width, leastLength(height) / height);
+    const scale = Math.max(wanted, Math.min(least, width) / width, Math.min(least, height) / height);
     across = withLength(across, direction.x, width * scale);
     up = withLength(up, direction.y, height * scale);
   }
@@ -38,14 +41,10 @@ function lengthOf([low, high]: Span): number {
   return high - low;
 }
 
-function leastLength(length: number): number {
-  return Math.min(MIN_SIDE, length);
-}
-
-function dragSpan(span: Span, direction: number, to: number): Span {
+function dragSpan(span: Span, direction: number, to: number, least: number): Span {
   if (direction === 0) return span;
   const [low, high] = span;
-  return withLength(span, direction, Math.max(direction < 0 ? high - to : to - low, leastLength(lengthOf(span))));
+  return withLength(span, direction, Math.max(direction < 0 ? high - to : to - low, Math.min(least, lengthOf(span))));
 }
 
 /** The span of another length, its far end where it was. */

@@ -170,7 +170,7 @@ export interface RendererPage {
   getViewport(options: ViewportOptions): PageViewport;
   getTextContent(options?: { readonly includeMarkedContent?: boolean }): Promise<TextContent>;
   /** As `getTextContent`, piece by piece as it is read. */
-  streamTextContent(): ReadableStream<TextContent>;
+  streamTextContent(options?: { readonly includeMarkedContent?: boolean }): ReadableStream<TextContent>;
   getOperatorList(options?: { readonly intent?: string; readonly annotationMode?: number }): Promise<OperatorList>;
   getAnnotations(options?: { readonly intent?: string }): Promise<readonly AnnotationData[]>;
   getJSActions(): Promise<ScriptActions | null>;

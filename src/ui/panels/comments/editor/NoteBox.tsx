@@ -5,6 +5,7 @@ import { isFixed, type MarkupRow } from "@app/model/markupRow";
 import { focusNoteOnSheet, useIsFocusedOnSheet } from "@app/state/noteFocus";
 import { showRightPanel } from "@app/state/sidePanels";
 import { runCommand } from "@app/ui/menus/commands/runCommand";
+import { useShortcutHints } from "@app/ui/menus/commands/shortcuts";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { useEffect, useState } from "react";
 import { CommentText } from "./CommentText";
@@ -22,6 +23,7 @@ interface NoteBoxProps {
 export function NoteBox({ record, shown }: NoteBoxProps) {
   const { id, author, created, locked, notMine, contents, replies } = record;
   const [isEditing, setIsEditing] = useState(false);
+  const { key: keyOf } = useShortcutHints();
   const draft = useCommentPanelStore(({ drafts }) => drafts[id] ?? "");
   const richDraft = useCommentPanelStore(({ richDrafts }) => richDrafts[id]);
   const canEdit = !isFixed(record);
@@ -61,7 +63,14 @@ export function NoteBox({ record, shown }: NoteBoxProps) {
               label={locked ? "Unlock" : "Lock"}
               onClick={() => updateSelectedMarkups({ locked: !locked })}
             />
-            <BarButton small icon="trash" label="Delete" shortcut="Del" disabled={locked} onClick={deleteSelection} />
+            <BarButton
+              small
+              icon="trash"
+              label="Delete"
+              shortcut={keyOf("delete")}
+              disabled={locked}
+              onClick={deleteSelection}
+            />
           </>
         )}
       </header>

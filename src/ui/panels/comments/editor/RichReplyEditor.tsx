@@ -3,6 +3,7 @@ import type { IconName } from "@app/model/tool-registry/icons";
 import { useTheme } from "@app/state/theme/useTheme";
 import { Icon } from "@app/widgets/Icon";
 import { useEscape } from "@app/widgets/popup/escape";
+import { isFocusByKey } from "@app/widgets/view-aids/dialogFocus";
 import type { RichTextRun } from "@quorvel/annotations/rich-text/runs/richTextRun";
 import { NO_RUN_COLOUR, RUN_COLOURS } from "@quorvel/annotations/rich-text/runs/runCss";
 import {
@@ -124,6 +125,11 @@ export function RichReplyEditor({
       edit(style.command);
     }
   };
+  const onFocus = ({ relatedTarget }: FocusEvent) => {
+    setHasFocus(true);
+    // Browsers put the caret before a text that Tab leads to. Who comes back to the window has put it there.
+    if (relatedTarget && isFocusByKey() && isCaretAtStart(field.current!)) focusEnd(field.current!);
+  };
   const onPaste = (event: ClipboardEvent) => {
     event.preventDefault();
     const text = event.clipboardData.getData("text/plain").replace(/\r\n?/g, "\n");
@@ -155,7 +161,7 @@ export function RichReplyEditor({
         suppressContentEditableWarning
         spellCheck={false}
         dir="auto"
-        onFocus={() => setHasFocus(true)}
+        onFocus={onFocus}
         onInput={changed}
         onKeyDown={onKeyDown}
         onPaste={onPaste}
@@ -236,6 +242,15 @@ function useAfterPress(): (run: () => void) => void {
     if (waiting.current.isPressed) waiting.current.run = run;
     else run();
   };
+}
+
+function isCaretAtStart(field: HTMLElement): boolean {
+  const { anchorNode, anchorOffset, isCollapsed } = document.getSelection()!;
+  if (!isCollapsed || !field.contains(anchorNode)) return false;
+  const before = document.createRange();
+  before.setStart(field, 0);
+  before.setEnd(anchorNode!, anchorOffset);
+  return before.toString() === "";
 }
 
 function focusEnd(field: HTMLElement): void {

@@ -45,7 +45,9 @@ export const CommentRow = memo(function CommentRow(props: CommentRowProps) {
     if (isExpanded && isUnread) markRead(markupsOfComment(row));
   }, [isExpanded, isUnread, row]);
 
-  const label = `${isUnread ? "Unread: " : ""}${card.title}, ${typeLabel(kind)} on page ${page}, by ${card.author}`;
+  const type = typeLabel(kind);
+  const what = card.title === type ? type : `${card.title}, ${type}`;
+  const label = `${isUnread ? "Unread: " : ""}${what} on page ${page}, by ${card.author}`;
   const content = <RowContent {...props} isRenamed={isRenamed} />;
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== "F2" || isFixed(row)) return;

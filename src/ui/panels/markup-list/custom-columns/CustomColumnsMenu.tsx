@@ -1,6 +1,7 @@
+import { takeMarkupsAlong } from "@app/drawings/undo-timeline/takenAlong";
 import { recordCustomSteps } from "@app/drawings/undo-timeline/timeline";
 import { offerUndo } from "@app/drawings/undo-timeline/undoing";
-import { formulaVariables, newListId } from "@app/markuplist/table-model/customColumns";
+import { clearColumn, formulaVariables, newListId } from "@app/markuplist/table-model/customColumns";
 import { validateColumn, validateConstant } from "@app/model/custom-columns/columnChecks";
 import {
   COLUMN_LIMITS,
@@ -15,7 +16,10 @@ import { chosenLabelUnits, listedUnits } from "@app/model/measuring/quantity-uni
 import { uniqueName } from "@app/model/uniqueName";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { frontDrawing } from "@app/state/drawing/front";
+import { storeInFront } from "@app/state/engine-access/adapterAccess";
+import { liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { currentColumnDefs, setColumnDefs } from "@app/state/panel-stores/columnDefs";
+import { isFrontShared } from "@app/state/reviewFolder";
 import { Store } from "@app/state/store";
 import { useStore } from "@app/state/useStore";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
@@ -49,7 +53,10 @@ export function CustomColumnsMenu(props: ColumnDefsProps) {
   );
 }
 
-/** What markups say in a column can't be read without it: undo brings it back. */
+/**
+ * What markups say in a column goes with it: prices that were removed are in no file that is sent. Undo brings all back. Those
+ * with whom the person works on the drawing have columns of their own, and keep the values.
+ */
 function removeColumn(column: CustomColumn): void {
   const place = currentColumnDefs().columns.findIndex(({ id }) => id === column.id);
   const change = (changed: (columns: readonly CustomColumn[]) => readonly CustomColumn[]) => {
@@ -64,8 +71,22 @@ function removeColumn(column: CustomColumn): void {
       return columns.toSpliced(place, 0, { ...column, name: uniqueName(column.name, taken) });
     });
   remove();
-  if (!frontDrawing()) return;
-  recordCustomSteps([{ what: "Remove column", undo: putBack, redo: remove }]);
+  const drawing = frontDrawing();
+  if (!drawing) return;
+  const store = storeInFront();
+  const isShared = isFrontShared() || Boolean(liveSessionHooks.savingOf?.(drawing));
+  const values = takeMarkupsAlong("columns", () => {
+    if (store && !isShared) clearColumn(store, column.id);
+  });
+  const undo = () => {
+    putBack();
+    values.undo();
+  };
+  const redo = () => {
+    remove();
+    values.redo();
+  };
+  recordCustomSteps([{ what: "Remove column", undo, redo }]);
   offerUndo(`Removed the column ${column.name}.`);
 }
 

@@ -12,6 +12,7 @@ import {
 } from "@app/model/measuring/quantity-units/quantityTexts";
 import { reviewStatusSet } from "@app/model/review-statuses/statusSets";
 import { statusTone } from "@app/model/review-statuses/statusTone";
+import { countText } from "@app/model/wording";
 import { markupIcon } from "@app/ui/panels/comments/markupIcon";
 import { classNames } from "@app/widgets/classNames";
 import { Swatch } from "@app/widgets/colour-picker/Swatch";
@@ -169,7 +170,7 @@ function reactionsCell(row: MarkupRow): ReactNode {
   const summary = reactionSummary(row);
   return (
     summary && (
-      <span role="img" title="Reactions" aria-label={`${summary.total} reactions`}>
+      <span role="img" title="Reactions" aria-label={countText(summary.total, "reaction")}>
         {summary.top} {summary.total}
       </span>
     )

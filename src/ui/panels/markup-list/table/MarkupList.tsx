@@ -24,7 +24,7 @@ import { useAwaitsRows } from "@app/state/useAwaitsRows";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
 import { onFirstClick } from "@app/widgets/button/onFirstClick";
 import { SearchField } from "@app/widgets/field/choices";
-import { Empty, Notice } from "@app/widgets/notices";
+import { Empty, Notice, useSpokenAtRest } from "@app/widgets/notices";
 import {
   type Dispatch,
   type ReactNode,
@@ -35,6 +35,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { flushSync } from "react-dom";
 import { CustomColumnsMenu } from "../custom-columns/CustomColumnsMenu";
 import { SavedFiltersMenu } from "../custom-columns/SavedFiltersMenu";
 import { CsvAskBar } from "../import-and-grouping/CsvAskBar";
@@ -60,9 +61,15 @@ export function MarkupList() {
   const [mode, setMode] = useState<Mode>("list");
   const [collapsed, setCollapsed] = useState<ReadonlySet<string>>(new Set());
   const markups = useAppStore((state) => state.markups);
-  const modes = <Modes mode={mode} onMode={setMode} />;
+  const section = useRef<HTMLElement>(null);
+  const choose = (next: Mode) => {
+    flushSync(() => setMode(next));
+    // The other view has buttons of its own.
+    section.current?.querySelector<HTMLElement>("[aria-label='View'] [aria-pressed='true']")?.focus();
+  };
+  const modes = <Modes mode={mode} onMode={choose} />;
   return (
-    <section className="panel markup-list" aria-label="Markups">
+    <section ref={section} className="panel markup-list" aria-label="Markups">
       {mode === "list" ? (
         <ListView markups={markups} modes={modes} collapsed={collapsed} onCollapsed={setCollapsed} />
       ) : (
@@ -167,6 +174,7 @@ function ListView({ markups, modes, collapsed, onCollapsed }: ListViewProps) {
   );
   const shown = contents.rows.length;
   const isFiltered = contents !== NO_CONTENTS && shown < listed.length;
+  useSpokenAtRest(isFiltered ? `${shown} of ${listed.length} shown` : "");
   return (
     <>
       <ListBar count={isFiltered ? `${shown} of ${listed.length}` : String(listed.length)} modes={modes}>

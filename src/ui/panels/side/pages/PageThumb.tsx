@@ -69,6 +69,7 @@ export const PageThumb = memo(function PageThumb({
         type="button"
         className="pick"
         aria-label={name}
+        aria-keyshortcuts={isEditable ? "Alt+ArrowUp Alt+ArrowDown" : undefined}
         tabIndex={tabIndex}
         onClick={(event) => pickPage(page, { shift: event.shiftKey, ctrl: event.ctrlKey || event.metaKey })}
         onContextMenu={(event) => {

@@ -55,6 +55,14 @@ export function ThumbnailList({ pages, pageIds, list, width, labels, isEditable 
   const drag = usePageDrag(layout, isEditable, busy !== null);
   useCurrentInView(list, layout, current);
 
+  /** What the pointer does by dragging. The focus stays with the page. */
+  const moveBy = async (page: PageNumber, steps: number) => {
+    const moved = targetsOf(page);
+    const [first, last] = [Math.min(...moved), Math.max(...moved)];
+    const to = steps < 0 ? Math.max(1, first + steps) : Math.min(pages.length, last + steps) + 1;
+    if (!(await movePages(moved, to))) return;
+    focusPage((steps < 0 ? to : to - moved.length) + moved.filter((other) => other < page).length);
+  };
   const onKey = useEffectEvent((event: KeyboardEvent, page: PageNumber) => {
     if (handleKey(event, page)) {
       event.preventDefault();
@@ -64,7 +72,8 @@ export function ThumbnailList({ pages, pageIds, list, width, labels, isEditable 
   const handleKey = (event: KeyboardEvent, page: PageNumber): boolean => {
     const { key, shiftKey } = event;
     const hasCommandKey = event.ctrlKey || event.metaKey;
-    const step = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -layout.columns, ArrowDown: layout.columns }[key];
+    const arrows = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -layout.columns, ArrowDown: layout.columns };
+    const step = { ...arrows, Home: 1 - page, End: pages.length - page }[key];
     if (step !== undefined && !event.altKey && !hasCommandKey) {
       const next = Math.min(pages.length, Math.max(1, page + step));
       if (shiftKey) pickPage(next, { shift: true });
@@ -82,6 +91,12 @@ export function ThumbnailList({ pages, pageIds, list, width, labels, isEditable 
       return true;
     }
     if (!isEditable || busy) return false;
+    // The other two go back and forward among the views: who has just clicked a page wants no other order of them.
+    const places = { ArrowUp: -1, ArrowDown: 1 }[key];
+    if (places !== undefined && event.altKey && !hasCommandKey) {
+      void moveBy(page, places);
+      return true;
+    }
     if (key === "Delete" || key === "Backspace") {
       openPageDialog("delete", selected.length > 0 ? selected : [page]);
       return true;

@@ -6,12 +6,8 @@ import {
   freeTextBoxFor,
   growFreeTextHeight,
 } from "@quorvel/annotations/drawing/free-text-layout/fitting";
-import {
-  freeTextInset,
-  freeTextPadding,
-  freeTextSize,
-  textPointOf,
-} from "@quorvel/annotations/drawing/free-text-layout/size";
+import { freeTextInset, freeTextPadding, freeTextSize } from "@quorvel/annotations/drawing/free-text-layout/size";
+import { textPointOf } from "@quorvel/annotations/model/data-records/textPoint";
 import type { FreeTextMarkup } from "@quorvel/annotations/model/markupRecord";
 import type { Rect, Size } from "@quorvel/core/geometry/geometry";
 import { rectHeight, rectsEqual, rectWidth } from "@quorvel/core/geometry/rect";

@@ -8,6 +8,8 @@ import { contentNumbers } from "../../../pages/output/pageDrawing";
 import { pageInfoOf } from "../../../pages/sequence/pageGeometry";
 import { readLabelRanges, remapLabelRanges, writeLabelRanges } from "../../../pages/sequence/pageLabels";
 import { mapOfPlan, planInsertFrom } from "../../../pages/sequence/pagePlan";
+import type { JpegCodec } from "../../pictures/samples/decodedPicture";
+import { cutToPage } from "../../redaction/page-redaction/redactPages";
 import { checkContentIsWhole, pageByIndex } from "../../stream/pageContents";
 import { removeHiddenContent } from "../hiddenContent";
 
@@ -24,12 +26,16 @@ export function cropPage(document: PDFDocument, index: PageIndex, rect: Rect): R
   return box;
 }
 
-/** Puts a part of a page onto a new page of its size, right behind the page or where it is told to, and gives its index. */
+/**
+ * Puts a part of a page onto a new page of its size, right behind the page or where it is told to, and gives its index. What
+ * lies beyond that part stays behind; pictures are cut where the codec reads them.
+ */
 export async function snipToNewPage(
   document: PDFDocument,
   index: PageIndex,
   rect: Rect,
   insertAt: PageIndex = index + 1,
+  codec: JpegCodec | null = null,
 ): Promise<PageIndex> {
   const { context } = document;
   const page = pageByIndex(document, index);
@@ -52,6 +58,7 @@ export async function snipToNewPage(
   }
   // What lies outside would go out with the part, unseen.
   removeHiddenContent(document, insertAt, { covered: false });
+  await cutToPage(document, insertAt, codec);
   return insertAt;
 }
 

@@ -40,6 +40,22 @@ export function pruneXObjectNames(
   return unused.length;
 }
 
+/** The same for a form that nothing else draws, whose resources others may use. */
+export function pruneNamesOfForm(form: PDFStream): void {
+  const resources = lookupEntry(form.dict, "Resources");
+  const objects = resources instanceof PDFDict ? lookupEntry(resources, "XObject") : undefined;
+  if (!(resources instanceof PDFDict) || !(objects instanceof PDFDict)) return;
+  const names = namesDrawnBy(form);
+  const drawn = names && reachedNames(objects, names);
+  if (!drawn) return;
+  const kept = new Set([...drawn].map(resourceKey));
+  const own = objects.clone();
+  for (const key of objects.keys()) if (!kept.has(key)) own.delete(key);
+  const ownResources = resources.clone();
+  ownResources.set(PDFName.of("XObject"), own);
+  form.dict.set(PDFName.of("Resources"), ownResources);
+}
+
 /** The names with those that they lead to through forms without resources of their own. Null when there are too many. */
 function reachedNames(objects: PDFDict, names: readonly string[]): Set<string> | null {
   const reached = new Set<string>();

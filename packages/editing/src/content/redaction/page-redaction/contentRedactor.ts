@@ -1,7 +1,7 @@
 import { nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
 import type { Matrix, Quad, Rect } from "@quorvel/core/geometry/geometry";
 import { isMatrix, multiplyMatrices } from "@quorvel/core/geometry/matrix";
-import { rectsOverlap, transformRect } from "@quorvel/core/geometry/rect";
+import { rectFromPoints, rectsOverlap, transformRect } from "@quorvel/core/geometry/rect";
 import {
   PDFDict,
   type PDFDocument,
@@ -104,9 +104,11 @@ export async function redactContent(context: RedactionContext, content: DrawnCon
   const edits: Edits = new Map();
   for (const item of items) await redactItem(context, content, item, edits);
   keepTextClips(ops, items, edits);
-  redactShadings(context, content, items, edits);
-  await redactPatterns(context, content, items, edits);
-  await redactSoftMasks(context, content, edits);
+  if (!context.seen) {
+    redactShadings(context, content, items, edits);
+    await redactPatterns(context, content, items, edits);
+    await redactSoftMasks(context, content, edits);
+  }
   dropUnshownTexts(content, edits);
   if (edits.size === 0) return null;
   const marks = marksAround(ops, (at) => edits.has(at));
@@ -133,7 +135,7 @@ async function redactItem(
       return;
     }
     case "path": {
-      redactPath(context, ops, item, edits);
+      if (!context.seen) redactPath(context, ops, item, edits);
       return;
     }
     case "image": {
@@ -146,7 +148,7 @@ async function redactItem(
     case "form": {
       if (!isFormTouched(context, scope, item)) return;
       const copy = await redactedCopy(context, content, item.stream, item.ctm, item.state);
-      if (copy === "unchanged") return;
+      if (copy === "unchanged" || (!copy && context.seen)) return;
       if (copy) context.tally.formsRewritten++;
       else context.tally.formsRemoved++;
       const name = copy && resources.add("XObject", "QwRedForm", copy);
@@ -164,15 +166,15 @@ function isFormTouched({ areas, reach }: RedactionContext, scope: ResourceScope,
 }
 
 function removedGlyphs(context: RedactionContext, scope: ResourceScope, text: PlacedText): Set<number> {
+  const { areas, drawnGlyphs, seen } = context;
   const removed = new Set<number>();
   const font = text.state.fontDict;
   const isDrawn = font && nameEntry(font, "Subtype") === "Type3";
   for (const [index, glyph] of text.glyphs.entries()) {
     const { quad, unicode, code } = glyph;
-    const isUnder =
-      glyphUnderAreas(quad, context.areas) ||
-      (isDrawn && context.drawnGlyphs.isUnder(context.areas, scope, font, text, glyph));
-    if (!isUnder) continue;
+    const isUnder = glyphUnderAreas(quad, areas) || (isDrawn && drawnGlyphs.isUnder(areas, scope, font, text, glyph));
+    const places = seen ? [rectFromPoints(quad), isDrawn && drawnGlyphs.placeOf(scope, font, text, glyph)] : [];
+    if (!isUnder || places.some((place) => place && rectsOverlap(place, seen!))) continue;
     removed.add(index);
     context.tally.glyphsRemoved++;
     context.removedTexts.push(unicode ?? "");

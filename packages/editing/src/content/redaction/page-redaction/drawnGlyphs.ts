@@ -22,16 +22,21 @@ export class DrawnGlyphs {
 
   isUnder(areas: readonly Rect[], scope: ResourceScope, font: PDFDict, text: PlacedText, glyph: PlacedGlyph): boolean {
     const box = this.#boxOf(scope, font, glyph.code);
-    if (!box) return false;
-    const { state, tm, ctm, glyphs } = text;
-    const { size, scale, rise } = state;
-    const [a, b, c, d]: Matrix = multiplyMatrices(multiplyMatrices([size * scale, 0, 0, size, 0, rise], tm), ctm);
-    const [corner] = glyphs[glyphs.indexOf(glyph)].quad;
-    const { descent } = state.font;
-    const drawn = transformRect([a, b, c, d, corner.x - c * descent, corner.y - d * descent], box);
-    if (!areas.some((area) => rectsOverlap(drawn, area))) return false;
+    const drawn = this.placeOf(scope, font, text, glyph);
+    if (!box || !drawn || !areas.some((area) => rectsOverlap(drawn, area))) return false;
     const isLarge = Math.max(rectWidth(box), rectHeight(box)) > LARGEST_LETTER;
     return isLarge || glyphUnderAreas(quadFromRect(drawn), areas);
+  }
+
+  /** Null for what draws nothing. */
+  placeOf(scope: ResourceScope, font: PDFDict, { state, tm, ctm }: PlacedText, glyph: PlacedGlyph): Rect | null {
+    const box = this.#boxOf(scope, font, glyph.code);
+    if (!box) return null;
+    const { size, scale, rise } = state;
+    const [a, b, c, d]: Matrix = multiplyMatrices(multiplyMatrices([size * scale, 0, 0, size, 0, rise], tm), ctm);
+    const [corner] = glyph.quad;
+    const { descent } = state.font;
+    return transformRect([a, b, c, d, corner.x - c * descent, corner.y - d * descent], box);
   }
 
   /** In text space, where an em is 1. */

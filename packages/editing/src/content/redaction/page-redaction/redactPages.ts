@@ -12,7 +12,10 @@ import { ResourceScope } from "../../../pages/content/font-metrics/resourceScope
 import { contentBytes } from "../../../pages/content/streams/streamTokens";
 import { PagesError } from "../../../pages/frame/pagesError";
 import { pageInfoAt } from "../../../pages/sequence/pageGeometry";
+import { drawnNames, pruneNamesOfForm, pruneXObjectNames } from "../../clean-up/crop-and-unused/drawnNames";
+import { deleteUnreachableObjects, pageObjectRefs } from "../../clean-up/crop-and-unused/unreachableObjects";
 import { filledBoxOps, standardFaceResource, standardFaceTextWidth, textBlockOps } from "../../fonts/standardFaces";
+import type { JpegCodec } from "../../pictures/samples/decodedPicture";
 import type { ContentOp } from "../../stream/operations/contentOp";
 import { parseContentStream } from "../../stream/operations/parseContentStream";
 import { formatPdfNumber, serializeContent } from "../../stream/operations/serializeContent";
@@ -21,11 +24,13 @@ import {
   editablePageResources,
   pageByIndex,
   pageContentBytes,
+  pageResources,
   setPageContents,
 } from "../../stream/pageContents";
 import { withBalancedStates } from "../../stream/savedStates";
 import { removeAnnotationsUnderAreas } from "../annotationsUnderAreas";
 import { OwnResources } from "../ownResources";
+import { areasAround, type PictureRedaction } from "../pictureClearing";
 import { AreaTexts, textOf, USUAL_FACE, USUAL_SIZE } from "./areaTexts";
 import { MOST_FORMS, type RedactionContext, redactContent } from "./contentRedactor";
 import { DrawnGlyphs } from "./drawnGlyphs";
@@ -96,32 +101,8 @@ async function redactOnePage(
   const page = pageByIndex(document, index);
   const areas: readonly Rect[] = marks.flatMap(({ rects }) => rects).filter(({ x1, y1, x2, y2 }) => x2 > x1 && y2 > y1);
   const resources = editablePageResources(page);
-  const context: RedactionContext = {
-    document,
-    areas,
-    fill: marks.find(({ fill }) => fill)?.fill ?? null,
-    codec,
-    leavesUncut,
-    tally: {
-      glyphsRemoved: 0,
-      pathsRemoved: 0,
-      pathsCut: 0,
-      imagesRemoved: 0,
-      imagesCleared: 0,
-      pixelsCleared: 0,
-      inlineImagesRemoved: 0,
-      imagesLeft: 0,
-      formsRewritten: 0,
-      formsRemoved: 0,
-      patternsRewritten: 0,
-    },
-    removedTexts: [],
-    removedGlyphQuads: [],
-    traces,
-    drawnGlyphs: new DrawnGlyphs(),
-    reach: new ContentReach(),
-    forms: { left: MOST_FORMS },
-  };
+  const fill = marks.find(({ fill }) => fill)?.fill ?? null;
+  const context = contextOf({ document, areas, fill, codec, leavesUncut }, traces);
   let ops: readonly ContentOp[] = withBalancedStates(parseContentStream(pageContentBytes(page)));
   if (areas.length > 0) {
     traces.pages.add(page);
@@ -153,6 +134,74 @@ async function redactOnePage(
     filesRemoved: removed.files,
     removedGlyphQuads,
   };
+}
+
+function contextOf(redaction: Omit<PictureRedaction, "tally">, traces: RedactionTraces): RedactionContext {
+  return {
+    ...redaction,
+    tally: {
+      glyphsRemoved: 0,
+      pathsRemoved: 0,
+      pathsCut: 0,
+      imagesRemoved: 0,
+      imagesCleared: 0,
+      pixelsCleared: 0,
+      inlineImagesRemoved: 0,
+      imagesLeft: 0,
+      formsRewritten: 0,
+      formsRemoved: 0,
+      patternsRewritten: 0,
+    },
+    removedTexts: [],
+    removedGlyphQuads: [],
+    traces,
+    drawnGlyphs: new DrawnGlyphs(),
+    reach: new ContentReach(),
+    forms: { left: MOST_FORMS },
+  };
+}
+
+/** In points: pixels on the edge are partly seen. */
+const EDGE = 1;
+
+/**
+ * Takes out what the pictures and texts of a page hold outside of its box, where anybody could find it. Other pages keep the
+ * same pictures whole. Gives how many pictures and texts lost something, and how many pictures can't be read, and stay.
+ * Whoever cuts many pages `collects` what is of no use any more at the end: that takes a walk through the whole document.
+ */
+export async function cutToPage(
+  document: PDFDocument,
+  index: PageIndex,
+  codec: JpegCodec | null,
+  collects = false,
+): Promise<{ readonly cut: number; readonly unread: number }> {
+  if (listNeededCMaps(document).length > 0) return { cut: 0, unread: 1 }; // nobody knows where the letters of these fonts are
+  const page = pageByIndex(document, index);
+  const seen = inflateRect(pageInfoAt(page, index).cropBox, EDGE, EDGE);
+  const traces = new RedactionTraces();
+  const picture = { document, areas: areasAround(seen), fill: WHITE, codec, leavesUncut: true, seen };
+  const context = contextOf(picture, traces);
+  const before = parseContentStream(pageContentBytes(page));
+  const resources = new OwnResources(() => editablePageResources(page));
+  const scope = new ResourceScope(document, pageResources(page));
+  const content = { ops: before, scope, ctm: IDENTITY_MATRIX, resources, owner: page, path: [] };
+  const ops = await redactContent(context, content).catch((error) => {
+    if (error instanceof PagesError) return undefined; // it draws too much to be looked into
+    throw error;
+  });
+  if (ops === undefined) return { cut: 0, unread: 1 };
+  const unread = context.tally.imagesLeft;
+  if (!ops) return { cut: 0, unread };
+  const candidates = collects ? [] : pageObjectRefs(document, page);
+  setPageContents(page, serializeContent(ops));
+  pruneXObjectNames(document, page, drawnNames(before), ops);
+  for (const copy of traces.replaced.values()) {
+    const form = copy && document.context.lookup(copy);
+    if (form instanceof PDFRawStream) pruneNamesOfForm(form);
+  }
+  if (!collects) deleteUnreachableObjects(document, candidates, document.getPages()[index].ref);
+  const left = new Set(ops);
+  return { cut: before.filter((operation) => !left.has(operation)).length, unread };
 }
 
 /** Content that paints an area and writes its text over it, upright for the reader of the sheet. */

@@ -129,13 +129,14 @@ test("leaves nothing of what it removes anywhere in the file", async () => {
       23: "<< /ActualText (SECRET) >>",
       30: "<< /Type /StructTreeRoot /K 31 0 R >>",
       31: "<< /S /Sect /Alt (SECRET) /P 30 0 R /K [32 0 R] >>",
-      32: "<< /S /Span /ActualText (SECRET) /P 31 0 R /Pg 3 0 R /K 0 >>",
+      32: `<< /S /Span /ActualText (SECRET) /P 31 0 R /Pg 3 0 R /K 0
+        /A [<< /O /UserProperties /P [<< /N (Room) /V (SECRET) >>] >> 0 << /O /Layout /Width 9 >> 0] >>`,
       33: testStream("SECRET"),
     },
     "/StructTreeRoot 30 0 R /AcroForm << /Fields [18 0 R] /XFA 33 0 R >>",
   );
   const document = await loadPdf(file);
-  expect(everything(document).match(/SECRET/g)).toHaveLength(18);
+  expect(everything(document).match(/SECRET/g)).toHaveLength(19);
   const counts = await redactPage(document, 0, [
     { rects: [rectFromCoords(0, 0, 200, 50)], fill: BLACK, overlayText: "gone" },
   ]);
@@ -143,6 +144,7 @@ test("leaves nothing of what it removes anywhere in the file", async () => {
   const saved = everything(await reopened(document));
   expect(saved).not.toContain("SECRET");
   expect(saved).toContain("stays");
+  expect(saved).toContain("/Layout");
 });
 
 test("areas say what they are in every language", async () => {

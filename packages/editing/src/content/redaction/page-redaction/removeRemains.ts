@@ -21,6 +21,7 @@ import { collectGarbage, severReferences } from "../../../pages/frame/collectGar
 import { annotationsOf } from "../../../pages/frame/pageTree";
 import { lookupEntry } from "../../../pages/frame/resolvedValues";
 import { undrawnObjects } from "../../../pages/hidden-information/drawnObjects";
+import { removeElementTexts } from "../../../pages/hidden-information/structureTexts";
 import { interpretContent } from "../../stream/interpreter";
 import { parseContentStream } from "../../stream/operations/parseContentStream";
 import { pageResources } from "../../stream/pageContents";
@@ -28,7 +29,6 @@ import type { RedactionTraces } from "./redactionTraces";
 
 /** Small pictures of a page, and what other programs keep of it for themselves. */
 const PAGE_COPIES = ["Thumb", "PieceInfo", "Metadata"];
-const STRUCTURE_TEXTS = ["ActualText", "Alt", "E", "T"];
 const MAX_STRUCTURE_DEPTH = 100;
 
 export function removeRemains(document: PDFDocument, traces: RedactionTraces): void {
@@ -120,9 +120,7 @@ function ownPage(element: PDFDict): PDFObject | undefined {
 }
 
 function removeTextsUpwards(element: PDFDict): void {
-  for (const parent of structureParents(element)) {
-    for (const key of STRUCTURE_TEXTS) parent.delete(PDFName.of(key));
-  }
+  for (const parent of structureParents(element)) removeElementTexts(parent);
 }
 
 /** An element and those that it is part of. */

@@ -30,7 +30,8 @@ const FULL = testPdf(
   },
   "/URI << /Base (http://web) >> /AcroForm << /Fields [9 0 R] >> /Outlines 13 0 R /PageMode /UseOutlines /AF [11 0 R] " +
     "/Names << /EmbeddedFiles << /Names [(a) 11 0 R] >> /JavaScript << /Names [] >> >> /OpenAction [3 0 R /Fit] " +
-    "/QuorvelXFDFOther (<annots><redact>a marked word</redact></annots><scales/>)",
+    "/QuorvelXFDFOther (<annots><redact>a marked word</redact></annots><scales/>" +
+    "<quorvel-columns>a margin</quorvel-columns>)",
   "/Info 15 0 R",
 );
 
@@ -70,7 +71,7 @@ test("everything that is removed is counted and gone from the file", async () =>
   expect(text).toMatch(/\/OpenAction/);
   expect(text).toMatch(/<scales\/>/);
   expect(text).not.toMatch(
-    /unseen|marked|note|clip|joined|web|field|typed|xmp|bookmark|run|someone|secret|UseOutlines/,
+    /unseen|marked|margin|note|clip|joined|web|field|typed|xmp|bookmark|run|someone|secret|UseOutlines/,
   );
 });
 

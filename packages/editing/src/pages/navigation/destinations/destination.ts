@@ -1,5 +1,8 @@
 import type { DestinationKind } from "@quorvel/annotations/pdf/links/gotoAction";
 import { entryOf, finiteNumber } from "@quorvel/annotations/pdf/page-measures/readEntries";
+import type { Matrix } from "@quorvel/core/geometry/geometry";
+import { matrixScale, transformPoint } from "@quorvel/core/geometry/matrix";
+import { rectFromCoords, transformRect } from "@quorvel/core/geometry/rect";
 import {
   PDFArray,
   PDFDict,
@@ -103,6 +106,33 @@ export function destinationList(document: PDFDocument, destination: Destination)
   const fit = destination.fit === "FitR" && !isWhole ? "XYZ" : destination.fit;
   const keys = Object.entries(VIEWS[fit]).sort(([, a], [, b]) => a - b) as [keyof (typeof VIEWS)["XYZ"], number][];
   return document.context.obj([page, fit, ...keys.map(([key]) => destination[key] ?? null)]);
+}
+
+/** Has a destination's list show the same on a sheet that stores its places in another way. */
+export function carryView(list: PDFArray, way: Matrix): void {
+  const view = nameOrText(list.lookup(1)) ?? "";
+  const { left, top, right, bottom, zoom } = Object.hasOwn(VIEWS, view) ? VIEWS[view as DestinationKind] : VIEWS.Fit;
+  const put = (index: number | undefined, value: number | null) => {
+    if (index !== undefined && index < list.size()) list.set(index, value === null ? PDFNull : PDFNumber.of(value));
+  };
+  const [x, y, x2, y2] = [left, top, right, bottom].map((index) => numberIn(list, index));
+  if (x2 != null && y2 != null && x != null && y != null) {
+    const box = transformRect(way, rectFromCoords(x, y2, x2, y));
+    for (const [index, value] of [
+      [left, box.x1],
+      [bottom, box.y1],
+      [right, box.x2],
+      [top, box.y2],
+    ] as const)
+      put(index, value);
+    return;
+  }
+  const isUpright = way[1] === 0 && way[2] === 0;
+  const place = isUpright || (x != null && y != null) ? transformPoint(way, { x: x ?? 0, y: y ?? 0 }) : null;
+  put(left, x != null && place ? place.x : null);
+  put(top, y != null && place ? place.y : null);
+  const factor = numberIn(list, zoom);
+  if (factor) put(zoom, factor / matrixScale(way));
 }
 
 export function isView(value: PDFObject | undefined): value is PDFName {

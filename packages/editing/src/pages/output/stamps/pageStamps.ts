@@ -9,12 +9,13 @@ import { loadPdf, loadPdfToChange, savePdf } from "../../frame/loadAndSavePdf";
 import { PagesError } from "../../frame/pagesError";
 import { pageInfoOf } from "../../sequence/pageGeometry";
 import { LineFont } from "../lineFont";
-import { embedPicture, PageResources } from "../pageDrawing";
+import { PageResources } from "../pageDrawing";
 import { pageStampDrawing, type StampNames, type StampTools, stampStream } from "./stampContent";
-import { checkedPicture } from "./stampPicture";
+import { addPicture, placedPicture } from "./stampPicture";
 import { normalLook, STAMP_KINDS, type StampKind, type StampSpec } from "./stampSpec";
 import { resourcePrefix, StampStreams } from "./stampStreams";
 import { stampPageList } from "./stampTexts";
+import { typedEntry } from "./typedStamp";
 
 /** Milliseconds until others get a turn: a page of a plan has millions of characters, and a set has a thousand pages. */
 const PATIENCE = 50;
@@ -66,7 +67,12 @@ export async function addStamps(
     const drawing = pageStampDrawing(spec, tools, names, sheet, { page: number, count: pages.length, date }, index);
     if (!drawing) continue;
     const isBehind = spec.kind === "Watermark" && spec.behind === true;
-    streams.add(node, spec.kind, stampStream(spec, names, sheet, drawing), isBehind);
+    streams.add(
+      node,
+      spec.kind,
+      stampStream(spec, names, sheet, drawing, typedEntry(spec, tools.look, index)),
+      isBehind,
+    );
   }
   await tools.font.finish();
   collectGarbage(document);
@@ -79,7 +85,7 @@ async function stampTools(document: PDFDocument, spec: StampSpec, loadFont?: Fon
   return {
     look,
     font: await LineFont.for(document, look.font, textsOf(spec), { loadFont, isTranslucent: look.opacity < 1 }),
-    picture: image ? await embedPicture(document, checkedPicture(image)) : null,
+    picture: image === "placed" ? placedPicture(document) : image ? await addPicture(document, image) : null,
   };
 }
 

@@ -1,77 +1,47 @@
-import { dictEntry, nameEntry, numberEntry } from "@quorvel/annotations/pdf/page-measures/readEntries";
-import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import type { PageNumber } from "@quorvel/core/pageCounting";
-import { type PDFDocument, PDFHexString, type PDFPageLeaf, PDFString } from "@quorvel/pdf/library/pdfLibrary";
-import { contentOps } from "../../content/streams/contentOps";
 import { loadPdf } from "../../frame/loadAndSavePdf";
-import { pageInfoOf } from "../../sequence/pageGeometry";
-import { StandardFont } from "../pageDrawing";
-import { type BatesNumbering, type NormalLook, normalLook, type StampPosition } from "./stampSpec";
-import { StampStreams } from "./stampStreams";
+import { type DrawnStamp, drawnStamps, positionOf } from "./drawnStamps";
+import {
+  type BatesNumbering,
+  type NormalLook,
+  STAMP_POSITIONS,
+  type StampMargins,
+  type StampPosition,
+} from "./stampSpec";
 import { batesNumber } from "./stampTexts";
+import { typedLook, typedMargins, typedText } from "./typedStamp";
 
 /** The Bates numbers that stand on a drawing, as they were chosen. */
-export interface PlacedBates {
+interface PlacedBates {
   readonly numbering: Required<BatesNumbering>;
   readonly position: StampPosition;
   readonly look: NormalLook;
+  /** Null where nobody can tell. */
+  readonly margins: StampMargins | null;
   /** Those that the numbers run through. */
   readonly pages: readonly PageNumber[];
-  readonly isOnAllPages: boolean;
 }
 
-/** Null without any, and for names in letters that the standard fonts lack. */
+/** Null without any, and where they can't be read. */
 export async function readPlacedBates(bytes: Uint8Array): Promise<PlacedBates | null> {
   const document = await loadPdf(bytes);
-  const streams = new StampStreams(document);
-  const infos = pageInfoOf(document);
-  const lines = document.getPages().flatMap(({ node }, index) => {
-    const content = streams.contentOn(node, "Bates");
-    const line = content && shownLine(document, node, content);
-    return line ? [{ page: index + 1, ...line }] : [];
-  });
-  const [first, second] = lines;
+  const numbers = drawnStamps(document, "Bates").flatMap((stamp) => numberOn(stamp) ?? []);
+  const [first, second] = numbers;
   const numbering = first && numberingIn(first.text, second?.text);
   if (!numbering) return null;
   const pages: PageNumber[] = [];
-  for (const { page, text } of lines) if (text === batesNumber(numbering, pages.length)) pages.push(page);
-  const { width, height } = readerSpace(infos[first.page - 1]);
-  const [left, right] = [first.x, width - first.x - first.width];
-  const side = Math.abs(left - right) < 1 ? "centre" : left < right ? "left" : "right";
-  const position = `${first.y > height / 2 ? "top" : "bottom"}-${side}` as const;
-  return { numbering, position, look: first.look, pages, isOnAllPages: pages.length === infos.length };
+  for (const { page, text } of numbers) if (text === batesNumber(numbering, pages.length)) pages.push(page);
+  const { position, look, margins } = first;
+  return { numbering, position, look, margins, pages };
 }
 
-function shownLine(document: PDFDocument, page: PDFPageLeaf, content: string) {
-  const resources = dictEntry(page, "Resources");
-  const resource = (category: string, name: string) => {
-    const values = resources && dictEntry(resources, category);
-    return values && dictEntry(values, name.slice(1));
-  };
-  const last = new Map<string, readonly string[]>();
-  for (const { op, operands } of contentOps(content)) {
-    last.set(op, operands);
-    if (op !== "Tj") continue;
-    const [fontName = "", size] = last.get("Tf") ?? [];
-    const [state = ""] = last.get("gs") ?? [];
-    const [x = 0, y = 0] = (last.get("Tm") ?? []).slice(4).map(Number);
-    const [baseFont, opacity] = [resource("Font", fontName), resource("ExtGState", state)];
-    const look = normalLook({
-      font: (baseFont && nameEntry(baseFont, "BaseFont")) ?? undefined,
-      size: Number(size),
-      colour: (last.get("rg") ?? []).map(Number) as [number, number, number],
-      opacity: (opacity && numberEntry(opacity, "ca")) ?? undefined,
-    });
-    const font = new StandardFont(document, look.font);
-    const text = Array.from(codesOf(operands[0]), (code) => font.characterOf(code) ?? "").join("");
-    return { text, x, y, width: font.width(text, look.size), look };
+function numberOn({ page, sheet, typed, lines: [line] }: DrawnStamp) {
+  const position = STAMP_POSITIONS.find((known) => known === typed?.position);
+  if (typed && position) {
+    const { text, look, margins } = typed;
+    return { page, text: typedText(text), position, look: typedLook(look), margins: typedMargins(margins) };
   }
-  return null;
-}
-
-function codesOf(token = "<>"): Uint8Array {
-  const inside = token.slice(1, -1);
-  return (token.startsWith("<") ? PDFHexString.of(inside) : PDFString.of(inside)).asBytes();
+  return line ? { page, text: line.text, position: positionOf(line, sheet), look: line.look, margins: null } : null;
 }
 
 const MAX_DIGITS = 15;

@@ -1,10 +1,9 @@
-import { multiplyMatrices } from "@quorvel/core/geometry/matrix";
 import type { ReaderSpace } from "@quorvel/core/geometry/readerSpace";
-import { turnedSize, uprightWay } from "@quorvel/core/pictures/jpegOrientation";
-import type { PDFImage, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
+import type { PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { STAMP_TEXT_TAG } from "@quorvel/viewer/document/textRun";
 import type { LineFont } from "../lineFont";
 import { contentNumbers, turn } from "../pageDrawing";
+import type { StampPicture } from "./stampPicture";
 import {
   clamped,
   type NormalLook,
@@ -20,7 +19,7 @@ import { batesNumber, expandMacros, type MacroContext } from "./stampTexts";
 export interface StampTools {
   readonly look: NormalLook;
   readonly font: LineFont;
-  readonly picture: PDFImage | null;
+  readonly picture: StampPicture | null;
 }
 
 /** What the page calls the things that its stamp is drawn with. */
@@ -73,24 +72,26 @@ export function pageStampDrawing(
 }
 
 /** The whole stream: readers that read a page aloud pass over what is marked like this. */
-export function stampStream({ kind }: StampSpec, names: StampNames, { toPage }: ReaderSpace, drawing: string): string {
+export function stampStream(
+  { kind }: StampSpec,
+  names: StampNames,
+  { toPage }: ReaderSpace,
+  drawing: string,
+  typed: string,
+): string {
   const type = kind === "Watermark" ? "Watermark" : "Header";
-  const start = `/Artifact <</Type /Pagination /Subtype /${type}>> BDC q ${contentNumbers(toPage, 6)} cm /${names.state} gs`;
+  const start = `/Artifact <</Type /Pagination /Subtype /${type}${typed}>> BDC q ${contentNumbers(toPage, 6)} cm /${names.state} gs`;
   return `${start}\n/${STAMP_TEXT_TAG} BMC ${drawing}\nEMC Q EMC`;
 }
 
 function pictureOperators(
-  { imageScale, image = new Uint8Array() }: WatermarkSpec,
-  picture: PDFImage,
+  { imageScale }: WatermarkSpec,
+  { place }: StampPicture,
   names: StampNames,
   page: ReaderSpace,
 ): string {
   const width = page.width * clamped(imageScale, 0.05, 1, 0.5);
-  const way = uprightWay(image);
-  const seen = turnedSize(picture, way);
-  const height = (width * seen.height) / seen.width;
-  const place = multiplyMatrices(way, [width, 0, 0, height, -width / 2, -height / 2]);
-  return `q ${contentNumbers(place)} cm /${names.picture} Do Q`;
+  return `q ${contentNumbers(place.map((value) => value * width))} cm /${names.picture} Do Q`;
 }
 
 class TextLayout {

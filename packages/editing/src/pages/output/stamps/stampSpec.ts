@@ -75,8 +75,8 @@ export interface WatermarkSpec extends CommonSpec {
   readonly text?: string;
   /** Degrees counter-clockwise. */
   readonly rotation?: number;
-  /** A PNG or JPEG file, in place of the text. */
-  readonly image?: Uint8Array;
+  /** A PNG or JPEG file, in place of the text, or the picture that the present watermark has. */
+  readonly image?: Uint8Array | "placed";
   /** The picture's width as a share of the page's. */
   readonly imageScale?: number;
   /** Under what the page itself draws. */

@@ -90,7 +90,7 @@ export class StampStreams {
   }
 
   /** The content that draws a page's stamp of a kind; null where there is none, or it can't be read. */
-  contentOn(page: PDFPageLeaf, kind: StampKind): string | null {
+  contentOn(page: PDFPageLeaf, kind: StampKind): { readonly content: string; readonly isBehind: boolean } | null {
     const isMerged = mergedKinds(page, [kind]).length > 0;
     for (const entry of contentEntries(page)) {
       const mark = this.#markOf(entry);
@@ -99,7 +99,8 @@ export class StampStreams {
       const text = contentText(decodedStreamBytes(stream, MAX_REWRITTEN_BYTES) ?? new Uint8Array());
       const state = text.indexOf(stateOf(kind));
       const stamp = state < 0 ? null : stampAround(text, state);
-      if (stamp) return text.slice(stamp.start, stamp.end);
+      const isBehind = mark !== null && !this.#isAbove(entry);
+      if (stamp) return { content: text.slice(stamp.start, stamp.end), isBehind };
     }
     return null;
   }

@@ -1,6 +1,7 @@
 import { spawnSync } from "node:child_process";
 import { readFileSync } from "node:fs";
-import { PDFArray, PDFName } from "@quorvel/pdf/library/pdfLibrary";
+import { decodeStream, PDFArray, PDFName, PDFRawStream } from "@quorvel/pdf/library/pdfLibrary";
+import { latin1Text } from "@quorvel/pdf/objects/syntax/text";
 import { faultsOf } from "@quorvel/pdf/testFaults";
 import { expect, test } from "vitest";
 import { PAGE_ASSETS } from "../../../../../../scripts/pageAssets.mjs";
@@ -9,6 +10,7 @@ import { testPage, testPdf, testStream } from "../../testPdfs";
 import { drawnContents } from "../testContent";
 import { addStamps, listStamps, removeStamps } from "./pageStamps";
 import { readPlacedBates } from "./placedBates";
+import { readPlacedHeader, readPlacedWatermark } from "./placedStamps";
 import { imageHeaderSize } from "./stampPicture";
 import type { StampSpec } from "./stampSpec";
 import { batesNumber, stampPageList } from "./stampTexts";
@@ -88,8 +90,59 @@ test.each([
   const spec = { kind: "Bates", ...numbering, position, look, margins: MARGINS, pages: { range } } as const;
   const placed = await readPlacedBates(await addStamps(DRAWING, spec));
   const pages = stampPageList({ range }, 3);
-  expect(placed).toEqual({ numbering, position, look, pages, isOnAllPages: pages.length === 3 });
+  expect(placed).toEqual({ numbering, position, look, margins: MARGINS, pages });
   expect(await readPlacedBates(DRAWING)).toBeNull();
+});
+
+/** As it was before stamps told what was typed, or once an edit has taken that away. */
+async function withoutTyped(bytes: Uint8Array): Promise<Uint8Array> {
+  const document = await loadPdf(bytes);
+  for (const [ref, object] of document.context.enumerateIndirectObjects()) {
+    if (!(object instanceof PDFRawStream) || !object.dict.has(PDFName.of("QuorvelStamp"))) continue;
+    const content = latin1Text(decodeStream(object, 9999)).replace(/ \/QuorvelTyped <\w+>/, "");
+    const marks = Object.fromEntries(object.dict.entries().map(([key, value]) => [key.decodeText(), value]));
+    document.context.assign(ref, document.context.stream(content, { ...marks, Filter: undefined, Length: undefined }));
+  }
+  return document.save();
+}
+
+test("what was typed into a header is read from the sheets again, also when these were moved or changed", async () => {
+  const look = { font: "Times-Bold", size: 12, colour: [1, 0, 0], opacity: 0.5 } as const;
+  const texts = { "top-left": "Łódź (A)", "bottom-centre": "Page <<1>> of <<n>>", "bottom-right": "<<date>>" };
+  const margins = { top: 9, bottom: 9, left: 12, right: 12 };
+  const loadFont = async (file: string) => new Uint8Array(readFileSync(PAGE_ASSETS.get(`fonts/pdf/${file}`)!));
+  const date = new Date(2027, 0, 3);
+  const spec = { kind: "Header", texts, look, margins, pages: { range: "2, 3" } } as const;
+  const stamped = await addStamps(DRAWING, spec, { loadFont, date });
+  const placed = { texts: expect.objectContaining(texts), look, margins, pages: [2, 3] };
+  expect(await readPlacedHeader(stamped)).toEqual(placed);
+  const moved = await loadPdf(stamped);
+  moved.removePage(0);
+  expect(await readPlacedHeader(await moved.save())).toEqual({ ...placed, pages: [1, 2] });
+
+  const drawn = { "bottom-centre": "Page <<1>> of <<n>>", "bottom-right": "03/01/2027" };
+  expect(await readPlacedHeader(await withoutTyped(stamped))).toMatchObject({ texts: drawn, look, pages: [2, 3] });
+  expect(await readPlacedHeader(DRAWING)).toBeNull();
+});
+
+test("a watermark is read from the sheets again, and keeps its picture", async () => {
+  const look = { font: "Courier", size: 20, colour: [0, 0, 1], opacity: 0.25 } as const;
+  const stamped = await addStamps(DRAWING, { kind: "Watermark", text: "DRAFT", rotation: -30, behind: true, look });
+  const all = { look, pages: [1, 2, 3] };
+  const placed = { ...all, text: "DRAFT", rotation: -30, isBehind: true, imageScale: null };
+  for (const file of [stamped, await withoutTyped(stamped)]) expect(await readPlacedWatermark(file)).toEqual(placed);
+
+  const pictured = await addStamps(DRAWING, { kind: "Watermark", image: PNG, imageScale: 0.4, look });
+  expect(await readPlacedWatermark(pictured)).toMatchObject({ ...all, imageScale: 0.4 });
+  const wider = await addStamps(pictured, {
+    kind: "Watermark",
+    image: "placed",
+    imageScale: 0.8,
+    pages: { range: "1" },
+  });
+  expect((await drawnContents(wider))[0]).toContain("q 160 0 0 160 -80 -80 cm /QVStWI Do Q");
+  expect(faultsOf(wider)).toBe("");
+  await expect(addStamps(stamped, { kind: "Watermark", image: "placed" })).rejects.toThrow("no longer on the sheets");
 });
 
 test("names in any language are shown as they are typed, and go with their stamp", async () => {

@@ -98,13 +98,31 @@ test("what led to a page leads to the one that carries on in its place", async (
   expect((await readOutline(bytes)).items).toMatchObject([{ title: "Sheet 2", dest: { page: 1 } }]);
 });
 
+test("bookmarks show the same part of a plan on a half-size sheet that is stored turned", async () => {
+  const views = ["/XYZ 10 20 2", "/FitR 10 20 30 60", "/XYZ null 20 0"];
+  const items = views.map(
+    (view, at) => `<< /Title (${at}) /Dest [3 0 R ${view}] ${at < 2 ? `/Next ${21 + at} 0 R` : ""} >>`,
+  );
+  const objects = Object.fromEntries(items.map((item, at) => [20 + at, item]));
+  const file = testPdf({ 3: testPage(), ...objects }, "/Outlines << /First 20 0 R >>");
+  const ways = new Map([[0, { way: [0, 0.5, -0.5, 0, 100, 0] }]] as const);
+  const sources = [testPdf({ 3: testPage() })];
+  const { bytes } = await applyPlan(file, planReplace(1, [0], 0, [0], true), sources, { ways });
+  expect((await readOutline(bytes)).items.map(({ dest }) => dest)).toMatchObject([
+    { left: 90, top: 5, zoom: 4 },
+    { fit: "FitR", left: 70, bottom: 5, right: 90, top: 15 },
+    { left: null, top: null },
+  ]);
+});
+
 test("the words by which a deleted page is read aloud go with it", async () => {
-  const element = (page: number, text: string) => `<< /S /P /Pg ${page} 0 R /ActualText (${text}) /K [0] >>`;
+  const element = (page: number, text: string) =>
+    `<< /S /P /Pg ${page} 0 R /ActualText (${text}) /A << /O /UserProperties /P [<< /V (${text}) >>] >> /K [0] >>`;
   const tags = `<< /S /Sect /T (both) /K [${element(3, "first")} << /S /Figure /Alt (map) /K ${element(4, "second")} >>] >>`;
   const file = testPdf({ 3: testPage(), 4: testPage() }, `/StructTreeRoot << /K ${tags} >>`);
   const { catalog } = await loadPdf((await applyPlan(file, planDelete(2, [1]))).bytes);
   const texts = String(catalog.lookup(PDFName.of("StructTreeRoot"))).match(/\(.*?\)/g);
-  expect(texts).toEqual(["(both)", "(first)"]);
+  expect(texts).toEqual(["(both)", "(first)", "(first)"]);
 });
 
 test("what people put on a replaced page lies on the one that carries on in its place", async () => {

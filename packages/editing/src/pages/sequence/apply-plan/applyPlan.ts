@@ -13,14 +13,14 @@ import {
   type PDFRef,
 } from "@quorvel/pdf/library/pdfLibrary";
 import { boxEntry } from "../../content/pictures/appearancePlacement";
-import { collectGarbage, severReferences } from "../../frame/collectGarbage";
+import { collectGarbage, type Heir, severReferences } from "../../frame/collectGarbage";
 import { loadPdf, savePdf } from "../../frame/loadAndSavePdf";
 import { PagesError } from "../../frame/pagesError";
 import { annotationsOf, blankPage, pageNode, setPages, settleInheritedAttributes } from "../../frame/pageTree";
 import { clearSignatures } from "../../frame/signatures";
 import { removeTextsOf } from "../../hidden-information/structureTexts";
 import { dropLayersOf } from "../../layers/droppedLayers";
-import { destinationName, listWithView, storedView } from "../../navigation/destinations/destination";
+import { carryView, destinationName, listWithView, storedView } from "../../navigation/destinations/destination";
 import { NameClaims } from "../../navigation/destinations/nameClaims";
 import { settleNumberedPages } from "../../navigation/destinations/numberedPages";
 import {
@@ -118,7 +118,7 @@ export async function applyPlanToDoc(
   if (files.size > 0) joinLinks(document, oldPages, kept, files, options);
   carryMarkups(document, plan, oldPages, { kept, ways: options.ways });
   const map = mapOfPlan(plan);
-  dropPages(document, oldPages, kept, map);
+  dropPages(document, oldPages, map, { kept, ways: options.ways });
   dropLayersOf(document, replacedNodes);
   // The names of fields that went are free by now.
   await form.write();
@@ -263,8 +263,8 @@ function isOfPeople(annotation: PDFDict): boolean {
 function dropPages(
   document: PDFDocument,
   oldPages: readonly PDFRef[],
-  kept: ReadonlySet<number>,
   { oldToNew }: PageMap,
+  { kept, ways }: { readonly kept: ReadonlySet<number>; readonly ways?: CarryingWays },
 ): void {
   const dropped = oldPages.filter((_, index) => !kept.has(index));
   if (dropped.length === 0) return;
@@ -272,10 +272,12 @@ function dropPages(
   const living = new Set(document.getPages().flatMap(({ node }) => annotationsOf(node)));
   const annotations = dropped.flatMap(listed).filter((annotation) => !living.has(annotation));
   const pages = document.getPages();
-  const heirs = new Map<PDFRef, PDFRef>();
+  const heirs = new Map<PDFRef, Heir>();
   for (const [index, page] of oldPages.entries()) {
     const place = oldToNew[index];
-    if (place !== null && !kept.has(index)) heirs.set(page, pages[place].ref);
+    if (place === null || kept.has(index)) continue;
+    const { way } = ways?.get(index) ?? {};
+    heirs.set(page, { page: pages[place].ref, ...(way && { carryView: (list) => carryView(list, way) }) });
   }
   const dead = new Set([...dropped, ...annotations]);
   removeTextsOf(document, dead);
