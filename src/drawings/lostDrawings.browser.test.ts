@@ -2,7 +2,7 @@ import { appStore } from "@app/state/app-store/appStore";
 import { noteChange } from "@app/state/drawing/changes";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
-import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { libraryHooks, liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { setPageActions } from "@app/state/engine-access/pageActions";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { expect, test, vi } from "vitest";
@@ -79,6 +79,12 @@ test("drawings that the page before left unsaved are tabs again", async () => {
   expect(noted()).toEqual(awaited);
   noteChange(tabs[0].drawing);
   expect(noted()).toEqual([...awaited, kept]);
+  for (const [status, own] of [["open", []] as const, ["ended", [kept]] as const]) {
+    liveSessionHooks.savingOf = () => ({ status, pending: 1, unshared: 0 }); // while it lasts, the session has the markups
+    noteChange(tabs[0].drawing);
+    expect(noted()).toEqual([...awaited, ...own]);
+  }
+  liveSessionHooks.savingOf = undefined;
   libraryHooks.fileOf = () => "2";
   viewerStore.set({ menu: null });
   expect(noted()).toEqual([...awaited, { ...kept, libraryFile: "2" }]);

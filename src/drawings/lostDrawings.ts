@@ -2,8 +2,9 @@ import { countText, namesText } from "@app/model/wording";
 import { appStore } from "@app/state/app-store/appStore";
 import { showToast, showToastAfterwards } from "@app/state/app-store/toasts";
 import { askInDialog } from "@app/state/dialogQuestion";
+import { onDrawingChange } from "@app/state/drawing/changes";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
-import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { libraryHooks, liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
 import type { DrawingTab } from "@app/state/viewer-store/tabList";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { KeptFileMeta } from "./drafts/draftRecords";
@@ -44,7 +45,7 @@ export async function bringBackLostDrawings(
   const note = () => {
     const { tabs, active } = viewerStore.get().tabs;
     awaited = awaited.filter(({ name }) => !tabs.some((tab) => tab.name === name));
-    const unsaved = tabs.filter((tab) => tab.dirty || isWaiting(tab));
+    const unsaved = tabs.filter((tab) => (tab.dirty && !isSessions(tab)) || isWaiting(tab));
     // What is opened last is in front.
     const inOrder = [...unsaved.filter(({ id }) => id !== active), ...unsaved.filter(({ id }) => id === active)];
     noteUnsaved([...awaited, ...inOrder.map(lostDrawingOf)]);
@@ -53,6 +54,7 @@ export async function bringBackLostDrawings(
   viewerStore.subscribe(note);
   onSaved(note); // its drafts lie elsewhere then
   onOnlyHere(note);
+  onDrawingChange(note); // its live session may have ended
   if (lost.length === 0) return;
   const kept = new Set(await listKeptFiles());
   const missing = new Set<string>();
@@ -74,6 +76,12 @@ export async function bringBackLostDrawings(
   const incomplete = lost.filter(({ name, isIncomplete }) => isIncomplete && !without.includes(name));
   if (incomplete.length > 0) tellIncomplete(incomplete.map(({ name }) => name));
   if (awaited.length > 0) void askForFiles(awaited);
+}
+
+/** Its markups are in a live session, or wait to go there: that gives them back. Once it has ended, this browser keeps them. */
+function isSessions({ drawing }: DrawingTab): boolean {
+  const live = liveSessionHooks.savingOf?.(drawing) ?? null;
+  return live !== null && live.status !== "ended";
 }
 
 /** Its own copy; without one those of its name that no other drawing is known to have. */

@@ -74,10 +74,8 @@ export function installForms(openWebLink: (address: string) => void): () => void
       const before = shown.form.fields;
       const left = leaveLocked(shown);
       restore(shown);
-      if (undoable) {
-        shown.form.calculate(); // the totals that came along know only the other form's fields
-        recordFilling("Fill in the form", before);
-      }
+      shown.form.calculate(); // the totals that came along may know other fields than there are now
+      if (undoable) recordFilling("Fill in the form", before);
       return left > 0 ? lockedText(left) : null;
     },
   });
@@ -120,8 +118,9 @@ function showForm(opened: OpenedForm, openWebLink: (address: string) => void): (
   followTool();
   const stopPages = followPages(drawing, now);
   formsStore.set({ model: form, version: 0, current: null });
-  // Pages have come or gone since, with fields that are added up on another one.
-  if (fitting.has(drawing) && !isReadOnly && form.oldTotals.length > 0) {
+  // Pages have come or gone since, with fields that are added up on another one, also since a draft was kept.
+  const didFit = fitting.has(drawing) || typedValuesOf(drawing.forms).size > 0;
+  if (didFit && !isReadOnly && form.oldTotals.length > 0) {
     form.calculateTotals();
     keeperOf(drawing).stepped(); // an undo may have brought them back
   }

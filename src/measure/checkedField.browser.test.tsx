@@ -30,6 +30,6 @@ test("heights are typed as the sheet tells them, and what can't be read comes ba
     await userEvent.fill(field, text);
     await userEvent.keyboard("{Enter}");
   }
-  expect(onTake.mock.calls).toEqual([[8.125], [8.2021]]);
+  expect(onTake.mock.calls).toEqual([[8.125], [8.2020997375]]);
   expect(appStore.get().toast?.text).toBe("Height was not changed. Decimals take a point.");
 });

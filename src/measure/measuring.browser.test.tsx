@@ -364,6 +364,10 @@ test("each new line asks for its own length", async () => {
   draw("calibrate", [100, 100], [200, 100]);
   const field = () => room.querySelector<HTMLInputElement>("[aria-label='Known length'] input");
   await vi.waitFor(() => expect(document.activeElement).toBe(field()));
+  await userEvent.keyboard("{Tab}{Tab}");
+  expect(document.activeElement?.ariaLabel, "the card follows").toBe("Labels in");
+  await userEvent.keyboard("{Shift>}{Tab}{Tab}{/Shift}");
+  expect(document.activeElement).toBe(field());
   await userEvent.fill(field()!, "12");
   field()!.blur();
   draw("calibrate", [100, 200], [300, 200]);

@@ -71,7 +71,7 @@ export class BrowserDatabase {
     request: (store: IDBObjectStore) => IDBRequest<Result>,
   ): Promise<Result> {
     const database = await this.open();
-    return new Promise((resolve, reject) => {
+    return untilClosed(database, (resolve, reject) => {
       const transaction = database.transaction(store, mode, { durability: "strict" });
       const asked = requestOrAbort(transaction, () => request(transaction.objectStore(store)));
       transaction.oncomplete = () => resolve(asked.result);
@@ -132,6 +132,26 @@ export class BrowserDatabase {
         resolve(database);
       };
     });
+  }
+}
+
+/**
+ * A promise that fails when the browser closes the database, as it does to make room. Chromium says nothing then of a blob that
+ * it was writing.
+ */
+export async function untilClosed<Result>(
+  database: IDBDatabase,
+  ask: ConstructorParameters<typeof Promise<Result>>[0],
+): Promise<Result> {
+  const answered = new AbortController();
+  try {
+    return await new Promise((resolve, reject) => {
+      const fail = () => reject(new DOMException("the browser has closed its storage", "AbortError"));
+      database.addEventListener("close", fail, { signal: answered.signal });
+      ask(resolve, reject);
+    });
+  } finally {
+    answered.abort();
   }
 }
 

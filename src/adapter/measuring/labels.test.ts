@@ -85,6 +85,9 @@ test("measurements that are hidden follow their page's scale, too", () => {
   store.onPage = () => [];
   adapter.setPageScale(1, customScale(1, "mm", 50, "mm"));
   expect(labelOf("a")).toBe("5,000.0 mm");
+  const corrected = customScale(1, "mm", 100, "mm");
+  adapter.setPageScale(1, corrected);
+  expect([adapter.rescaleMeasurements(1, corrected, true), labelOf("a")]).toEqual([1, "10,000.0 mm"]);
 });
 
 test("a part of a page and a saved tool have scales of their own", () => {

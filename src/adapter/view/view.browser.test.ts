@@ -151,9 +151,10 @@ test("zooming in step by step keeps the text in sight that is being written", ()
   expect(Math.hypot(place().x - before.x, place().y - before.y)).toBeGreaterThan(5);
 });
 
+const choices = { caseSensitive: false, wholeWord: false, wildcard: false, tag: false };
+
 test("text is found on all pages, and the words of a place are read", async () => {
   const { adapter } = screen;
-  const choices = { caseSensitive: false, wholeWord: false, wildcard: false, tag: false };
   const hits = await adapter.search("door", choices);
   expect(hits.map(({ page: number, index, text }) => [number, index, text])).toEqual([
     [1, 0, "Door"],
@@ -169,6 +170,16 @@ test("text is found on all pages, and the words of a place are read", async () =
   adapter.showHit(null, hits);
   expect(marked("search")).toEqual([0, 0, 0]);
   expect(await adapter.textInRect(3, { x1: 90, y1: 290, x2: 175, y2: 330 })).toBe("Door B");
+});
+
+test("a search finds words on the pages where they are once it ends, also when pages go while it runs", async () => {
+  const { adapter } = screen;
+  let isGone = false;
+  const onPage = () => {
+    isGone ||= adapter.remapPagesInPlace({ oldToNew: [null, 0, 1], newToOld: [1, 2] }, plan);
+  };
+  const hits = await adapter.search("door", choices, undefined, { signal: new AbortController().signal, onPage });
+  expect([isGone, hits.map(({ page: number }) => number)]).toEqual([true, [2, 2]]);
 });
 
 test("the selection tells where it stands and how it turns", () => {

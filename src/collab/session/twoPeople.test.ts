@@ -1,6 +1,8 @@
+import { DEFAULT_LEGEND_SETTINGS, writeLegendSettings } from "@app/markuplist/legend/legendSettings";
 import { Typing } from "@app/state/drawing/typing";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { LEGEND_TABLE_KEY, MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
 import {
   createAnnotation,
   type MarkupPatch,
@@ -12,6 +14,7 @@ import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { playInPage } from "../test-server/playInPage";
 import { TestSessionServer } from "../test-server/TestSessionServer";
 import { SessionServerApi } from "./protocol/SessionServerApi";
+import type { PermissionId } from "./protocol/sessionRecords";
 import { ChangeRequests, isChangeRequest } from "./shared-markups/ChangeRequests";
 import { dice, type memoryStorage, square, TestPerson } from "./testPerson";
 
@@ -899,29 +902,102 @@ test.each([
   expect([bob.state.changes.pending, bob.kept.entries.size, bob.notices]).toEqual([0, 0, []]);
 });
 
-test("what the session's owner deletes and brings back is still that of whoever drew it", async () => {
+test("a legend follows on everybody's sheet, and only whoever placed it tells the server", async () => {
   const [ann, bob] = [join(ANN), join(BOB)];
   await settle();
-  const history = new MarkupHistory(ann.drawing.store, { windowMs: 0 });
-  for (const id of ["b", "own"]) bob.draw(id);
-  await settle();
-  ann.erase("b");
-  bob.erase("own");
-  await settle();
-  history.undo();
+  const legend = (rows: number) =>
+    createAnnotation("stamp", {
+      ...{ id: "legend", name: "Markup legend", image: null, page: 0, rotation: 0, contents: `${rows} rows` },
+      box: { x1: 0, y1: 90 - 10 * rows, x2: 50, y2: 90 },
+      data: {
+        // Somebody has put pages in before it.
+        [MEASURING_KEYS.legend]: writeLegendSettings({ ...DEFAULT_LEGEND_SETTINGS, page: rows + 1 }, `${rows}`),
+        [LEGEND_TABLE_KEY]: { head: ["Name"], align: ["l"], rows: [], note: `${rows}` },
+      },
+    });
+  const follow = async (person: TestPerson, rows: number) => {
+    const { contents, box, data } = legend(rows);
+    person.drawing.store.update("legend", { contents, box, data }, { origin: "remote" });
+    person.send();
+    await settle();
+  };
+  const told = () => /(\d) rows/.exec(server.live.sessions.get(session)!.markups.get(`${docId}/legend`)!.payload)?.[1];
+  ann.drawing.store.put([legend(0)]);
   ann.send();
   await settle();
-  const copy = bob.state.serverMarkup(docId, "own")!;
-  new ChangeRequests(
-    (message) => ann.connection.send(message),
-    () => ANN,
-  ).askBack(copy); // which he deleted himself
+  bob.draw("b");
+  await follow(bob, 1);
+  bob.draw("c");
   await settle();
-  bob.draw("b", "mine");
+  expect([told(), bob.notices]).toEqual(["0", []]);
+  await follow(ann, 2);
+  expect(told()).toBe("2");
+  await follow(ann, 3); // as after another window of hers, which would follow this one in turn
+  expect(told()).toBe("2");
+  ann.draw("a");
+  await follow(ann, 4); // before the server has answered
+  expect(told()).toBe("4");
+
+  const second = join(ANN); // another window of hers, which shows other layers
   await settle();
-  expect([ann.sheet, bob.sheet, onServer(), bob.notices]).toEqual(["b:mine", "b:mine", "b", []]);
-  expect([ann.state.changes.pending, ann.kept.entries.size]).toEqual([0, 0]);
+  for (const window of [ann, second]) slow(window);
+  for (const rows of [5, 7]) {
+    bob.draw("b", `${rows}`);
+    await settle(5);
+    for (const [place, window] of [ann, second].entries()) {
+      const { contents, data } = legend(rows + place);
+      window.drawing.store.update("legend", { contents, data }, { origin: "remote" });
+      window.send();
+    }
+  }
+  await settle(500);
+  expect([ann.notices, second.notices, ann.sheet]).toEqual([[], [], second.sheet]);
+
+  const permit = async (...permissions: PermissionId[]) => {
+    ann.connection.send({ t: "permissions", email: BOB, permissions });
+    await settle();
+  };
+  await permit();
+  bob.drawing.store.put([{ ...legend(5), id: "bob's" }]);
+  bob.send();
+  await settle();
+  bob.drawing.store.update("bob's", { contents: "6 rows" }, { origin: "remote" });
+  bob.draw("d");
+  await settle();
+  expect([bob.state.changes.unshared, bob.kept.entries.size]).toEqual([2, 2]);
+  await permit("markup");
+  expect(onServer()).toBe("a b bob's c d legend");
 });
+
+test.each(["there", "offline"])(
+  "what the session's owner deletes and brings back is still that of whoever drew it and was %s",
+  async (where) => {
+    const [ann, bob] = [join(ANN), join(BOB)];
+    await settle();
+    const history = new MarkupHistory(ann.drawing.store, { windowMs: 0 });
+    for (const id of ["b", "own"]) bob.draw(id);
+    await settle();
+    bob.erase("own");
+    await settle();
+    if (where === "offline") server.live.cut(BOB);
+    ann.erase("b");
+    await settle(where === "offline" ? 20_000 : 100);
+    history.undo();
+    ann.send();
+    await settle();
+    expect(bob.sheet).toBe("b"); // his page gave it back at once
+    const copy = bob.state.serverMarkup(docId, "own")!;
+    new ChangeRequests(
+      (message) => ann.connection.send(message),
+      () => ANN,
+    ).askBack(copy); // which he deleted himself
+    await settle();
+    bob.draw("b", "mine");
+    await settle();
+    expect([ann.sheet, bob.sheet, onServer(), bob.notices]).toEqual(["b:mine", "b:mine", "b", []]);
+    expect([ann.state.changes.pending, ann.kept.entries.size]).toEqual([0, 0]);
+  },
+);
 
 test.each(Array.from({ length: 40 }, (_, seed) => seed + 1))(
   "whatever breaks off, everybody ends with the same markups, and none is lost (%i)",

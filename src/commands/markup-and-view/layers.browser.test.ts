@@ -1,4 +1,5 @@
 import { TestScreen } from "@app/adapter/engine/testScreen";
+import { recordsForExport } from "@app/drawings/exporting/hiddenMarkups";
 import { installTimeline } from "@app/drawings/undo-timeline/timeline";
 import { redo, undo } from "@app/drawings/undo-timeline/undoing";
 import { appStore } from "@app/state/app-store/appStore";
@@ -8,7 +9,7 @@ import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { testDrawing } from "@quorvel/viewer/document/testDrawings";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { switchMarkupLayer } from "./layers";
+import { addLayer, switchMarkupLayer } from "./layers";
 import { selectPageMarkups } from "./markups";
 
 let screen: TestScreen;
@@ -40,6 +41,48 @@ test("a hidden layer comes back with one undo, and nothing on it is selected mea
   await undo();
   selectPageMarkups();
   expect(appStore.get().selection).toHaveLength(1);
+});
+
+test("a layer that a person made comes back with its drawing before anything is on it", async () => {
+  const { adapter } = screen;
+  const plan = testDrawing([""]);
+  const names = () => appStore.get().layers.map(({ name }) => name);
+  const first = await screen.open(plan);
+  await adapter.settleBackgroundWork();
+  const untouched = await adapter.savePdf();
+  addLayer("Alternate");
+  expect(isUnsaved(first)).toBe(true);
+  await undo();
+  expect([names(), await adapter.savePdf()]).toEqual([["Markups"], untouched]);
+  await redo();
+  const [bytes, draft] = [await adapter.savePdf(), adapter.exportXfdf()];
+
+  // The list outlives the drawing, but the layer isn't that of another one.
+  await screen.open(plan, "other.pdf");
+  await adapter.settleBackgroundWork();
+  expect(await adapter.savePdf()).toEqual(untouched);
+  for (const isDraft of [false, true]) {
+    appStore.set({ layers: appStore.get().layers.slice(0, 1) });
+    await screen.open(isDraft ? plan : bytes, "again.pdf");
+    await adapter.settleBackgroundWork();
+    if (isDraft) await adapter.replaceMarkups(draft);
+    expect(names()).toEqual(["Markups", "Alternate"]);
+    // Hidden and shown again it is still the drawing's.
+    switchMarkupLayer(appStore.get().layers[1]!, { visible: false });
+    switchMarkupLayer(appStore.get().layers[1]!, { visible: true });
+    expect(adapter.exportXfdf()).toContain("Alternate");
+  }
+});
+
+test("what is counted on two layers is hidden one layer at a time", async () => {
+  await screen.open(testDrawing([""]));
+  addLayer("Alternate");
+  screen.choose("count");
+  screen.click(100, 100);
+  appStore.set({ layer: "Alternate" });
+  for (const x of [200, 300]) screen.click(x, 100);
+  switchMarkupLayer(appStore.get().layers[1]!, { visible: false });
+  expect(recordsForExport().records.map(({ measurement }) => measurement?.value)).toEqual([1]);
 });
 
 /** A square of another program, which the file draws as a red field. */

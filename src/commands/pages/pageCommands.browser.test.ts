@@ -446,8 +446,11 @@ test("markups stay on their part of a plan that lies elsewhere on the sheet of i
   await replace(sheetWithTexts("moved.pdf", 1, false, [20, 10]));
   expect(place()).toBe("65 55");
   expect(appStore.get().toast?.text).toMatch(/Its markups went along with the plan/);
+  const mine = drawing.store.get("mine")!;
+  drawing.store.put([{ ...mine, id: "colleague's" }], { origin: "import", keepDates: true });
   await undo();
   expect(place()).toBe("45 45");
+  expect(drawing.store.get("colleague's")?.rect).toEqual(drawing.store.get("mine")!.rect);
   await replace(sheetWithTexts("a little.pdf", 1, false, [3, 0]));
   expect(place()).toBe("48 45");
   await undo();

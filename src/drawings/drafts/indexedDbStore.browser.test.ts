@@ -24,6 +24,19 @@ test("drafts, journals and copies are there again after the page is gone", async
   expect([await store.getFile("copy"), (await store.readJournal("plan|1|a-2")).length]).toEqual([null, 1]);
 });
 
+test("a copy that was being written when the browser closed its database is written again", async () => {
+  const store = new IndexedDbStore(indexedDB, `test-${Math.random()}`);
+  const database = await store.open();
+  const files = { put: vi.fn() };
+  const unending = { objectStore: () => files, commit() {} } as unknown as IDBTransaction; // as Chromium leaves it
+  vi.spyOn(database, "transaction").mockReturnValueOnce(unending);
+  const written = store.putFile({ id: "copy", name: "plan.pdf", size: 1, at: 1 }, new Uint8Array([7]));
+  await vi.waitFor(() => expect(files.put).toHaveBeenCalled());
+  database.dispatchEvent(new Event("close"));
+  await written;
+  expect((await store.getFile("copy"))?.bytes).toEqual(new Uint8Array([7]));
+});
+
 test("big drafts and thousands of changes at once are read again", async () => {
   const name = `test-${Math.random()}`;
   const store = new IndexedDbStore(indexedDB, name);

@@ -1,4 +1,4 @@
-import { BrowserDatabase, hasNoRoom } from "@app/state/browserDatabase";
+import { BrowserDatabase, hasNoRoom, untilClosed } from "@app/state/browserDatabase";
 import { askOnce } from "@quorvel/core/events/workerReply";
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import type { CopyReply, CopyRequest } from "./copyReader";
@@ -214,7 +214,7 @@ export class IndexedDbStore implements DurableStore {
   ): Promise<void> {
     // A change is on its way before the page goes on to show it, which can take long.
     const database = this.#database.opened ?? (await this.open());
-    return new Promise((resolve, reject) => {
+    return untilClosed(database, (resolve, reject) => {
       const transaction = database.transaction(names, "readwrite", { durability: "strict" });
       transaction.oncomplete = () => resolve();
       transaction.onerror = () => reject(transaction.error ?? new Error("indexedDB write failed"));

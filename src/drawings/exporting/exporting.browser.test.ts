@@ -324,8 +324,8 @@ test("nobody is told of a file that they chose no place for", async () => {
   await downloadWithMarkups();
   expect(toast()).toBe("PDF downloaded without markups.");
   expect(saveAs.mock.calls.map(([, ...asked]) => asked)).toEqual([
-    ["Level 2 markups summary.pdf", "pdf", null],
-    ["Level 2 (marked up).pdf", "pdf", null],
+    ["Level 2 markups summary.pdf", "pdf", null, false],
+    ["Level 2 (marked up).pdf", "pdf", null, false],
   ]);
   vi.unstubAllGlobals();
 });

@@ -20,8 +20,7 @@ import { agreesToRemains, askAnyway } from "./signatureWarning";
 /**
  * A file that needn't be open, for other people: without its hidden markups, and without what was deleted in it earlier. The
  * very bytes where there is nothing of that, and for a locked file. Where nobody can tell what is hidden, or take out what was
- * deleted, the person decides.
- * Fails with a sentence where they would rather not share it, and where signatures would break.
+ * deleted, the person decides. Fails with a sentence where they would rather not share it, and where signatures would break.
  */
 export async function withoutHiddenMarkups(bytes: Uint8Array, name: string): Promise<Uint8Array> {
   if (!isPdfContent(bytes) || PdfObjects.open(bytes).encrypted) return bytes;

@@ -156,7 +156,8 @@ function putPages(
 
   if (columns) drawing.beside = withColumns(drawing.beside, columns, markups);
 
-  if (sheetWays.size > 0) reviewHooks.sheetsReplaced?.(drawing, to, sheetWays);
+  // Undo and redo bring back sheets of which that is known.
+  if (sheetWays.size > 0) reviewHooks.sheetsReplaced?.(drawing, to, replaces ? new Map() : sheetWays);
   Object.assign(drawing, { bytes: to.bytes, file: to.file, pageIds: to.pageIds });
   drawing.page = clamp(to.page, 1, Math.max(1, to.pageIds.length));
   store.transaction(() => {

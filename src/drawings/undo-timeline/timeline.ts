@@ -65,6 +65,7 @@ export function recordPageChange(drawing: Drawing, step: Omit<NewStep, "custom">
 function record(drawing: Drawing, step: NewStep): DocumentStep {
   return moveTimeline(() => {
     const recorded = timelines.of(drawing).record(step, drawing.history);
+    if (recorded.changesMarkups) recorded.left = drawing.store.all();
     drawing.history?.clear();
     return recorded;
   });

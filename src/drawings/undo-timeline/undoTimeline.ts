@@ -1,7 +1,9 @@
 import type { ColumnsChange } from "@app/model/custom-columns/joinColumns";
 import type { Drawing } from "@app/state/drawing/drawing";
 import type { Turn } from "@app/state/drawing/turns";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import type { HistorySnapshot, MarkupHistory } from "@quorvel/tools/editing/markupHistory";
+import type { SheetWays } from "../drafts/pageWays";
 import type { DrawingMoment } from "./drawingMoment";
 
 /** A change that the history of markups can't see, and that history around it. */
@@ -14,11 +16,15 @@ export interface DocumentStep {
   readonly changesBeside: boolean;
   /** Pages of other files have brought columns for the markup list. */
   readonly columns: ColumnsChange | null;
+  /** For sheets that have taken the place of others. */
+  readonly sheetWays: SheetWays | null;
   readonly custom: CustomActions | null;
   /** Shows the step without opening the drawing again, where that can be. */
   readonly inPlace: StepInPlace | null;
   /** For a step after which the next save starts afresh: the file that saves built on before, and how many there had been. */
   formerDisk: Pick<Drawing, "disk" | "saves"> | null;
+  /** The markups as the step left them when it was last done or undone, if it changed them. */
+  left: readonly Annotation[];
   before: DrawingMoment;
   /** Known once the step was undone. */
   after: DrawingMoment | null;
@@ -40,7 +46,12 @@ export interface CustomActions {
 }
 
 export type NewStep = Pick<DocumentStep, "what" | "before"> &
-  Partial<Pick<DocumentStep, "changesMarkups" | "changesBeside" | "columns" | "custom" | "inPlace" | "formerDisk">>;
+  Partial<
+    Pick<
+      DocumentStep,
+      "changesMarkups" | "changesBeside" | "columns" | "sheetWays" | "custom" | "inPlace" | "formerDisk"
+    >
+  >;
 
 export type StepHistory = Pick<MarkupHistory, "state" | "snapshot" | "restore">;
 
@@ -108,6 +119,7 @@ export class UndoTimeline {
       changesMarkups = false,
       changesBeside = false,
       columns = null,
+      sheetWays = null,
       custom = null,
       inPlace = null,
       formerDisk = null,
@@ -115,8 +127,8 @@ export class UndoTimeline {
     history: StepHistory | null,
   ): DocumentStep {
     const historyBefore = history?.snapshot(true) ?? NO_HISTORY;
-    const told = { what, before, changesMarkups, changesBeside, columns, custom, inPlace, formerDisk };
-    const added = { ...told, after: null, historyBefore, historyAfter: NO_HISTORY };
+    const told = { what, before, changesMarkups, changesBeside, columns, sheetWays, custom, inPlace, formerDisk };
+    const added = { ...told, left: [], after: null, historyBefore, historyAfter: NO_HISTORY };
     this.#steps = [...this.done, added];
     this.#position = this.#steps.length;
     this.#dropTooMany();

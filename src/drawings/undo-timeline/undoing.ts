@@ -1,3 +1,4 @@
+import type { SheetWay } from "@app/model/sheets/sheetWays";
 import { countText } from "@app/model/wording";
 import { showToast } from "@app/state/app-store/toasts";
 import { noteUndoable } from "@app/state/drawing/changes";
@@ -8,8 +9,12 @@ import { inTurnOf, type Turn } from "@app/state/drawing/turns";
 import { engineFor } from "@app/state/engine-access/adapterAccess";
 import { pagePanelStore, waitForPagePanel } from "@app/state/panel-stores/pagePanelStore";
 import { announceLive } from "@app/widgets/view-aids/announceLive";
+import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { invertMatrix } from "@quorvel/core/geometry/matrix";
 import { messageOf } from "@quorvel/core/messageOf";
 import type { HistorySnapshot } from "@quorvel/tools/editing/markupHistory";
+import { isSameMarkup } from "../drafts/draftTexts";
+import { pageWay, type SheetWays } from "../drafts/pageWays";
 import { keeperOf } from "../save-state/draftKeeper";
 import type { DrawingMoment } from "./drawingMoment";
 import { type ShownChange, showChanged } from "./showChanged";
@@ -114,7 +119,13 @@ async function stepDocument(drawing: Drawing, step: DocumentStep, direction: Dir
       if (!to) throw new Error("nothing is known of the drawing after this step");
       const { columns: made } = step;
       const columns = made && direction === "undo" ? { from: made.to, to: made.from } : made;
-      const change = { to, replaces: step.changesMarkups ? known : null, keepsBeside: !step.changesBeside, columns };
+      const change = {
+        to,
+        replaces: step.changesMarkups ? markupsOfStep(step, known) : null,
+        keepsBeside: !step.changesBeside,
+        columns,
+        sheetWays: sheetWaysTo(step, direction, drawing.pageIds),
+      };
       const shown = await step.inPlace?.show(drawing, to, direction, turn);
       const left = shown ?? (await show(drawing, change, turn));
       if (step.formerDisk) step.formerDisk = exchangeDisk(drawing, step.formerDisk, direction);
@@ -123,6 +134,35 @@ async function stepDocument(drawing: Drawing, step: DocumentStep, direction: Dir
   } finally {
     pagePanelStore.set({ busy: null, progress: null });
   }
+}
+
+/**
+ * Of the markups that are there, and those that have gone, what the step puts back as it was. What people have done since is
+ * undone by now: all that differs is from others, who would lose it.
+ */
+function markupsOfStep({ left }: DocumentStep, present: ReadonlySet<Annotation>): ReadonlySet<Annotation> {
+  const former = new Map(left.map((markup) => [markup.id, markup]));
+  const there = new Set([...present].map(({ id }) => id));
+  const isSame = (markup: Annotation) => {
+    const before = former.get(markup.id);
+    return before !== undefined && isSameMarkup(before, markup);
+  };
+  return new Set([...[...present].filter(isSame), ...left.filter(({ id }) => !there.has(id))]);
+}
+
+/** By the pages that the drawing has now. */
+function sheetWaysTo(
+  { sheetWays, before }: DocumentStep,
+  direction: Direction,
+  pageIds: readonly string[],
+): SheetWays | undefined {
+  if (!sheetWays || direction === "redo") return sheetWays ?? undefined;
+  const toNow = pageWay(before.pageIds, pageIds);
+  const back = [...sheetWays].map(([page, { way, print }]): [number, SheetWay] => [
+    toNow(page),
+    { way: invertMatrix(way), print: 1 / print },
+  ]);
+  return new Map(back);
 }
 
 /** The file that saves build on goes and comes with the bytes; one that was saved since the step stays. */
@@ -160,5 +200,6 @@ function finish(
   moveTimeline(() => {
     if (direction === "undo") timeline.undone(step, left, leftHistory, drawing.history);
     else timeline.redone(step, left, leftHistory, drawing.history);
+    if (step.changesMarkups) step.left = drawing.store.all();
   });
 }

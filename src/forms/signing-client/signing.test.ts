@@ -32,7 +32,8 @@ vi.mock("./placedSignatures", async (original) => ({
   ...(await original<typeof import("./placedSignatures")>()),
   placedSignatures: () => [{ id: "mine", appearance: {} }],
 }));
-vi.mock("@app/drawings/exporting/keepCopy", () => ({ keepCopy: async () => ({ name: "plan (signed).pdf" }) }));
+const keepCopy = vi.hoisted(() => vi.fn(async (..._: unknown[]) => ({ name: "plan (signed).pdf" })));
+vi.mock("@app/drawings/exporting/keepCopy", () => ({ keepCopy }));
 vi.mock("@app/drawings/opening/openBytes", () => ({ openBytes: async () => ({}) }));
 const loadFont = vi.hoisted(() => vi.fn());
 vi.mock("@quorvel/annotations/pdf/appearance-fonts/fontFiles", () => ({ pdfFontFetcher: () => loadFont }));
@@ -180,6 +181,7 @@ test("hidden markups that the file has aren't signed, since nobody could take th
   const text = latin1Text(signed.mock.lastCall![0].pdf);
   expect([text.includes("Crack in axis C"), text.includes("Our weak point")]).toEqual([true, false]);
   expect(appStore.get().toast?.text).toContain("1 hidden markup left out.");
+  expect(keepCopy.mock.lastCall?.slice(2)).toEqual(["plan (signed).pdf", "pdf", true]); // it can't replace the drawing's file
 });
 
 /** A protected file with an update, as it is opened. */

@@ -156,11 +156,12 @@ export function refreshLegend(id: string, change: Partial<LegendSettings> = {}):
   const data = { ...markup.data, ...legendData(settings, contents, scale) };
   const { width, height } = legendTableLayout(contents.table);
   const size = { width: width * scale, height: height * scale };
+  const reason = isChosen ? CHOSEN : FOLLOWING;
   if (markup.type === "stamp") {
     const { text } = contents;
-    store.update(id, { contents: text, box: resizedBox(markup, size), data }, isChosen ? CHOSEN : FOLLOWING);
+    store.update(id, { contents: text, box: resizedBox(markup, size), data }, reason);
     noteWritten(id);
-  } else replaceTextLegend(store, markup, { ...newLegendFields(contents.text), data, ...size });
+  } else replaceTextLegend(store, markup, { ...newLegendFields(contents.text), data, ...size }, reason);
   return true;
 }
 
@@ -174,7 +175,12 @@ function resizedBox({ box, rotation }: Pick<LegendMarkup, "box" | "rotation">, {
 type LegendFields = ReturnType<typeof newLegendFields> & { readonly data: MarkupData } & Size;
 
 /** Older legends are texts. What was answered to one stays with its successor. */
-function replaceTextLegend(store: AnnotationStore, old: FreeTextMarkup, fields: LegendFields): void {
+function replaceTextLegend(
+  store: AnnotationStore,
+  old: FreeTextMarkup,
+  fields: LegendFields,
+  reason: typeof CHOSEN | typeof FOLLOWING,
+): void {
   const { width, height, ...own } = fields;
   const { page, author, createdAt, flags, inReplyTo, replyType, rotation } = old;
   const successor: MarkupOf<"stamp"> = createAnnotation("stamp", {
@@ -187,5 +193,5 @@ function replaceTextLegend(store: AnnotationStore, old: FreeTextMarkup, fields: 
     store.add(successor);
     for (const { id } of store.childrenOf(old.id)) store.update(id, { inReplyTo: successor.id });
     store.remove(old.id);
-  }, FOLLOWING);
+  }, reason);
 }

@@ -2,14 +2,20 @@ import { drawingSetStore, SetMember } from "@app/commands/drawing-set/open-set/o
 import type { MarkupRow } from "@app/model/markupRow";
 import { measurementTotalsBySubject } from "@app/model/measuring/rules/totals";
 import { appStore } from "@app/state/app-store/appStore";
+import { tabOf } from "@app/state/drawing/changes";
+import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
+import { setFrontDrawing } from "@app/state/drawing/front";
+import { inTurn } from "@app/state/drawing/turns";
 import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { fakeAdapter } from "@app/state/engine-access/fakeAdapter";
+import { liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import { boxCorners } from "@quorvel/annotations/geometry/paths/clouds";
 import { createAnnotation, makeReply } from "@quorvel/annotations/model/operations/createAndUpdate";
 import { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
 import { BLACK } from "@quorvel/core/geometry/colour";
 import { rectContainsRect, rectsOverlap } from "@quorvel/core/geometry/rect";
+import { makeJsonElement } from "@quorvel/core/guardedXml";
 import { makeScale } from "@quorvel/measure/scales/scale";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { legendEntries, legendEntry, placeLegend, refreshLegend } from "./legendMarkups";
@@ -108,13 +114,42 @@ test("a legend of a set follows while as many of its drawings are known as when 
   viewerStore.set({ tabs: { tabs: [], active: null } });
 });
 
+test("a legend tells nothing of what is hidden, as on a layer that was switched off", () => {
+  const off = watchLegends();
+  const id = placeLegend(DEFAULT_LEGEND_SETTINGS)!;
+  const box = { page: 0, box: { x1: 0, y1: 0, x2: 9, y2: 9 }, rotation: 0 };
+  store.add([createAnnotation("square", { ...box, id: "fee", data: { layer: "Fees" } })]);
+  const legend = { ...door(id, "Markup legend"), kind: "stamp" };
+  appStore.set({ markups: [door("fee", "Our fee"), legend] as unknown as readonly MarkupRow[] });
+  vi.advanceTimersByTime(200);
+  expect(textOf(id)).toContain("Our fee");
+  appStore.set({ layers: [{ name: "Fees", visible: false, locked: false }] });
+  vi.advanceTimersByTime(200);
+  expect(textOf(id)).not.toContain("Our fee");
+
+  const other = makeDrawing({ name: "other.pdf", bytes: new Uint8Array(1), pageIds: newPageIds(1) });
+  other.ownMarkups = "read";
+  other.beside = [makeJsonElement("quorvel-layers", [{ name: "Fees", visible: false }])];
+  other.store.add([
+    createAnnotation("square", { ...box, id: "other", subject: "Their fee", data: { layer: "Fees" } }),
+    createAnnotation("square", { ...box, id: "wall", subject: "Wall" }),
+  ]);
+  const members = ["front", "other"].map((tabId) => Object.assign(new SetMember(null), { tabId }));
+  viewerStore.set({ tabs: { tabs: [{ ...tabOf(other), id: "other" }], active: "front" } });
+  drawingSetStore.set({ members });
+  expect(legendSources({ scope: "set" }).map(({ subject }) => subject)).toEqual(["Markup legend", "Wall"]);
+  drawingSetStore.set({ members: [] });
+  viewerStore.set({ tabs: { tabs: [], active: null } });
+  off();
+});
+
 test("a list that doesn't hold the legend belongs to another drawing", () => {
   const id = placeLegend(DEFAULT_LEGEND_SETTINGS)!;
   appStore.set({ markups: [] });
   expect([refreshAllLegends(), textOf(id)]).toEqual([0, expect.stringContaining("Door")]);
 });
 
-test("an older legend of text becomes a stamp, with what was answered to it", () => {
+test("an older legend of text becomes a stamp, with what was answered to it", async () => {
   const text = createAnnotation("freetext", {
     ...{ id: "old", page: 0, subject: "Markup legend", author: "Ines", rotation: 90 },
     box: { x1: 10, y1: 10, x2: 110, y2: 60 },
@@ -124,6 +159,12 @@ test("an older legend of text becomes a stamp, with what was answered to it", ()
   });
   store.add([text, makeReply(text, { contents: "Nice", author: "Mats" })]);
   list(door("a"));
+  const drawing = makeDrawing({ name: "plan.pdf", bytes: new Uint8Array(1), pageIds: newPageIds(1) });
+  await inTurn(async (turn) => setFrontDrawing(drawing, turn));
+  liveSessionHooks.savingOf = () => ({ status: "open", pending: 0, unshared: 0 });
+  expect([refreshAllLegends(), store.has("old")]).toEqual([0, true]); // every window would add one
+  liveSessionHooks.savingOf = undefined;
+  await inTurn(async (turn) => setFrontDrawing(null, turn));
   expect(refreshAllLegends()).toBe(1);
   const [entry] = legendEntries();
   expect(entry!.markup).toMatchObject({ type: "stamp", author: "Ines", data: { "review.status": "accepted" } });

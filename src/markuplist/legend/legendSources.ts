@@ -1,3 +1,4 @@
+import { toldLayers } from "@app/adapter/markups/exchange/drawingElements";
 import { idsOnHiddenLayers } from "@app/adapter/markups/exchange/layerStates";
 import { kindOfMarkup } from "@app/adapter/markups/rows/markupKind";
 import { hexColourOf, styleOfMarkup } from "@app/adapter/markups/styles/styleOfMarkup";
@@ -38,9 +39,11 @@ export function legendSources({ scope }: Pick<LegendSettings, "scope">): readonl
 
 /** The markups of the set's other drawings, as far as they are known. */
 function setMemberRows(): LegendSource[] {
-  return (otherDrawingsOfSet()?.stores ?? []).flatMap((store, place) => {
-    const sources = store
-      .all()
+  return (otherDrawingsOfSet()?.known ?? []).flatMap(({ store, beside }, place) => {
+    const drawn = store.all();
+    const hidden = leftOutIds(drawn, false, idsOnHiddenLayers(toldLayers(beside) ?? [], drawn));
+    const sources = drawn
+      .filter(({ id }) => !hidden.has(id))
       .slice(0, MAX_MARKUPS)
       .flatMap((markup) => {
         const source = legendSourceOf(markup, store);

@@ -41,7 +41,7 @@ import { FloatGrip } from "../floating/FloatSlot";
 import { offerRescale } from "../scale/rescaleOffer";
 import { setViewportScale } from "../scale/viewports";
 import { checkCalibration, conflictText, plainLabel, type SheetCheck } from "./checkReadings";
-import { KnownLength } from "./KnownLength";
+import { KnownLength, tabBetween } from "./KnownLength";
 
 const keptUnit = keptText(
   "quorvel-markup.calibrationUnit",
@@ -123,6 +123,7 @@ export function CalibrateCard() {
       id={formId}
       aria-label="Calibrate"
       onSubmit={submit}
+      onKeyDown={tabBetween} // also of what is asked beside the line
       ref={(form) => setRoom(form?.closest(".viewport-room") ?? null)}
     >
       <CardHead icon="calibrate" title="Calibrate">

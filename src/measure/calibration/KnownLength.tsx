@@ -78,24 +78,19 @@ export function KnownLength({ formId, text, unit, takesFractions, isInvalid, onT
         value={text}
         onChange={(event) => onText(event.target.value)}
       />
-      <Choice
-        label="Unit"
-        value={unit}
-        choices={units}
-        onChange={onUnit}
-        onKeyDown={(event) => goOnIn(formId, event)}
-      />
+      <Choice label="Unit" value={unit} choices={units} onChange={onUnit} />
     </fieldset>
   );
 }
 
-/** The card, with what applies the length, stands before the sheet in the page's order. */
-function goOnIn(formId: string, event: KeyboardEvent): void {
-  const fields = document.getElementById(formId)?.querySelector(".fields");
-  const next = fields?.querySelector<HTMLElement>(":is(select, input, button):enabled");
-  if (event.key !== "Tab" || event.shiftKey || !next) return;
+/** The card, with what applies the length, stands before the sheet in the page's order: Tab goes on there, and comes back. */
+export function tabBetween(event: KeyboardEvent<HTMLFormElement>): void {
+  const { key, shiftKey, target, currentTarget: card } = event;
+  const unit = document.querySelector<HTMLElement>(".known-length select");
+  const first = card.querySelector<HTMLElement>(".fields :is(select, input, button):enabled");
+  if (key !== "Tab" || !unit || !first || target !== (shiftKey ? first : unit)) return;
   event.preventDefault();
-  next.focus();
+  (shiftKey ? unit : first).focus();
 }
 
 /** In pixels of the room that it stands in. */

@@ -20,6 +20,7 @@ import {
   takeoffQuantityText,
   takeoffSources,
 } from "../takeoff-import/report/importedQuantities";
+import { HiddenInTotals } from "./HiddenInTotals";
 import { drawingQuantities, exportQuantitiesCsv } from "./quantities";
 
 const EMPTY = "Measure something to see its totals here.";
@@ -56,6 +57,7 @@ export function QuantitiesPanel() {
         <Empty text={areAwaited ? "Loading markups..." : EMPTY} />
       ) : (
         <div className="body">
+          <HiddenInTotals ids={items.map(({ id }) => id)} />
           {Array.from(
             groupBy(totals, ({ subject }) => subject.toLowerCase()),
             ([key, rows]) => (

@@ -37,12 +37,21 @@ const MAX_SHEET_NAME = 60;
 
 /** All that is measured in the drawing in front. */
 export function drawingQuantities(leftOutIds?: ReadonlySet<string>): DrawingQuantities {
-  const found = callEngine("Adding up the quantities", (adapter) => adapter.currentTakeoff()?.quantities(leftOutIds));
+  const found = takeoffInFront(leftOutIds);
   if (!found) return NOTHING;
   const { items, counts } = found;
   const runRefs = new Map(withMeasuredMembers(appStore.get().markups).map(({ id, run }) => [id, run]));
   const runs = runTotals(items, (id) => runRefs.get(id));
   return { items, counts, runs, totals: totalsWithRuns(items, runs) };
+}
+
+function takeoffInFront(leftOutIds?: ReadonlySet<string>) {
+  return callEngine("Adding up the quantities", (adapter) => adapter.currentTakeoff()?.quantities(leftOutIds));
+}
+
+/** The ids of the markups that are measured, each marker of a count among them. */
+export function measuredIds(): string[] {
+  return takeoffInFront()?.items.map(({ id }) => id) ?? [];
 }
 
 /** Saves the totals, or every item. Hidden markups stay out, and people are told so. */

@@ -6,6 +6,7 @@ import type { SearchChoices } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { useAppStore } from "@app/state/app-store/useAppStore";
 import { callEngine } from "@app/state/engine-access/adapterAccess";
+import { MOST_HITS } from "@app/state/engine-access/operations/selectionAndSearch";
 import { showRightPanel } from "@app/state/sidePanels";
 import { useStore } from "@app/state/useStore";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
@@ -129,7 +130,8 @@ function SearchForm({ typed, onType }: SearchFormProps) {
 function statusOf(query: string, count: number, current: number, busy: boolean, error: string | null): string {
   if (busy) return "Searching";
   if (error || query.trim() === "") return "";
-  return count > 0 ? `${current + 1} of ${count}` : "No results";
+  if (count === 0) return "No results";
+  return `${current + 1} of ${count}${count < MOST_HITS ? "" : " or more"}`;
 }
 
 interface StepButtonProps {

@@ -99,7 +99,7 @@ test("a drawing that wasn't searched yet isn't said to lack the text", async () 
 test("a hundred thousand hits are listed without being drawn", async () => {
   search.mockResolvedValue(hits(100_000));
   await userEvent.keyboard("e{Enter}");
-  await vi.waitFor(() => expect(status()).toBe("1 of 100000"));
+  await vi.waitFor(() => expect(status()).toBe("1 of 100000 or more"));
   await page.getByRole("button", { name: "Previous match" }).click();
   await expect.element(page.getByRole("button", { name: "Page 100000" })).toBeInViewport();
   expect(document.querySelectorAll("li").length).toBeLessThan(60);

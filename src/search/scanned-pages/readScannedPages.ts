@@ -8,6 +8,7 @@ import { showToast } from "@app/state/app-store/toasts";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing, onFrontChange } from "@app/state/drawing/front";
 import { engineFor } from "@app/state/engine-access/adapterAccess";
+import { scannedPageHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { Store } from "@app/state/store";
 import { messageOf } from "@quorvel/core/messageOf";
 import { OcrPageQueue, type OcrQueueProgress } from "./pageQueue";
@@ -105,6 +106,7 @@ async function readPages({ queue, bytes, pageIds, isUnchanged, signal }: PagesTo
         try {
           const words = await ocrReadPage(page, engine);
           if (signal.aborted) return;
+          if (!isUnchanged()) throw new Error("the drawing has changed"); // its words may have been redacted meanwhile
           scannedTexts.set(pageIds[number - 1]!, words.map(({ text, space }) => text + (space ? " " : "\n")).join(""));
           scannedPagesStore.set(({ version }) => ({ version: version + 1 }));
         } finally {
@@ -124,6 +126,11 @@ async function readPages({ queue, bytes, pageIds, isUnchanged, signal }: PagesTo
 export function stopScannedPages(): void {
   run?.queue?.cancel();
 }
+
+scannedPageHooks.forgetPages = (pageIds) => {
+  scannedTexts.forget(pageIds);
+  scannedPagesStore.set(({ version }) => ({ version: version + 1 }));
+};
 
 // What was read belongs to its drawing. For a moment none is in front while its own pages change.
 onFrontChange(({ drawing }) => {

@@ -19,6 +19,10 @@ export class ScannedTextStore {
     this.#texts.set(pageId, text);
   }
 
+  forget(pageIds: readonly string[]): void {
+    for (const id of pageIds) this.#texts.delete(id);
+  }
+
   clear(): void {
     this.#texts.clear();
   }

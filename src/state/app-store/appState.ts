@@ -97,6 +97,8 @@ export interface MarkupLayer {
   readonly name: string;
   readonly visible: boolean;
   readonly locked: boolean;
+  /** A person added it to the drawing in front, which keeps it before anything is on it. Files hold this name. */
+  readonly made?: boolean;
 }
 
 /** A layer of the PDF, or the heading of a group of them. */

@@ -468,7 +468,7 @@ test("the desktop window keeps no copy that the person doesn't save, or the sess
   const saveAs = vi.fn(async (): Promise<{ name: string } | null> => null);
   vi.stubGlobal("quorvelDesktop", { saveAs });
   expect(await saveSplitCopy({ kind: "pages", every: 1 })).toEqual({ ok: false, reason: "The parts were not saved." });
-  expect(saveAs.mock.lastCall).toMatchObject([expect.any(Uint8Array), "plan (split).zip", "zip", null]);
+  expect(saveAs.mock.lastCall).toMatchObject([expect.any(Uint8Array), "plan (split).zip", "zip", null, false]);
   saveAs.mockReset().mockResolvedValue({ name: "copy.pdf" });
   setSessionPermissions(drawing, { saveCopy: false, print: true, markupAlert: false });
   expect([await keepCopy(drawing, plan, "copy.pdf"), saveAs.mock.calls]).toEqual([null, []]);

@@ -7,6 +7,7 @@ import { showRightPanel } from "@app/state/sidePanels";
 import { endTextEdit, keepTyped, startTextEdit, textEditState } from "@app/state/textEditing";
 import { type CountMarker, isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
+import { readLayerName } from "@quorvel/annotations/model/reviewData";
 import { DrawingTool } from "@quorvel/tools/drawing/base/drawingTool";
 import { InkTool } from "@quorvel/tools/drawing/ink-select-pan/inkTool";
 import { hitMarkups } from "@quorvel/tools/selection/markupHitTest";
@@ -29,7 +30,10 @@ const isNote = (markup: Annotation) => markup.type === "text" && !markup.count;
 export function creationOperations(adapter: Adapter): CreationOperations {
   const { state } = adapter;
 
-  /** Markers that count the same thing on one page are one group. Those that got another name are another thing. */
+  /**
+   * Markers that count the same thing on one page are one group. Those that got another name are another thing, and those on
+   * another layer can be hidden alone: one row for both would tell a total that nobody sees.
+   */
   function joinCountGroup(marker: CountMarker): void {
     const { store } = adapter.requireMarkupEngine();
     const isSibling = (other: Annotation) =>
@@ -37,7 +41,8 @@ export function creationOperations(adapter: Adapter): CreationOperations {
       isCountMarker(other) &&
       !other.flags.locked &&
       other.count.group === marker.count.group &&
-      other.subject === marker.subject;
+      other.subject === marker.subject &&
+      readLayerName(other.data.layer) === readLayerName(marker.data.layer);
     const sibling = state.doc?.rawOnPage?.(marker.page).find(isSibling);
     if (sibling) adapter.asOneHistoryStep(() => groupMarkups(store, sibling.id, [marker.id]), marker.id);
   }

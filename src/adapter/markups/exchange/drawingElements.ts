@@ -24,7 +24,7 @@ export const SCALES = "quorvel-page-scales";
 export const VIEWPORTS = "quorvel-viewports";
 const MATCHLINES = "quorvel-matchlines";
 export const COLUMNS = "quorvel-columns";
-/** The markup layers that are hidden or locked. */
+/** The markup layers that are hidden or locked, and those that people made. */
 export const LAYERS = "quorvel-layers";
 /** The units and the precision that people chose for the drawing. */
 export const UNITS = "quorvel-label-units";
@@ -150,7 +150,7 @@ export function typedIn(elements: readonly XmlElement[]): TypedValues {
   return readTypedValues(element ? ownTextOf(element).slice(0, MAX_TEXT.get(TYPED_VALUES)) : "[]");
 }
 
-/** The markup layers that are hidden or locked; null when the elements don't tell of layers. */
+/** The markup layers that `LAYERS` tells; null when the elements don't tell of layers. */
 export function layersIn(
   { drawing }: Pick<OpenDrawing, "drawing">,
   elements: readonly XmlElement[],
@@ -163,14 +163,18 @@ export function layersIn(
 /** For a copy without some of the markups: whoever gets it needn't know of layers that none of the others is on. */
 export function withLayersOf(markups: readonly Annotation[], elements: readonly XmlElement[]): XmlElement[] {
   const used = layersOf(markups);
+  return withSomeLayers(elements, ({ name }) => used.has(name));
+}
+
+/** For a file of some of the pages: the markups there name their layers, and nobody needs to know of the others. */
+export function withoutMadeLayers(elements: readonly XmlElement[]): XmlElement[] {
+  return withSomeLayers(elements, ({ visible, locked }) => !visible || locked);
+}
+
+function withSomeLayers(elements: readonly XmlElement[], isKept: (layer: MarkupLayer) => boolean): XmlElement[] {
   return elements.map((element) => {
     const layers = toldLayers([element]);
-    return layers
-      ? makeJsonElement(
-          LAYERS,
-          layers.filter(({ name }) => used.has(name)),
-        )
-      : element;
+    return layers ? makeJsonElement(LAYERS, layers.filter(isKept)) : element;
   });
 }
 

@@ -1,3 +1,4 @@
+import { sameFields } from "@app/model/measuring/quantity-units/measureTools";
 import type { MarkupLayer } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { MARKUP_DATA_KEYS } from "@quorvel/annotations/model/dataKeys";
@@ -10,23 +11,24 @@ import type { OpenDrawing } from "../../engine/openDrawing";
 
 const MAX_TOLD_LAYERS = 1000;
 
-/** What a drawing keeps of its layers: those that are hidden or locked. All others are shown and free. */
+/** What a drawing keeps of its layers. All others are shown and free, and their markups name them. */
 export function layersToKeep(layers: readonly MarkupLayer[]): MarkupLayer[] {
-  return layers.filter(({ visible, locked }) => !visible || locked);
+  return layers.filter(({ visible, locked, made }) => !visible || locked || made);
 }
 
 export function readLayerStates(text: string): MarkupLayer[] {
   const list = parseJson(text); // where it can't be read all are shown: nothing is lost but the choice
   const told = Array.isArray(list) ? list.slice(0, MAX_TOLD_LAYERS).filter(isPlainObject) : [];
-  const layers = told.map(({ name, visible, locked }) => ({
+  const layers = told.map(({ name, visible, locked, made }) => ({
     name: readLayerName(name),
     visible: visible !== false,
     locked: locked === true,
+    ...(made === true && { made }),
   }));
   return [...new Map(layers.map((layer) => [layer.name, layer])).values()];
 }
 
-/** Hides and locks layers as a drawing tells. With `replace` all others are shown and free. */
+/** Hides, locks and adds layers as a drawing tells. With `replace` all others are shown and free, and no longer kept by it. */
 export function switchLayers(
   adapter: Pick<Adapter, "state" | "setLayers">,
   told: readonly MarkupLayer[],
@@ -35,8 +37,10 @@ export function switchLayers(
   const { layers } = adapter.state;
   const byName = new Map(told.map((layer) => [layer.name, layer]));
   const known = layers.map((layer) => {
-    const { visible, locked } = byName.get(layer.name) ?? (replace ? { visible: true, locked: false } : layer);
-    return visible === layer.visible && locked === layer.locked ? layer : { ...layer, visible, locked };
+    const { name } = layer;
+    const next = byName.get(name) ?? (replace ? { name, visible: true, locked: false } : layer);
+    const kept = layer.made && !replace ? { ...next, made: layer.made } : next;
+    return sameFields(kept, layer) ? layer : kept;
   });
   const added = told.filter(({ name }) => !layers.some((layer) => layer.name === name));
   if (added.length === 0 && known.every((layer, index) => layer === layers[index])) return;

@@ -149,17 +149,17 @@ export function pageScaleOperations(adapter: Adapter): PageScaleOperations & Inn
       if (count > 0) measureStore.set({ rescaleOffer: { pages: [page], scale, count } });
     },
     rescaleMeasurements(pageNumbers, scale, apply) {
-      const mk = state.doc?.mk;
-      if (!mk) return 0;
+      const open = state.doc;
+      if (!open?.mk) return 0;
       const wanted = toEngineScale(scale);
       const pages = typeof pageNumbers === "number" ? [pageNumbers] : pageNumbers;
       const found = pages.flatMap((page) =>
-        markupsToRescale(mk.store.onPage(page - 1), page - 1, wanted, scaleToFollow),
+        markupsToRescale(allOnPage(open, page - 1), page - 1, wanted, scaleToFollow),
       );
       if (!apply) return found.length;
       const { precision } = state.toolOptions;
       return putRelabelled(
-        mk,
+        open.mk,
         found.map((markup) => rescaledMarkup(markup, wanted, precision)),
         "rescale",
       );
@@ -184,14 +184,17 @@ export function pageScaleOperations(adapter: Adapter): PageScaleOperations & Inn
   /** What measured without a scale, at the new one. All that had a scale follows only when the person says so. */
   function followersOf(open: OpenDrawing, pageNumber: PageNumber, scale: DrawingScale) {
     const wanted = toEngineScale(scale);
-    // Those that are hidden just now, too: they are right when they show again.
-    const onPage = open.rawOnPage?.(pageNumber - 1) ?? open.drawing.store.onPage(pageNumber - 1);
-    const followers = onPage.filter((markup) => !markup.flags.locked && waitsForScale(markup));
+    const followers = allOnPage(open, pageNumber - 1).filter((markup) => !markup.flags.locked && waitsForScale(markup));
     const { precision } = appStore.get().measure;
     return markupsToRescale(followers, pageNumber - 1, wanted, scaleToFollow).map((markup) =>
       followerAt(markup, wanted, precision),
     );
   }
+}
+
+/** Those that are hidden just now, too: they are right when they show again. */
+function allOnPage({ rawOnPage, drawing }: OpenDrawing, page: PageIndex): readonly Annotation[] {
+  return rawOnPage?.(page) ?? drawing.store.onPage(page);
 }
 
 function followerAt(markup: MeasuredMarkup, scale: Scale, precision: number): Annotation {

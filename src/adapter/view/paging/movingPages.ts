@@ -200,7 +200,9 @@ function forgetPlaces(open: OpenDrawing, { oldToNew }: PageMoves): void {
   const { text, seenText, backend, mk, highlight } = open;
   text?.invalidate();
   if (seenText !== text) seenText?.invalidate();
+  const { search } = open;
   open.search = text && new PageSearch(text, backend.pageCount);
+  search?.cancel();
   forgetHits(open);
   const page = highlight && (oldToNew[highlight.page] ?? null);
   open.highlight = highlight && page !== null ? { ...highlight, page } : null;

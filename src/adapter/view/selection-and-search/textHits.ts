@@ -1,7 +1,11 @@
 import type { SearchChoices, TextHit } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
 import { EngineNotReadyError } from "@app/state/app-store/engineNotReady";
-import type { SearchWatch, SelectionAndSearchOperations } from "@app/state/engine-access/operations/selectionAndSearch";
+import {
+  MOST_HITS,
+  type SearchWatch,
+  type SelectionAndSearchOperations,
+} from "@app/state/engine-access/operations/selectionAndSearch";
 import type { Colour, Quad } from "@quorvel/core/geometry/geometry";
 import { rectFromPoints } from "@quorvel/core/geometry/rect";
 import { groupBy } from "@quorvel/core/groupBy";
@@ -19,8 +23,6 @@ const RING: Colour = { r: 120, g: 53, b: 0, a: 1 };
 /** In points of paper. */
 const RING_WIDTH = 1.5;
 const LAYERS = ["search", "active-result", "active-result-ring"] as const;
-/** Nobody goes through more, and a book's worth of single letters would fill the memory. */
-const MAX_HITS = 100_000;
 
 type SearchOperations = Pick<SelectionAndSearchOperations, "search" | "showHit">;
 
@@ -61,17 +63,20 @@ export function searchOperations(adapter: Adapter): SearchOperations {
 /** For the first hits of a text, beside the search whose hits are listed: of each search only one runs at a time. */
 const quickSearches = new WeakMap<PageSearch, PageSearch>();
 
+/** Begins again when the pages change their places meanwhile. */
 async function drawingHits(
-  { state }: Adapter,
+  adapter: Adapter,
   open: OpenDrawing,
   query: string,
-  { caseSensitive, wholeWord, wildcard, tag }: SearchChoices,
+  choices: SearchChoices,
   { most, watch }: { readonly most?: number; readonly watch?: SearchWatch },
 ): Promise<readonly TextHit[]> {
+  const { state } = adapter;
+  const { caseSensitive, wholeWord, wildcard, tag } = choices;
   const { search, text, backend } = open;
   if (!search || !text) throw new EngineNotReadyError("@quorvel-engine/text");
   const isListed = most === undefined;
-  const limit = most ?? MAX_HITS;
+  const limit = most ?? MOST_HITS;
   const found: FoundHit[] = [];
   const pages = isListed ? search : (quickSearches.get(search) ?? new PageSearch(text, backend.pageCount));
   if (!isListed) quickSearches.set(search, pages);
@@ -86,6 +91,8 @@ async function drawingHits(
   const running = pages.start(query, options, onHit, 0, watch?.onPage);
   watch?.signal.addEventListener("abort", running.cancel, { once: true });
   const { cancelled } = await running.done;
+  const areMoved = isListed && state.doc === open && open.search !== search;
+  if (areMoved && !watch?.signal.aborted) return drawingHits(adapter, open, query, choices, { watch });
   found.sort((a, b) => a.hit.page - b.hit.page || a.hit.range.start - b.hit.range.start);
   if (!cancelled && open.forms) {
     found.push(...answerHits(open.forms, query, options).slice(0, limit - found.length));

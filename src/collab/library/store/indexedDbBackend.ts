@@ -1,4 +1,4 @@
-import { BrowserDatabase, hasNoRoom } from "@app/state/browserDatabase";
+import { BrowserDatabase, hasNoRoom, untilClosed } from "@app/state/browserDatabase";
 import { isLibraryItem, type LibraryItem, type LocalBackend } from "./libraryItems";
 
 type StoreName = "items" | "blobs" | "kv";
@@ -108,7 +108,7 @@ export class IndexedDbBackend implements LocalBackend {
 
   async #write(name: StoreName, change: (store: IDBObjectStore, transaction: IDBTransaction) => void): Promise<void> {
     const database = await this.open();
-    return new Promise((resolve, reject) => {
+    return untilClosed(database, (resolve, reject) => {
       const transaction = database.transaction(name, "readwrite", { durability: "strict" });
       transaction.oncomplete = () => resolve();
       // A request that fails ends here, too. Before that the transaction doesn't know why.

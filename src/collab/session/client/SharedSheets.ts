@@ -66,7 +66,7 @@ export class SharedSheets {
   /** Nothing has happened here since the last `send`: thousands of changes can come from others in a moment. */
   #isTold = false;
   /**
-   * Others have drawn since a legend was last written here. One that only follows another window's isn't sent: the two would
+   * Somebody has drawn since a legend was last written here. One that only follows another window's isn't sent: the two would
    * go on for ever where they show different layers.
    */
   #hasNews = false;
@@ -115,7 +115,8 @@ export class SharedSheets {
       const follows = origin === "remote" && !this.#isApplying;
       const isNews = follows && this.#hasNews && modified.length > 0;
       if (origin !== "remote" || isNews) this.#isTold = false;
-      if (isNews) this.#hasNews = false;
+      if (origin !== "remote") this.#hasNews = true;
+      else if (isNews) this.#hasNews = false;
       if (origin === "import") {
         // Later ones were brought in by the person.
         if (this.#isInStep) {

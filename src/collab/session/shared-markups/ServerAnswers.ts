@@ -3,6 +3,7 @@ import type { AckMessage, PutOp, RefusedMessage } from "../protocol/sessionMessa
 import type { Attendee, SessionMarkup } from "../protocol/sessionRecords";
 import { refusalText } from "../protocol/sessionTexts";
 import { authorOf, type ChangeRequests, type HeardRequest } from "./ChangeRequests";
+import { hasOnlyFollowed } from "./following";
 import { changedInFilePayload, inFilePayload, isInFile } from "./inFile";
 import type { OwnChanges } from "./OwnChanges";
 import type { RemoteNews } from "./RemoteNews";
@@ -146,7 +147,7 @@ export class ServerAnswers {
         this.#askOwner(change, op, copy!);
         return;
       }
-      const isNews = newest.type === "delete" || ![known?.payload, change.base?.payload].includes(newest.payload);
+      const isNews = newest.type === "delete" || !(known?.payload === newest.payload || isNobodys(change, newest));
       if ((next || !change.isOffer) && isNews) this.#tellRefusal(isOwn ? "conflict" : reason, copy);
       else if (reason === "deleted" && copy) this.#tellOfLoss(copy, newest, wasThere);
       if (copy && reason === "conflict") this.hooks.confirmed([copy]); // a later visit doesn't give the former one back
@@ -185,8 +186,9 @@ export class ServerAnswers {
       if (wasThere) this.tellOfRemoved([copy]);
     } else if (owner === you?.id && op.type === "put") {
       const [by = null, ...others] = session ? whoDeleted(copy, session, owner) : [];
-      if (wasThere || by !== null)
-        this.hooks.deleted([{ ...copy, payload: op.payload }], others.length > 0 ? null : by);
+      const deleter = others.length > 0 ? null : by;
+      if (deleter) this.#documents.of(docId).takenBy.set(copy.id, deleter); // who may want it back
+      if (wasThere || by !== null) this.hooks.deleted([{ ...copy, payload: op.payload }], deleter);
     }
   }
 
@@ -311,6 +313,11 @@ function hasHappened(op: MarkupOp, copy: SessionMarkup | undefined): boolean {
 /** The server has another version than the one that the change was made on. */
 function isOutdated({ base }: UnansweredChange, copy: SessionMarkup | undefined): boolean {
   return copy !== undefined && base !== undefined && (copy.deleted || copy.payload !== base.payload);
+}
+
+/** The person did nothing to it: it is as before, or has only followed other markups. */
+function isNobodys({ base }: UnansweredChange, { id, payload }: PutOp): boolean {
+  return base !== undefined && (base.payload === payload || hasOnlyFollowed(id, base.payload, payload));
 }
 
 /** The server knows nothing of the markup. */

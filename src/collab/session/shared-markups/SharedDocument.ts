@@ -128,7 +128,8 @@ export class SharedDocument {
       const confirmed = this.confirmed.get(id);
       const follows = before !== undefined && hasOnlyFollowed(id, before.payload, payload);
       if (follows && confirmed && confirmed.owner !== person) continue;
-      const isOffer = follows || (!before && fileIds.has(id));
+      // What the server refused is only here, and an offer isn't kept for the next visit.
+      const isOffer = follows ? !this.unshared.has(id) : !before && fileIds.has(id);
       const isKnown =
         confirmed?.deleted === false && (confirmed.payload === payload || (isOffer && isInFile(confirmed)));
       if (isKnown && !this.waiting.has(id)) continue;

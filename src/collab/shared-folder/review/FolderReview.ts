@@ -263,7 +263,8 @@ export class FolderReview {
     const { pages, places, issues } = this.#hasNames ? { pages: this.#pages!.names, ...this.#places.told } : ownBeside;
     const beside = { ...shared, pages, places, issues };
     const { entries, large } = this.#shareable(writer.person);
-    const refusal = await this.#files.write(entries, writer, beside, this.#isOrderUntold(reading));
+    const isNeeded = this.#isOrderUntold(reading) || this.#places.isUntold(reading.othersSheets);
+    const refusal = await this.#files.write(entries, writer, beside, isNeeded);
     if (refusal !== null) this.#tellOnce(`Your markups were not shared: ${refusal}`);
     else if (large === 0) this.#told = "";
   }

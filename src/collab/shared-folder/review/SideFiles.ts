@@ -180,7 +180,7 @@ export class SideFiles {
 
   /**
    * Brings the person's file up to date. To be called after `readAll`. Gives the sentence of a refusal. Who has shared nothing
-   * yet has none, unless `isNeeded` for the order of the pages.
+   * yet has none, unless `isNeeded` for how the pages are ordered or placed.
    */
   async write(
     entries: readonly SharedVersion[],

@@ -94,7 +94,9 @@ test("whoever replaces a sheet by a half-size print has the others see everythin
   expect(ben.write(markupOnNewSheets(wall, new Map([[0, print]])))).toBe(payload);
 
   // Another one opens the file that he has saved.
+  expect(ben.places.isUntold([])).toBe(true); // so he needs a file, even if he has drawn nothing
   const carl = await reviewer("", [ben.tell()], small.bytes);
+  expect(carl.places.isUntold([ben.places.told])).toBe(false);
   const there = carl.read(payload);
   const worldOf = ({ measure }: Annotation) => measure!.settings.scale.world.value;
   expect([there.measure?.label, worldOf(there) / worldOf(wall)]).toEqual([wall.measure?.label, 2]);
@@ -112,4 +114,31 @@ test("whoever replaces a sheet by a half-size print has the others see everythin
   await ben.settle();
   expect(ben.write(wall)).toBe(payload);
   expect((await reviewer("/MediaBox [0 0 400 400]", [ann.tell()])).places.unsure).toEqual([0]);
+});
+
+test("only the issue counts that lies there in the end, however often somebody replaces a sheet", async () => {
+  const sheet = "/MediaBox [0 0 800 500]";
+  const ben = await reviewer(sheet);
+  const wall = sampleMeasures(0).find(({ type, page }) => type === "line" && page === 0)!;
+  const payload = ben.write(wall);
+  const replace = (content: string, ways: Parameters<FolderPlaces["replaced"]>[2]) => {
+    const to = { ...ben.drawing, bytes: plan(sheet, content) };
+    ben.places.replaced({ ...ben.drawing }, to, ways);
+    ben.drawing.bytes = to.bytes;
+  };
+  const moved = new Map([[0, { way: [1, 0, 0, 1, 20, 10], print: 1 }]] as const);
+  replace("moved", moved);
+  await ben.settle();
+  replace("", new Map()); // he undoes it
+  ben.drawing.bytes = plan(sheet, "another one");
+  await ben.settle();
+  expect(ben.write(wall)).toBe(payload);
+
+  replace("moved again", moved);
+  const guess = { way: [0.5, 0, 0, 0.5, 0, 0], print: 0.5, isGuess: true } as const;
+  replace("without texts", new Map([[0, guess]]));
+  await ben.settle();
+  const there = markupOnNewSheets(markupOnNewSheets(wall, moved), new Map([[0, guess]]));
+  expect(ben.write(there)).toBe(payload);
+  expect((await reviewer("", [ben.tell()], ben.drawing.bytes)).places.unsure).toEqual([0]);
 });

@@ -75,6 +75,11 @@ export class FolderPlaces {
     return this.#unsure;
   }
 
+  /** Whoever opens the file with a new sheet now would take the others' markups to lie elsewhere on it. */
+  isUntold(told: readonly ToldSheets[]): boolean {
+    return [...this.#issues.told.keys()].some((name) => told.every(({ issues }) => !issues.has(name)));
+  }
+
   /** To be told of sheets that take the place of others, before the drawing has them. */
   replaced(from: PagesOfDrawing, to: PagesOfDrawing, ways: SheetWays): void {
     const { ids } = this.#here;
@@ -86,12 +91,12 @@ export class FolderPlaces {
     const present = () => drawing.bytes ?? drawing.file;
     while (present() !== this.#content) {
       const [content, ids, before] = [present(), drawing.pageIds, this.#here];
-      await this.#issues.look();
+      const replaced = await this.#issues.look();
       const found = content && (await Promise.all([sheetPlaces(content), issueNames(content)]).catch(() => null));
       this.#here = { ids, places: found?.[0] ?? [], names: found?.[1] ?? [] };
       this.#content = content;
       for (const [page, name] of this.#here.names.entries()) {
-        const former = before.names[before.ids.indexOf(ids[page]!)];
+        const former = replaced.get(ids[page]!) ?? before.names[before.ids.indexOf(ids[page]!)];
         if (former !== undefined && former !== name) this.#issues.renamed(former, name);
       }
     }
@@ -103,7 +108,8 @@ export class FolderPlaces {
     for (const { issues } of told) this.#issues.learn(issues);
     this.#told = Array.from({ length: count }, (_, place) => {
       const known = told.find(({ places }) => places[place])?.places[place];
-      return this.#told[place] ?? known ?? here[toDrawing(place)];
+      // Until the person's file tells it, too, that of others counts: they may have begun from another issue.
+      return known ?? this.#told[place] ?? here[toDrawing(place)];
     });
     const [toFolder, onto] = [new Map<PageIndex, SheetWay>(), new Map<PageIndex, SheetWay>()];
     for (const [place, before] of this.#told.entries()) {

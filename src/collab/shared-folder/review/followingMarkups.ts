@@ -19,7 +19,8 @@ function legendAsChosen(markup: Annotation): Annotation | null {
   const { [LEGEND_TABLE_KEY]: table, [MEASURING_KEYS.legend]: stored, ...data } = markup.data;
   const settings = markup.type === "stamp" && table !== undefined ? readLegendSettings(stored) : null;
   if (markup.type !== "stamp" || !settings) return null;
-  const chosen = { ...data, [MEASURING_KEYS.legend]: writeLegendSettings(settings, "") };
+  // The page is the legend's own, which is another for people who have put pages in before it.
+  const chosen = { ...data, [MEASURING_KEYS.legend]: writeLegendSettings({ ...settings, page: 1 }, "") };
   // It grows from the corner at which it begins.
   return { ...markup, ...placedAt(boxCorners(markup.box, markup.rotation)[3]), contents: "", data: chosen };
 }

@@ -24,6 +24,8 @@ const SAME_SHEET: SheetWay = { way: IDENTITY_MATRIX, print: 1 };
 const MOST_ISSUES = 5000;
 /** No print is so many times as large, or as small. */
 const MOST_PRINT = 100;
+/** Behind the numbers of a way that nobody can be sure of. */
+const GUESSED = 1;
 
 /**
  * What people learn when they replace sheets of the drawing: the texts tell whether a new one is a print of another size, and
@@ -46,19 +48,25 @@ export class SheetIssues {
     this.#replaced.push({ from, to, sheets });
   }
 
-  /** Finds the names of the sheets that were replaced since the last look. */
-  async look(): Promise<void> {
+  /** Finds the names of the sheets that were replaced since the last look. Gives those that the pages had after that, by id. */
+  async look(): Promise<ReadonlyMap<string, string>> {
+    let latest: ReadonlyMap<string, string> = new Map();
     for (const { from, to, sheets } of this.#replaced.splice(0)) {
       const [former, present] = [await namesById(from), await namesById(to)];
+      latest = present;
       for (const { id, before, sheet } of sheets) {
         const [formerName, name] = [former.get(id), present.get(id)];
         if (formerName === undefined || name === undefined || formerName === name) continue;
         const start = this.#ways.get(formerName) ?? before;
-        if (start.isGuess || sheet.isGuess) continue;
         this.#ways.set(formerName, start); // undo brings it back
-        this.#ways.set(name, { way: composeMatrices(start.way, sheet.way), print: start.print * sheet.print });
+        this.#ways.set(name, {
+          way: composeMatrices(start.way, sheet.way),
+          print: start.print * sheet.print,
+          isGuess: start.isGuess || sheet.isGuess,
+        });
       }
     }
+    return latest;
   }
 
   /** From people's files. What the person has found counts more. */
@@ -80,7 +88,9 @@ async function namesById({ bytes, file, pageIds }: PagesOfFile): Promise<Readonl
 }
 
 export function savedIssues(issues: IssueWays): string {
-  const entries = [...issues].slice(0, MOST_ISSUES).map(([name, { way, print }]) => [name, [...way, print]]);
+  const entries = [...issues]
+    .slice(0, MOST_ISSUES)
+    .map(([name, { way, print, isGuess }]) => [name, [...way, print, ...(isGuess ? [GUESSED] : [])]]);
   return JSON.stringify(Object.fromEntries(entries));
 }
 
@@ -92,7 +102,7 @@ export function readIssues(told: unknown): IssueWays {
       const [way, print] = Array.isArray(numbers) ? [numbers.slice(0, 6), Number(numbers[6])] : [];
       const isSize = (factor: number) => factor >= 1 / MOST_PRINT && factor <= MOST_PRINT;
       return isPageName(name) && isMatrix(way) && isSize(matrixScale(way)) && isSize(print!)
-        ? [[name, { way, print: print! }]]
+        ? [[name, { way, print: print!, isGuess: (numbers as unknown[])[7] === GUESSED }]]
         : [];
     }),
   );

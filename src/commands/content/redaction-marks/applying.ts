@@ -15,6 +15,7 @@ import { frontDrawing } from "@app/state/drawing/front";
 import type { SavePicture } from "@app/state/drawing/savePicture";
 import type { Turn } from "@app/state/drawing/turns";
 import { currentAdapter, engineFor, engineInFront, storeInFront } from "@app/state/engine-access/adapterAccess";
+import { scannedPageHooks } from "@app/state/engine-access/hooks/commandHooks";
 import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import { type AreaMarkup, markupsUnderAreas } from "@app/widgets/view-aids/markupsUnderAreas";
 import type { Annotation, RedactMarkup } from "@quorvel/annotations/model/markupRecord";
@@ -186,6 +187,7 @@ async function redactDrawing(redaction: Redaction): Promise<RedactedFile> {
     }
     dropContentHandle();
     const isApplied = ({ id }: Annotation) => removed.has(id);
+    scannedPageHooks.forgetPages?.(Array.from(redaction.areas.keys(), (index) => drawing.pageIds[index]!));
     keepRedactionMarks(drawing, picture.markups.filter(isRedactionMark).filter(isApplied), removed);
     await forgetFormerStates(drawing, removed);
     pagePanelStore.set(({ version }) => ({ version: version + 1 }));

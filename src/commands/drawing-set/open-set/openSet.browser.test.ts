@@ -125,7 +125,7 @@ test("three drawings stay open, and those with work that their files don't have"
   noteSaved(saved, saved.changes); // as a download: the picked file is still the old one
   for (const page of [3, 4, 5, 6]) await go(page);
   expect(names()).toEqual(["a.pdf*", "b.pdf", "f.pdf"]);
-  expect(otherDrawingsOfSet()).toMatchObject({ stores: { length: 5 }, unknown: 0 });
+  expect(otherDrawingsOfSet()).toMatchObject({ known: { length: 5 }, unknown: 0 });
   expect(await go(3)).toBe("c.pdf 1");
 });
 
@@ -144,10 +144,10 @@ test("markups that were given up with their tab count no more", async () => {
   await settled();
   const { id } = frontDrawing()!;
   await go(2);
-  expect(otherDrawingsOfSet()).toMatchObject({ stores: { length: 1 }, unknown: 0 });
+  expect(otherDrawingsOfSet()).toMatchObject({ known: { length: 1 }, unknown: 0 });
   noteChange(viewerStore.get().tabs.tabs[0]!.drawing);
   viewerStore.set(({ tabs }) => ({ tabs: removeTab(tabs, id) }));
-  expect(otherDrawingsOfSet()).toEqual({ stores: [], unknown: 1 });
+  expect(otherDrawingsOfSet()).toEqual({ known: [], unknown: 1 });
 });
 
 test("a drawing of the set that was opened by other ways belongs to it, and is saved with it", async () => {

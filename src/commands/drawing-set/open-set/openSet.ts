@@ -10,6 +10,7 @@ import type { DrawingTab } from "@app/state/viewer-store/tabList";
 import { useViewerStore } from "@app/state/viewer-store/useViewerStore";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { AnnotationStore } from "@quorvel/annotations/model/store/annotationStore";
+import type { XmlElement } from "@quorvel/core/guardedXml";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { fileOfTab, type SetDrawing } from "./setDrawings";
 
@@ -20,7 +21,7 @@ export class SetMember {
   /** What became of its bookmarks and title blocks. */
   titles: "unread" | "being read" | "read" = "unread";
   /** As they were when somebody last asked for them. */
-  markups: AnnotationStore | null = null;
+  markups: KnownMarkups | null = null;
   /** It was changed since its last save. */
   isUnsaved = false;
   /** Of its file as it was seen last, in bytes. */
@@ -30,6 +31,12 @@ export class SetMember {
 
   /** Null while nobody has picked its file. */
   constructor(public file: SetDrawing | null) {}
+}
+
+interface KnownMarkups {
+  readonly store: AnnotationStore;
+  /** What the drawing held beside them when it was last left, as its layers. */
+  readonly beside: readonly XmlElement[];
 }
 
 interface MemberPages {
@@ -142,7 +149,7 @@ export function setEntryPaths(): readonly string[] {
 
 /** The markups of the set's other drawings, as far as they were open since the set was. */
 export interface OtherDrawings {
-  readonly stores: readonly AnnotationStore[];
+  readonly known: readonly KnownMarkups[];
   /** How many drawings nobody has opened yet. */
   readonly unknown: number;
 }
@@ -152,8 +159,8 @@ export function otherDrawingsOfSet(): OtherDrawings | null {
   const active = activeEntry();
   if (active < 0) return null;
   const others = drawingSetState().members.filter((_, entry) => entry !== active);
-  const stores = others.flatMap((member) => knownMarkups(member) ?? []);
-  return { stores, unknown: others.length - stores.length };
+  const known = others.flatMap((member) => knownMarkups(member) ?? []);
+  return { known, unknown: others.length - known.length };
 }
 
 /**
@@ -176,9 +183,9 @@ export function followMembers(): () => void {
 }
 
 /** They are kept when the tab is closed. */
-export function knownMarkups(member: SetMember): AnnotationStore | null {
+export function knownMarkups(member: SetMember): KnownMarkups | null {
   const drawing = tabOfMember(member)?.drawing;
-  if (drawing?.ownMarkups === "read") member.markups = drawing.store;
+  if (drawing?.ownMarkups === "read") member.markups = { store: drawing.store, beside: drawing.beside };
   return member.markups;
 }
 

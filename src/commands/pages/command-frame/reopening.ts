@@ -93,6 +93,7 @@ export async function reopen(
     changesMarkups: given !== null || movesMarkups,
     changesBeside,
     columns,
+    sheetWays,
     formerDisk,
   });
   if (startsAfresh) drawing.disk = null;

@@ -186,8 +186,8 @@ async function stampedTexts(pages: readonly PageIndex[]): Promise<readonly strin
   // Reading a busy sheet takes a while, and most sets are stamped throughout.
   for (const page of pages.slice(0, MOST_STAMPS_TOLD)) {
     if (!backend) break;
-    const runs = await backend.textRuns(page).catch(() => []);
-    const own = await backend.textRuns(page, { withoutStamps: true }).catch(() => runs);
+    const runs = await backend.textRuns(page, { withoutAdvances: true }).catch(() => []);
+    const own = await backend.textRuns(page, { withoutAdvances: true, withoutStamps: true }).catch(() => runs);
     let next = 0;
     for (const { text } of runs) {
       if (own[next]?.text === text) next++;

@@ -25,6 +25,16 @@ test("extracted pages say nothing of those that stay behind", async () => {
   expect(objects.match(/\((terms|offer)\)/g)).toEqual(["(terms)"]);
 });
 
+test("they name no layer that is empty there", async () => {
+  const layers = ["Locked", "Alternate"].map((name, at) => ({ name, visible: true, locked: at === 0, made: true }));
+  const beside = `<quorvel-layers>${JSON.stringify(layers)}</quorvel-layers>`;
+  const { catalog } = await loadPdf(
+    await partOfDrawing(testPdf({ 3: testPage() }, `/QuorvelXFDFOther (${beside})`), [0], true),
+  );
+  const text = stringText(catalog.lookup(PDFName.of("QuorvelXFDFOther")));
+  expect([text?.includes("Locked"), text?.includes("Alternate")]).toEqual([true, false]);
+});
+
 test("without markups they say nothing of how people listed these", async () => {
   const scale = '[{"page":1,"pageValue":1,"pageUnit":"mm","worldValue":100,"worldUnit":"mm"}]';
   const beside = `<quorvel-page-scales>${scale}</quorvel-page-scales><quorvel-columns>["Rate"]</quorvel-columns>`;

@@ -1,4 +1,4 @@
-import { COLUMNS, LAYERS } from "@app/adapter/markups/exchange/drawingElements";
+import { COLUMNS, LAYERS, withoutMadeLayers } from "@app/adapter/markups/exchange/drawingElements";
 import { movedBeside } from "@app/drawings/drafts/pageWays";
 import { hiddenPdfLayers } from "@app/drawings/exporting/pdfCopies";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
@@ -54,6 +54,6 @@ export async function withScalesOf(
   const { withBeside } = await import("@quorvel/annotations/pdf/writing/travellingPages");
   return withBeside(part, (elements) => {
     const kept = elements.filter(({ name }) => withMarkups || !ABOUT_MARKUPS.has(name));
-    return movedBeside(kept, (page) => pages.indexOf(page));
+    return movedBeside(withoutMadeLayers(kept), (page) => pages.indexOf(page));
   });
 }

@@ -4,6 +4,7 @@ import { type PossibleWays, possibleWays, type SheetWay, wayBetween } from "@app
 import { appStore } from "@app/state/app-store/appStore";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { measureStore } from "@app/state/panel-stores/measureStore";
+import { pagePanelStore } from "@app/state/panel-stores/pagePanelStore";
 import type { Point } from "@quorvel/core/geometry/geometry";
 import { composeMatrices, IDENTITY_MATRIX, transformPoint, translationMatrix } from "@quorvel/core/geometry/matrix";
 import { ORIGIN, pointDistance, subtractPoints } from "@quorvel/core/geometry/point";
@@ -57,16 +58,17 @@ export async function waysToNewSheets(plan: PagePlan, source: Uint8Array): Promi
   if (unsure.length === 0) return ways;
   const { backend: other } = await openShownFile(source, { name: "The file" });
   try {
-    for (const { index, carries, possible } of unsure) {
-      const [before, after] = await Promise.all([backend.textRuns(carries), other.textRuns(index)]).catch(() => [
-        [],
-        [],
-      ]);
+    for (const [done, { index, carries, possible }] of unsure.entries()) {
+      pagePanelStore.set({ progress: { done, total: unsure.length } });
+      const read = { withoutAdvances: true };
+      const texts = Promise.all([backend.textRuns(carries, read), other.textRuns(index, read)]);
+      const [before, after] = await texts.catch(() => [[], []]);
       const { width, userUnit } = readerSpace(other.geometry(index));
       const shown = possible.all.map((sheet) => showingSameTexts(before, after, sheet, width / userUnit));
       ways.set(carries, shown.find((sheet) => sheet && !sheet.isMoved) ?? shown.find(Boolean) ?? possible.likely);
     }
   } finally {
+    pagePanelStore.set({ progress: null });
     other.destroy().catch((error) => console.warn("The file was not closed as it should:", error));
   }
   return ways;

@@ -83,14 +83,15 @@ export function nearestRooms(
   isInside: (point: Point) => boolean = () => false,
 ): string[] {
   const candidates = candidatesOf(words);
-  if (!candidates.some(isInside) && words.some((word) => WORD.test(word.text) && isInside(word))) return [];
+  const inside = new Set(candidates.filter(isInside)); // sheets have thousands, and areas as many corners
+  if (inside.size === 0 && words.some((word) => WORD.test(word.text) && isInside(word))) return [];
   const isPartOf = (part: Candidate, whole: Candidate) =>
     whole.text.length > part.text.length &&
     whole.count > part.count &&
     pointDistance(part, whole) <= SAME_NAME_REACH &&
     holdsWords(whole.text, part.text);
   const byNearness = (a: Candidate, b: Candidate) => {
-    if (isInside(a) !== isInside(b)) return isInside(a) ? -1 : 1;
+    if (inside.has(a) !== inside.has(b)) return inside.has(a) ? -1 : 1;
     const difference = pointDistance(a, centre) - pointDistance(b, centre);
     return Math.abs(difference) > 1e-6 ? difference : pointDistance(a, first) - pointDistance(b, first);
   };

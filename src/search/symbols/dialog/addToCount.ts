@@ -5,7 +5,7 @@ import { countedName, isCountMarker } from "@quorvel/annotations/model/data-reco
 import { rectCentre, rectContainsPoint } from "@quorvel/core/geometry/rect";
 import { groupBy } from "@quorvel/core/groupBy";
 import { type PageIndex, pageNumberOf } from "@quorvel/core/pageCounting";
-import { findSimilarStore, forgetSimilar, type SymbolHit, setHits } from "./findSimilarStore";
+import { findSimilarStore, forgetSimilar, type SymbolHit } from "./findSimilarStore";
 import { isInFront } from "./searchedPage";
 
 const DEFAULT_NAME = "Find similar";
@@ -34,7 +34,9 @@ export function addToCount(): void {
     const points = hits.map(({ rect, tag }) => ({ ...rectCentre(rect), ...(tag !== null && { tag }) }));
     const added = callEngine("Find similar", (adapter) => adapter.addCountMarks49(page + 1, points, name));
     if (added === undefined) {
-      setHits(found.hits.filter((hit) => hit.state !== "accepted" || !done.has(hit.page)));
+      const hits = found.hits.filter((hit) => hit.state !== "accepted" || !done.has(hit.page));
+      const pages = found.pages.filter((other) => !done.has(other)); // their new markers stand where hits were
+      findSimilarStore.set({ found: { ...found, hits, pages } });
       return;
     }
     done.add(page);

@@ -11,6 +11,7 @@ import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import { createRoot, type Root } from "react-dom/client";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { page } from "vitest/browser";
+import { addToCount } from "./addToCount";
 import { boxSymbol } from "./boxSymbol";
 import { FindSimilar } from "./FindSimilar";
 import { pagesToSearch } from "./findCopies";
@@ -126,6 +127,25 @@ test("counts no symbol twice that bears a marker already", async () => {
   expect(appStore.get().toast?.text).toBe(
     "2 added to Crosses. 1 counted already. 1 marker stands where no such symbol was found: page 1",
   );
+});
+
+test("what was added before a page failed isn't said to lack its symbol at the next try", async () => {
+  const { store, pageIds } = await showDrawing();
+  const rect = { x1: 20, y1: 20, x2: 40, y2: 40 };
+  const hits = [0, 1].map((on) => ({ id: `${on}`, page: on, rect, score: 1, tag: null, state: "accepted" as const }));
+  changeSettings({ group: "Crosses" });
+  findSimilarStore.set({ found: { search: new AbortController(), pageIds, pages: [0, 1], hits } });
+  addCountMarks49.mockImplementationOnce(() => {
+    const marker = { page: 0, position: { x: 30, y: 30 }, icon: "Check", open: false, state: null, stateModel: null };
+    store.add([createAnnotation("text", { ...marker, count: { group: "count" }, subject: "Crosses" })]);
+    return 1;
+  });
+  addCountMarks49.mockImplementationOnce(() => {
+    throw new Error("The page can't be read");
+  });
+  addToCount();
+  addToCount();
+  expect(appStore.get().toast?.text).toBe("1 added to Crosses");
 });
 
 test("adds nothing to other pages or another drawing", async () => {

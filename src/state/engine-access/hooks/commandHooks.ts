@@ -129,6 +129,12 @@ export const redactionCheckHooks: {
   bringBack?: (drawing: Drawing, left: readonly RedactionLeftover[]) => void;
 } = {};
 
+/** Filled by the search in scanned pages. */
+export const scannedPageHooks: {
+  /** Lets go of what was read on these pages. */
+  forgetPages?: (pageIds: readonly string[]) => void;
+} = {};
+
 /** `hideMarkups` is filled by the comments panel, `askXfdf` by the exports. */
 export const hiddenMarkupHooks: {
   /** The view hides every markup. */

@@ -16,6 +16,9 @@ export interface GuideLine {
   readonly gap?: { readonly from: number; readonly to: number } | null;
 }
 
+/** A search ends there: nobody goes through more, and a book's worth of single letters would fill the memory. */
+export const MOST_HITS = 100_000;
+
 /** For a search that takes long, as in a set of thousands of sheets. */
 export interface SearchWatch {
   /** Ends it. */

@@ -1,3 +1,4 @@
+import { withoutMadeLayers } from "@app/adapter/markups/exchange/drawingElements";
 import { batesPartNames } from "@app/commands/document-tools/batch-runner/outputNames";
 import { openDocumentIsSigned } from "@app/commands/pages/command-frame/changeDrawing";
 import { movedBeside } from "@app/drawings/drafts/pageWays";
@@ -66,6 +67,8 @@ export async function finishedPart(
   drawing: Drawing,
 ): Promise<Uint8Array> {
   const { withBeside } = await import("@quorvel/annotations/pdf/writing/travellingPages");
-  const whole = await withBeside(bytes, (elements) => movedBeside(elements, (page) => pages.indexOf(page)));
+  const whole = await withBeside(bytes, (elements) =>
+    movedBeside(withoutMadeLayers(elements), (page) => pages.indexOf(page)),
+  );
   return engineFor(drawing).lockBytes(whole);
 }

@@ -1,7 +1,7 @@
 import { shortcutKeyMap, shortcutRefusal } from "@app/model/shortcuts/overrides";
 import { normaliseShortcut } from "@app/model/shortcuts/shortcutKeys";
 import { expect, test } from "vitest";
-import { TOO_BIG } from "../reasons";
+import { NEEDS_MARKUPS, TOO_BIG } from "../reasons";
 import { commandLabel, commands } from "./commands";
 import type { CommandFacts } from "./facts";
 import { whyNot } from "./needs";
@@ -36,4 +36,9 @@ test("what needs the whole file at once says beforehand that a drawing is too bi
   const facts = { phase: "ready", mayCopy: true, isTooBig: true } as CommandFacts;
   expect([whyNot(commands.bates, facts), whyNot(commands.export, facts)]).toEqual([TOO_BIG, null]);
   expect(whyNot(commands.bates, { ...facts, isTooBig: false })).toBeNull();
+});
+
+test("selected words can be copied, too, and not deleted", () => {
+  const facts = { phase: "ready", hasMarkups: false, hasText: true } as CommandFacts;
+  expect([whyNot(commands.copy, facts), whyNot(commands.delete, facts)]).toEqual([null, NEEDS_MARKUPS]);
 });

@@ -35,7 +35,7 @@ export const editCommands = {
   copy: {
     menu: "&Copy",
     shortcut: { label: "Copy", group: "Edit", keys: ["Ctrl+C"] },
-    needs: ["sheet", "markups"],
+    needs: ["sheet", "markupsOrText"],
     sheet: { label: "Copy", icon: "copy", key: "copy" },
     // The menu over markups means those, whatever text is selected beside them.
     run: (menu) => (!menu && viewerStore.get().textSelection ? copySelectedText() : copyMarkups()),

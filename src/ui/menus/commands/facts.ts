@@ -26,6 +26,7 @@ function readFacts() {
     layout,
     isComparing: viewerStore.get().compare !== null,
     hasMarkups: selection.length > 0,
+    hasText: viewerStore.get().textSelection !== null,
     /** Those of a form that is being designed. */
     hasFields: design.isEditing && design.selected.length > 0,
     hidesMarkups: commentPanelStore.get().hideAll,

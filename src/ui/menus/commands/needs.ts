@@ -16,7 +16,8 @@ const rules = {
   /** The drawing as it is seen: a comparison lies over that. */
   sheet: (facts) => (facts.isComparing ? COMPARISON_OPEN : drawing(facts)),
   severalPages: ({ pageCount }) => (pageCount > 1 ? null : NOT_NOW),
-  markups: ({ hasMarkups }) => (hasMarkups ? null : NEEDS_MARKUPS),
+  /** Selected markups, or selected words of the drawing. */
+  markupsOrText: ({ hasMarkups, hasText }) => (hasMarkups || hasText ? null : NEEDS_MARKUPS),
   /** Selected markups, or fields of a form that is being designed. */
   selection: ({ hasMarkups, hasFields }) => (hasMarkups || hasFields ? null : NEEDS_MARKUPS),
   set: (facts) => (facts.isSetOpen ? null : (drawing(facts) ?? NOT_NOW)),

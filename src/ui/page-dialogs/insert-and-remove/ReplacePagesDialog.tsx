@@ -11,7 +11,7 @@ import { DialogButtons } from "@app/widgets/dialog-shell/DialogButtons";
 import { DialogShell } from "@app/widgets/dialog-shell/DialogShell";
 import { PageRangeField, usePageRangeText } from "@app/widgets/dialog-shell/PageRangeField";
 import { CheckRow } from "@app/widgets/field/choices";
-import { Notice } from "@app/widgets/notices";
+import { Notice, Progress } from "@app/widgets/notices";
 import { readDynamicStamp } from "@quorvel/annotations/model/data-records/filledStamp";
 import { legendTableOf } from "@quorvel/annotations/model/data-records/legendTable";
 import type { PageNumber } from "@quorvel/core/pageCounting";
@@ -26,6 +26,7 @@ interface ReplacePagesDialogProps {
 export function ReplacePagesDialog({ pages, file }: ReplacePagesDialogProps) {
   const range = usePageRangeText(pages);
   const isBusy = usePagePanelStore(({ busy }) => busy !== null);
+  const progress = usePagePanelStore((state) => state.progress);
   const markups = useAppStore((state) => state.markups);
   const formFields = useAppStore((state) => state.formFields);
   const [keepsMarkups, setKeepsMarkups] = useState(true);
@@ -100,6 +101,7 @@ export function ReplacePagesDialog({ pages, file }: ReplacePagesDialogProps) {
         value={keepsMarkups}
         onChange={setKeepsMarkups}
       />
+      {isBusy && progress && <Progress label="Reading sheets" {...progress} />}
     </DialogShell>
   );
 }

@@ -213,3 +213,18 @@ test("of thousands of totals only those in view are drawn", async () => {
   host.querySelector(".body")!.scrollTop = 1e6;
   await expect.element(table.getByText("Wall 2999", { exact: true })).toBeInViewport();
 });
+
+test("totals say how many of their markups are hidden, as soon as a layer is", async () => {
+  const isHidden = () => appStore.get().layers.some(({ visible }) => !visible);
+  const takeoff = { quantities: () => ({ items: [{ id: "base" }, { id: "shown" }], counts: [] }) };
+  const hiddenMarkupIds = () => new Set(isHidden() ? ["base", "note"] : []);
+  setCurrentAdapter(fakeAdapter({ hiddenMarkupIds, currentTakeoff: () => takeoff as never }));
+  const measurement = { kind: "length", value: 5, unit: "m", display: "5 m", scale: "1:50" } as const;
+  show([testRow("base", { measurement }), testRow("shown", { measurement }), testRow("note")]);
+  await userEvent.click(button("Summary"));
+  const told = page.getByText("Includes 1 hidden markup.");
+  await expect.element(page.getByText("10.00 m")).toBeVisible();
+  expect(told.query()).toBeNull();
+  appStore.set({ layers: [{ name: "Alternate", visible: false, locked: false }] });
+  await expect.element(told).toBeVisible();
+});

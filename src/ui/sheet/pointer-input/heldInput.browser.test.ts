@@ -1,6 +1,7 @@
 import { getMarkupAdapter } from "@app/adapter/engine/makeAdapter";
 import { chooseTool } from "@app/commands/tool-choice/chooseTool";
 import { openBytes } from "@app/drawings/opening/openBytes";
+import { isWriting } from "@app/drawings/opening/openInTurn";
 import { activate } from "@app/drawings/tabs/drawingTabs";
 import { workOn } from "@app/drawings/tabs/showing";
 import { appStore } from "@app/state/app-store/appStore";
@@ -177,4 +178,14 @@ test("work saves files meanwhile, and fields get what the browser does with keys
   expect([isStored.mock.calls.length, document.activeElement]).toEqual([1, button]);
   expect(off.querySelector("input")!.checked).toBe(true);
   for (const element of [...fields, button, off]) element.remove();
+});
+
+test("whoever opens a drawing by the command search has written nothing that keeps it behind", async () => {
+  await open("plan.pdf");
+  await userEvent.keyboard("{Control>}{Shift>}k{/Shift}{/Control}");
+  await soon(() => expect(document.activeElement?.closest(".command-search")).not.toBeNull());
+  await userEvent.keyboard("select");
+  expect(isWriting()).toBe(true);
+  await userEvent.keyboard("{Enter}");
+  expect(isWriting()).toBe(false);
 });

@@ -127,7 +127,8 @@ export async function holdForNext(isAtOnce: boolean): Promise<() => void> {
 
 /** In the home area and in dialogs about files, people may be asking for another drawing. */
 function isTextOfDrawing(event: KeyboardEvent): boolean {
-  const isText = editsText(event.target) && canMeanText(event) && event.key !== "Escape";
+  const isCommand = event.key === "Enter" && isMeant(event, ".command-search");
+  const isText = editsText(event.target) && canMeanText(event) && event.key !== "Escape" && !isCommand;
   if (!isText || !showsDrawing(hubStore.get().route)) return false;
   // What comes from outside waits for a dialog in which something was begun.
   return !isMeant(event, "dialog[data-outlives-drawing]") && !isDialogBegun();

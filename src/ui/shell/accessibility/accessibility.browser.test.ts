@@ -402,6 +402,13 @@ test("arrow keys that move markups say so, and those that only scroll don't", as
   await vi.waitFor(() => expect(spoken()).not.toContain("moved"));
   await userEvent.keyboard("{ArrowRight}");
   await vi.waitFor(() => expect(spoken()).toBe("2 markups moved."));
+  showToast("Saved");
+  await vi.waitFor(() => expect(spoken()).toBe("Saved"));
+  window.addEventListener("keydown", move, { once: true });
+  const held = new KeyboardEvent("keydown", { key: "ArrowRight", repeat: true, bubbles: true });
+  document.activeElement!.dispatchEvent(held);
+  await new Promise((resolve) => setTimeout(resolve, 60));
+  expect(spoken(), "while the key is held").toBe("Saved");
   await inTurn(async (turn) => setFrontDrawing(null, turn));
 });
 

@@ -66,8 +66,9 @@ export function installLiveRegion(): () => void {
   };
 }
 
-/** Who wants to scroll may not know that the arrow keys move what is selected. */
-function speakMove({ key, target }: KeyboardEvent): void {
+/** Who wants to scroll may not know that the arrow keys move what is selected. A key that is held says it once. */
+function speakMove({ key, target, repeat }: KeyboardEvent): void {
+  if (repeat) return;
   const { selection } = appStore.get();
   const isOnSheet = target instanceof Node && drawingPlace()?.input.contains(target) && !isTextEntryTarget(target);
   if (!key.startsWith("Arrow") || selection.length === 0 || !isOnSheet) return;

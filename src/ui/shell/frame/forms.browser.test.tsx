@@ -264,6 +264,18 @@ test("a total goes along with pages and fields that are deleted, and with the va
   await soon(() => expect(sum()).toBe("15"));
 });
 
+test("a draft that was kept while a page was deleted has its total worked out with that page, when it is there", async () => {
+  const typed = ["a", "sum"].map((name) => ({ name, value: "1" }));
+  const xfdf = `<xfdf xmlns="http://ns.adobe.com/xfdf/"><quorvel-typed-values>${JSON.stringify(typed)}</quorvel-typed-values></xfdf>`;
+  for (const isFormRead of [true, false]) {
+    await openBytes(FORM, "form.pdf");
+    if (isFormRead) await soon(() => expect(entry("a")).not.toBeNull());
+    else expect(formsStore.get().model).toBeNull();
+    await adapter.importXfdf(xfdf, { replaceElements: true });
+    await soon(() => expect(formsStore.get().model?.field("sum")?.value).toBe("3"));
+  }
+});
+
 test("a total that appears with its fields does so after they were renamed, too", async () => {
   const isEmpty = 'event.target.hidden = (this.getField("a").value=="");';
   const form = testForm({

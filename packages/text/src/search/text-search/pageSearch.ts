@@ -118,9 +118,9 @@ export class PageSearch {
     const matchesIn = (text: string) => matcher?.findMatches(text, cancelled) ?? findMatches(text, search);
     try {
       for (const [index, page] of pages.entries()) {
-        if (index > 0) onPage?.(index);
         if (index > 0 && index % this.#batchSize === 0) await yieldToLoop();
         if (cancelled.aborted) return summary();
+        if (index > 0) onPage?.(index);
         const words = await this.#wordsOf(page);
         if (cancelled.aborted) return summary();
         if (index + 1 < pages.length) void this.#wordsOf(pages[index + 1]);

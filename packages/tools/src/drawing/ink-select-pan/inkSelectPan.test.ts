@@ -155,6 +155,7 @@ test("whoever pushes or drags what has to stay is told, and who clicks it or is 
   dragAlong(tool, [at(100, 105), at(110, 115), at(130, 125), at(150, 125)]);
   expect([selection.ids, notMoved.mock.calls.length]).toEqual([["wall"], 1]);
   tool.keyDown(keyPress("ArrowLeft"));
+  tool.keyDown(keyPress("ArrowLeft", { repeat: true }));
   expect(notMoved).toHaveBeenCalledTimes(2);
 });
 

@@ -135,11 +135,11 @@ export class SelectTool extends DrawingTool {
     const arrow = ARROWS.get(key.key);
     // With another modifier an arrow key is a command, such as the one that shows the next drawing.
     if (!arrow || key.inEditable || key.ctrl || key.alt || key.meta) return false;
-    this.#nudge(scalePoint(arrow, key.shift ? LARGE_STEP : STEP));
+    this.#nudge(scalePoint(arrow, key.shift ? LARGE_STEP : STEP), key.repeat);
     return true;
   }
 
-  #nudge(step: Point): void {
+  #nudge(step: Point, isHeld: boolean): void {
     const context = this.requireContext();
     const stepOn = (index: number) => {
       const page = context.page(index);
@@ -150,7 +150,8 @@ export class SelectTool extends DrawingTool {
     const { store } = context;
     const change = nudgeMarkups(store, ids, stepOn, { pages: (page) => context.page(page) });
     const mayMove = (markup: Annotation) => isMovableMarkup(markup) && canEditMarkup(markup, store.rights);
-    if (!change && !selected.some(mayMove)) context.notMoved?.(); // else they are at the edge of their page
+    // Else they are at the edge of their page. A key that is held would say it many times a second.
+    if (!change && !isHeld && !selected.some(mayMove)) context.notMoved?.();
   }
 }
 

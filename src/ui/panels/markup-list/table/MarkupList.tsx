@@ -10,6 +10,8 @@ import { displayRows, NO_CONTENTS } from "@app/markuplist/table-model/contents";
 import { applySavedFilter } from "@app/markuplist/table-model/savedFilters";
 import { visibleColumns } from "@app/markuplist/table-model/storedList";
 import { customFilterCount, NO_CUSTOM_FILTERS, NO_LIST_FILTER } from "@app/markuplist/table-model/tableFilters";
+import { HiddenInTotals } from "@app/measure/quantities-panel/HiddenInTotals";
+import { measuredIds } from "@app/measure/quantities-panel/quantities";
 import type { CustomColumn } from "@app/model/custom-columns/columnTypes";
 import type { MarkupRow } from "@app/model/markupRow";
 import { measurementTotalsBySubject, withMeasuredMembers } from "@app/model/measuring/rules/totals";
@@ -286,6 +288,9 @@ function SummaryView({ markups, modes }: ViewProps) {
   const maySave = useSessionAllows("saveCopy");
   const [isByZone, setIsByZone] = useState(false);
   const rows = useMemo(() => measurementTotalsBySubject(markups), [markups]);
+  // A count has one row, though some of its markers may be hidden.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the quantities are those of the markups
+  const measured = useMemo(() => measuredIds(), [markups]);
   const areAwaited = useAwaitsRows(rows.length);
   const actions = (
     <>
@@ -315,6 +320,7 @@ function SummaryView({ markups, modes }: ViewProps) {
   return (
     <>
       <ListBar count={String(withMeasuredMembers(markups).length)} modes={modes} actions={actions} />
+      <HiddenInTotals ids={measured} />
       <ZoneTotals markups={markups} isOn={isByZone} onChange={setIsByZone} />
       {!isByZone && rows.length === 0 && (
         <Empty text={phase === "preview" || areAwaited ? "Loading markups..." : "No measurements yet."} />

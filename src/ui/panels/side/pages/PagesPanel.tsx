@@ -15,8 +15,7 @@ import {
 } from "@app/state/panel-stores/pagePanelStore";
 import { clampThumbWidth, gridThumbWidth, maxThumbWidth, thumbsInGrid } from "@app/state/panel-stores/thumbnailSizes";
 import { BarButton } from "@app/widgets/bar-controls/BarButton";
-import { Icon } from "@app/widgets/Icon";
-import { Empty, Notice } from "@app/widgets/notices";
+import { Empty, Notice, Progress } from "@app/widgets/notices";
 import { announceLive } from "@app/widgets/view-aids/announceLive";
 import { type ClipboardEvent, type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { flushSync } from "react-dom";
@@ -40,7 +39,7 @@ export function PagesPanel() {
   const facts = usePagePanelStore((state) => state.facts);
   const note = usePagePanelStore(({ factsError, pagesLocked }) => factsError ?? pagesLocked);
   const isFailed = usePagePanelStore(({ factsError }) => factsError !== null);
-  const { busy, menu, selected } = usePagePanelStore((state) => state);
+  const { busy, progress, menu, selected } = usePagePanelStore((state) => state);
   const labels = useMemo(() => pageLabelsOrNumbers(facts, count), [facts, count]);
   const list = useRef<HTMLDivElement>(null);
   const field = useRef<HTMLInputElement>(null);
@@ -59,12 +58,7 @@ export function PagesPanel() {
     <section className="pages" aria-label="Pages" onPaste={onPaste}>
       <PagesBar count={count} width={width} isEditable={isEditable} />
       {note && <Notice tone={isFailed ? "error" : "info"} text={note} />}
-      {busy && (
-        <p className="working" role="status">
-          <Icon name="saving" spin />
-          {busy}
-        </p>
-      )}
+      {busy && <Progress label={busy} {...progress} />}
       <ThumbnailList {...shown} list={list} width={width} labels={labels} isEditable={isEditable} />
       <div className="under">
         <PageListField ref={field} labels={labels} disabled={!isEditable} />
