@@ -4,7 +4,7 @@ import { showToast, showToastAfterwards } from "@app/state/app-store/toasts";
 import { askInDialog } from "@app/state/dialogQuestion";
 import { onDrawingChange } from "@app/state/drawing/changes";
 import { reportEngineFailure } from "@app/state/engine-access/adapterAccess";
-import { libraryHooks, liveSessionHooks } from "@app/state/engine-access/hooks/commandHooks";
+import { libraryHooks } from "@app/state/engine-access/hooks/commandHooks";
 import type { DrawingTab } from "@app/state/viewer-store/tabList";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
 import type { KeptFileMeta } from "./drafts/draftRecords";
@@ -15,7 +15,7 @@ import { hasEnded, thisPage } from "./drafts/openPages";
 import { wantDrafts } from "./drafts/wantedDrafts";
 import { type LostDrawing, lostDrawings, notePage, noteUnsaved } from "./lostNames";
 import { openPdfDialog } from "./opening/openFiles";
-import { keeperOf, onOnlyHere } from "./save-state/draftKeeper";
+import { isInSession, keeperOf, onOnlyHere } from "./save-state/draftKeeper";
 import { onSaved } from "./save-state/runSave";
 import { tabsInstalled } from "./tabs/drawingTabs";
 
@@ -45,7 +45,8 @@ export async function bringBackLostDrawings(
   const note = () => {
     const { tabs, active } = viewerStore.get().tabs;
     awaited = awaited.filter(({ name }) => !tabs.some((tab) => tab.name === name));
-    const unsaved = tabs.filter((tab) => (tab.dirty && !isSessions(tab)) || isWaiting(tab));
+    // A live session gives its markups back, also those that wait to go there.
+    const unsaved = tabs.filter((tab) => (tab.dirty && !isInSession(tab.drawing)) || isWaiting(tab));
     // What is opened last is in front.
     const inOrder = [...unsaved.filter(({ id }) => id !== active), ...unsaved.filter(({ id }) => id === active)];
     noteUnsaved([...awaited, ...inOrder.map(lostDrawingOf)]);
@@ -76,12 +77,6 @@ export async function bringBackLostDrawings(
   const incomplete = lost.filter(({ name, isIncomplete }) => isIncomplete && !without.includes(name));
   if (incomplete.length > 0) tellIncomplete(incomplete.map(({ name }) => name));
   if (awaited.length > 0) void askForFiles(awaited);
-}
-
-/** Its markups are in a live session, or wait to go there: that gives them back. Once it has ended, this browser keeps them. */
-function isSessions({ drawing }: DrawingTab): boolean {
-  const live = liveSessionHooks.savingOf?.(drawing) ?? null;
-  return live !== null && live.status !== "ended";
 }
 
 /** Its own copy; without one those of its name that no other drawing is known to have. */

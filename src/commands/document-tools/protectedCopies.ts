@@ -3,7 +3,6 @@ import { drawingBaseName } from "@app/drawings/exporting/downloads";
 import { keepCopy } from "@app/drawings/exporting/keepCopy";
 import { copyOfOpenPdf, notInCopyText } from "@app/drawings/exporting/pdfCopies";
 import { showToast } from "@app/state/app-store/toasts";
-import type { Drawing } from "@app/state/drawing/drawing";
 import { frontDrawing } from "@app/state/drawing/front";
 import { engineInFront } from "@app/state/engine-access/adapterAccess";
 import { sessionAllows } from "@app/state/engine-access/sessionPermissions";
@@ -105,14 +104,12 @@ async function saveCopy(
     const { withoutClaims } = await import("@quorvel/editing/pages/standards/fileClaims");
     const { withTrueClaims } = await import("@quorvel/editing/pages/standards/keptClaims");
     const note = notInCopyText(left);
-    return await keep(
-      drawing,
-      left > 0,
-      // The standards for archives and presses forbid encryption.
-      await encrypt(await (kind === "unprotected" ? withTrueClaims(bytes, stillKeepsClaims) : withoutClaims(bytes))),
-      name,
-      note && `${SAVED[kind]} ${note}`,
-    );
+    // The standards for archives and presses forbid encryption.
+    const plain = await (kind === "unprotected" ? withTrueClaims(bytes, stillKeepsClaims) : withoutClaims(bytes));
+    if (!(await keepCopy(drawing, await encrypt(plain), name, "pdf", left > 0))) return "The copy was not saved.";
+    // The dialog itself says that a copy was saved; a toast only adds what isn't in it.
+    if (note) showToast(`${SAVED[kind]} ${note}`);
+    return null;
   } catch (error) {
     return (error as Error | null)?.message || "The copy could not be made.";
   }
@@ -135,17 +132,4 @@ async function refusalOf(needsProtection: boolean, consent: CopyConsent): Promis
   }
   if (needsProtection && !protection.protected) return "This drawing has no password protection.";
   return protection.protected && !protection.owner ? checkPermissionsPassword(currentPassword) : null;
-}
-
-/** The dialog itself says that a copy was saved; a toast only adds what isn't in it. */
-async function keep(
-  drawing: Drawing,
-  lacksHidden: boolean,
-  bytes: Uint8Array,
-  name: string,
-  note: string | null,
-): Promise<string | null> {
-  if (!(await keepCopy(drawing, bytes, name, "pdf", lacksHidden))) return "The copy was not saved.";
-  if (note) showToast(note);
-  return null;
 }

@@ -57,8 +57,8 @@ export async function addAttachments(picked: readonly File[], drawing = frontDra
       const contents = await contentsOf(kept);
       await replaceBytes(`Attach ${count}`, (await addAttachmentsToFile(bytes, contents)).bytes);
       const done = `Attached ${count}`;
-      const notes = [...(note ? [`${note}.`] : []), ...(await hiddenInside(contents))];
-      if (notes.length > 0) showToast(`${done}. ${notes.join(" ")}`, "error");
+      const notes = await notesOn(contents, note);
+      if (notes) showToast(`${done}. ${notes}`, "error");
       else showToast(done);
     },
     { of: drawing },
@@ -124,8 +124,8 @@ export async function startPin(files: readonly File[], drawing = frontDrawing())
     chooseTool("select");
     const box = { purpose: "pin", pages: [], page: null, rect: null, pin } as const;
     pagePanelStore.set({ box, dialog: null, menu: null });
-    const notes = [...(note ? [`${note}.`] : []), ...(await hiddenInside(pin.files))];
-    if (notes.length > 0) showToast(notes.join(" "), "error");
+    const notes = await notesOn(pin.files, note);
+    if (notes) showToast(notes, "error");
     return true;
   } catch (error) {
     showToast(messageOf(error), "error");
@@ -161,11 +161,11 @@ export function deletePageAttachment(reference: string): Promise<boolean> {
   });
 }
 
-/** What has to be said about files that others get inside the drawing. */
-async function hiddenInside(files: readonly PinnedFile[]): Promise<string[]> {
+/** What has to be said about files that others get inside the drawing, and about those that were left out; "" for nothing. */
+async function notesOn(files: readonly PinnedFile[], leftOut: string | null): Promise<string> {
   const { hiddenInsideText } = await import("@app/drawings/exporting/hiddenInFile");
-  const texts = await Promise.all(files.map(({ name, data }) => hiddenInsideText(name, data)));
-  return texts.filter((text) => text !== null);
+  const hidden = await Promise.all(files.map(({ name, data }) => hiddenInsideText(name, data)));
+  return [leftOut && `${leftOut}.`, ...hidden].filter(Boolean).join(" ");
 }
 
 async function contentsOf(files: readonly File[]): Promise<PinnedFile[]> {

@@ -1,12 +1,11 @@
 import { isSignedFileBytes } from "@app/adapter/documents/saving/signedOriginals";
 import { saveReport } from "@app/adapter/documents/saving/writers";
-import { toldLayers } from "@app/adapter/markups/exchange/drawingElements";
-import { idsOnHiddenLayers } from "@app/adapter/markups/exchange/layerStates";
+import { idsHiddenByElements } from "@app/adapter/markups/exchange/drawingElements";
 import { leftOutIds } from "@app/model/measuring/rules/leftOutMarkups";
 import { isPdfContent } from "@app/model/pdfFiles";
 import { countText, shortenName } from "@app/model/wording";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
-import { isMembershipVisible } from "@quorvel/annotations/pdf/optional-content/membership";
+import { hiddenByLayers } from "@quorvel/annotations/pdf/optional-content/membership";
 import { layerIdOf } from "@quorvel/annotations/pdf/optional-content/readMembership";
 import { readPdfAnnotations } from "@quorvel/annotations/pdf/reading/readPdfAnnotations";
 import { withoutFormerStates } from "@quorvel/annotations/pdf/writing/pdfWithMarkups";
@@ -66,11 +65,10 @@ export async function askAboutRemains(name: string, action: keyof typeof REFUSAL
 async function readMarkups(bytes: Uint8Array) {
   const { xfdf, hiddenByLayer, optional } = await readPdfAnnotations(bytes);
   const { annotations: markups, other } = xfdf ? readXfdf(xfdf) : { annotations: [], other: [] };
-  const unseen = new Set([...hiddenByLayer, ...idsOnHiddenLayers(toldLayers(other) ?? [], markups)]);
+  const unseen = new Set([...hiddenByLayer, ...idsHiddenByElements(other, markups)]);
   if (optional.size > 0) {
     const hidden = await hiddenPdfLayers(bytes);
-    for (const [id, layers] of optional)
-      if (!isMembershipVisible(layers, (layer) => !hidden.has(layer))) unseen.add(id);
+    for (const id of hiddenByLayers(optional, (layer) => !hidden.has(layer))) unseen.add(id);
   }
   return { markups, other, unseen };
 }

@@ -602,7 +602,7 @@ export function keeperOf(drawing: Drawing): DraftKeeper {
 }
 
 /** The session's server keeps the markups. It no longer does when the session has ended. */
-function isInSession(drawing: Drawing): boolean {
+export function isInSession(drawing: Drawing): boolean {
   const live = liveSessionHooks.savingOf?.(drawing) ?? null;
   return live !== null && live.status !== "ended";
 }

@@ -4,6 +4,7 @@ import { setCurrentAdapter } from "@app/state/engine-access/adapterAccess";
 import { sheetAsk } from "@app/state/sheetAsk";
 import { invertMatrix } from "@quorvel/core/geometry/matrix";
 import { transformRect } from "@quorvel/core/geometry/rect";
+import type { PageIndex } from "@quorvel/core/pageCounting";
 import { loadPdf } from "@quorvel/editing/pages/frame/loadAndSavePdf";
 import { testForm } from "@quorvel/forms/fields/testForm";
 import { designForm } from "@quorvel/forms/fields/writing/designFields";
@@ -35,6 +36,17 @@ async function design(file: Uint8Array, fieldCount: number): Promise<void> {
   appStore.set({ ribbon: "forms" });
 }
 
+/** With a field on each of these sheets, which people see in the same place on all of them. */
+async function designOnSheets(pages: readonly PageIndex[]): Promise<void> {
+  const file = await designForm(sheetsFile(""), (form) => {
+    for (const page of pages) {
+      const rect = transformRect(STORED_SHEETS[page].toPage, { x1: 100, y1: 200, x2: 200, y2: 230 });
+      form.add({ kind: "text", name: `Field ${page}`, page, rect });
+    }
+  });
+  await design(file, pages.length);
+}
+
 test("a new field is drawn by keyboard, which presses on the viewer and not on what covers its pages", async () => {
   await design(testForm({ room: { entries: "/FT /Tx" } }), 1);
   setCreateKind("signature");
@@ -61,13 +73,7 @@ test("what stands in a new field is upright for the reader, who may have turned 
 
 test("a copy stands right of and below its field for the reader, who may have turned the view", async () => {
   const pages = [0, 14]; // the second one has another unit
-  const file = await designForm(sheetsFile(""), (form) => {
-    for (const page of pages) {
-      const rect = transformRect(STORED_SHEETS[page].toPage, { x1: 100, y1: 200, x2: 200, y2: 230 });
-      form.add({ kind: "text", name: `Field ${page}`, page, rect });
-    }
-  });
-  await design(file, pages.length);
+  await designOnSheets(pages);
   screen.adapter.rotate(90);
   selectFields(pages.map((page) => `Field ${page}`));
   await duplicateFields();
@@ -82,13 +88,7 @@ test("a copy stands right of and below its field for the reader, who may have tu
 test("a field is sized at the corner that people see at its lower right, and moves as the arrow key points", async () => {
   vi.spyOn(Element.prototype, "setPointerCapture").mockImplementation(() => {}); // this mouse isn't a real one
   const pages = [0, 5, 14, 23]; // one of each turn
-  const file = await designForm(sheetsFile(""), (form) => {
-    for (const page of pages) {
-      const rect = transformRect(STORED_SHEETS[page].toPage, { x1: 100, y1: 200, x2: 200, y2: 230 });
-      form.add({ kind: "text", name: `Field ${page}`, page, rect });
-    }
-  });
-  await design(file, pages.length);
+  await designOnSheets(pages);
   screen.adapter.setZoom(1);
   for (const page of pages) {
     const name = `Field ${page}`;

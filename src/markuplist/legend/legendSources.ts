@@ -1,4 +1,4 @@
-import { toldLayers } from "@app/adapter/markups/exchange/drawingElements";
+import { idsHiddenByElements } from "@app/adapter/markups/exchange/drawingElements";
 import { idsOnHiddenLayers } from "@app/adapter/markups/exchange/layerStates";
 import { kindOfMarkup } from "@app/adapter/markups/rows/markupKind";
 import { hexColourOf, styleOfMarkup } from "@app/adapter/markups/styles/styleOfMarkup";
@@ -41,7 +41,7 @@ export function legendSources({ scope }: Pick<LegendSettings, "scope">): readonl
 function setMemberRows(): LegendSource[] {
   return (otherDrawingsOfSet()?.known ?? []).flatMap(({ store, beside }, place) => {
     const drawn = store.all();
-    const hidden = leftOutIds(drawn, false, idsOnHiddenLayers(toldLayers(beside) ?? [], drawn));
+    const hidden = leftOutIds(drawn, false, idsHiddenByElements(beside, drawn));
     const sources = drawn
       .filter(({ id }) => !hidden.has(id))
       .slice(0, MAX_MARKUPS)

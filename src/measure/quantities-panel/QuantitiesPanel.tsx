@@ -57,7 +57,7 @@ export function QuantitiesPanel() {
         <Empty text={areAwaited ? "Loading markups..." : EMPTY} />
       ) : (
         <div className="body">
-          <HiddenInTotals ids={items.map(({ id }) => id)} />
+          <HiddenInTotals idsOf={() => items.map(({ id }) => id)} />
           {Array.from(
             groupBy(totals, ({ subject }) => subject.toLowerCase()),
             ([key, rows]) => (

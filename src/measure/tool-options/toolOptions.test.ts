@@ -15,7 +15,6 @@ test("gaps are typed as they are on site, and in points without a scale", () => 
   ]).toEqual([{ ok: true, value: 20 }, false, false, false]);
   const metres = gapUnitOf(metric);
   expect([metres.name, metres.size]).toEqual(["m", expect.closeTo(28.346, 2)]);
-  // Each unit of such a page is two points long.
   expect(gapUnitOf(imperial)).toEqual({ name: "ft", size: expect.closeTo(9) });
   expect([readGap("", metres), readGap("10", metres).ok]).toEqual([{ ok: true, value: 0 }, false]);
 });

@@ -90,7 +90,8 @@ function startPlacing(tool: SavedTool, shape: string): boolean {
 function sizeAt({ set: setName, sizeScale }: SavedTool, page: PageIndex, point: Point): number {
   const set = chestSets().find(({ name }) => name === setName);
   const { x, y } = point;
-  const scale = engineInFront().scaleIn(page, { x1: x, y1: y, x2: x + 1, y2: y });
+  // Asked at each move of the pointer, and most sets have no scale of their own.
+  const scale = set?.doScale ? engineInFront().scaleIn(page, { x1: x, y1: y, x2: x + 1, y2: y }) : null;
   return placementScale({
     itemScale: sizeScale,
     doScale: set?.doScale,

@@ -1,6 +1,7 @@
 import type { IconName } from "@app/model/tool-registry/icons";
 import { type KeyboardEvent, type ReactNode, useRef } from "react";
 import { moveFocus } from "../arrowKeys";
+import { onFirstClick } from "../button/onFirstClick";
 import { classNames } from "../classNames";
 import { Icon } from "../Icon";
 import { type PlaceRule, Popup, type PopupAnchor } from "../popup/Popup";
@@ -96,7 +97,7 @@ export function MenuButtonRow({ row, onPick }: { readonly row: MenuItem; readonl
       title={help}
       tabIndex={-1}
       // The second half of a double click belongs to what opened the menu, which may lie over it.
-      onClick={({ detail }) => detail < 2 && onPick()}
+      onClick={onFirstClick(onPick)}
       // Not as it enters: a menu may open under a pointer that rests.
       onPointerMove={({ currentTarget }) => currentTarget.focus({ preventScroll: true })}
     >

@@ -2,6 +2,10 @@ import type { Matrix, Point } from "./geometry";
 
 export const IDENTITY_MATRIX: Matrix = Object.freeze([1, 0, 0, 1, 0, 0] as const);
 
+export function isIdentityMatrix(matrix: Matrix): boolean {
+  return matrix.every((value, index) => value === IDENTITY_MATRIX[index]);
+}
+
 export class SingularMatrixError extends Error {
   override readonly name = "SingularMatrixError";
 

@@ -17,7 +17,7 @@ export interface OverlayPage {
 }
 
 /** How a page is turned on the screen. */
-export function shownTurn(context: ToolContext, page: number): PageRotation {
+export function shownRotation(context: ToolContext, page: number): PageRotation {
   return addRotations(context.page(page)?.rotation, context.viewerRotation);
 }
 
@@ -47,7 +47,7 @@ export function selectionItems(
   const rights = context.store.rights;
   const selected = selectedOn(context, page.index, previews);
   const handles = handleContextFor(context, page);
-  const view = { unitsPerPixel, viewRotation: shownTurn(context, page.index) };
+  const view = { unitsPerPixel, viewRotation: shownRotation(context, page.index) };
   return selected.flatMap((markup) => [
     selectionOutline(markup, view, canEditMarkup(markup, rights)),
     ...(handles ? handleItems(editHandles(markup, handles), unitsPerPixel) : []),
@@ -99,7 +99,7 @@ export function handleContextFor(context: ToolContext, { index, unitsPerPixel }:
   if (!page || context.selection.size > MOST_WITH_HANDLES) return null;
   return {
     zoom: unitsPerPixel > 0 ? 1 / unitsPerPixel : 1,
-    viewRotation: shownTurn(context, index),
+    viewRotation: shownRotation(context, index),
     page,
     textDirection: context.textDirection?.bind(context) ?? null,
     drawnCaption: context.drawnCaption?.bind(context) ?? null,

@@ -1,4 +1,5 @@
 import type { Point } from "@quorvel/core/geometry/geometry";
+import { pointDistance } from "@quorvel/core/geometry/point";
 import { DistinctPoints, IntList } from "./distinctItems";
 import { type CollectedGeometry, roundHalfEven, SEGMENT_FLAGS } from "./geometryCollector";
 import type { PackedBoxIndex } from "./packedBoxIndex";
@@ -92,12 +93,18 @@ export function meetingBeside(
 ): Point | null {
   const near = segmentsNear(g, segments, point, reach);
   const own = near.filter(({ distance }) => distance <= TOUCHING);
-  const met = own.flatMap(({ id }) => near.flatMap((other) => meetingOf(g, id, other.id) ?? []));
-  const [nearest] = met
-    .map(({ x, y }) => ({ x, y, distance: Math.hypot(x - point.x, y - point.y) }))
-    .sort((a, b) => a.distance - b.distance);
-  if (!nearest || nearest.distance <= TOUCHING || nearest.distance > reach) return null;
-  return { x: nearest.x, y: nearest.y };
+  let nearest: Point | null = null;
+  let least = Number.POSITIVE_INFINITY;
+  for (const { id } of own) {
+    for (const other of near) {
+      const met = meetingOf(g, id, other.id);
+      if (!met) continue;
+      const distance = pointDistance(met, point);
+      if (distance <= TOUCHING) return null;
+      if (distance < least) [nearest, least] = [met, distance];
+    }
+  }
+  return least <= reach ? nearest : null;
 }
 
 /** Where two segments cross, share a corner, or one ends on the other. */

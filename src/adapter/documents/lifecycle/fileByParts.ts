@@ -1,4 +1,4 @@
-import { scanFile } from "@app/state/app-store/fileReading";
+import { canBeHeld, scanFile } from "@app/state/app-store/fileReading";
 import { looksSigned } from "@quorvel/forms/digital/verification/looksSigned";
 import { blobByteReader } from "@quorvel/pdf/files/byte-ranges/blobs";
 import type { BlobLike } from "@quorvel/pdf/files/byte-ranges/ranges";
@@ -14,11 +14,11 @@ export async function readableByParts(file: BlobLike): Promise<BlobLike | null> 
 }
 
 /** Whether a file is worked on without being held. Signatures are judged from the whole of it, where that can be held. */
-export async function staysOnDisk(file: BlobLike, canBeHeld: boolean): Promise<boolean> {
+export async function staysOnDisk(file: BlobLike): Promise<boolean> {
   try {
     const reader = await rangedReader(file);
     if (!reader || !(await reachedBy(reader, file))) return false;
-    if (!canBeHeld) return true;
+    if (!canBeHeld(file)) return true;
     // What is drawn on one sheet would stand on others, too. Only a file that is held can be mended.
     if (await listsPageTwice(reader)) return false;
     return !(await scanFile(file, looksSigned, () => reader.signedByForm()));

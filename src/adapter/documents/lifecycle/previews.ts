@@ -1,5 +1,4 @@
 import { appStore } from "@app/state/app-store/appStore";
-import { canBeHeld } from "@app/state/app-store/fileReading";
 import { withPageLabels } from "@app/state/app-store/pageLabels";
 import { makeDrawing, newPageIds } from "@app/state/drawing/drawing";
 import type { LifecycleOperations, Preview } from "@app/state/engine-access/operations/lifecycle";
@@ -89,7 +88,7 @@ export function previewOperations(adapter: Adapter): PreviewOperations {
         const drafts = options.draftKey ? [{ key: options.draftKey, pageIds }] : [];
         return makeDrawing({ ...options, name, file, pageIds, drafts });
       };
-      const stays = async () => file.size >= LAZY_OPEN_MIN_BYTES && (await staysOnDisk(file, canBeHeld(file)));
+      const stays = async () => file.size >= LAZY_OPEN_MIN_BYTES && (await staysOnDisk(file));
       if (options.isBehind && state.doc) {
         if (!(await stays())) return null;
         const unseen = await openShownFile(file, { name, signal: options.signal });

@@ -72,9 +72,9 @@ export async function rangedParts(picture: SavePicture, mode: WrittenMarkups = f
   const update = await rangedUpdate(file, writtenOf(picture, mode), drawing);
   if (!update) return null;
   const written = file instanceof Blob ? new Blob([file, update as BlobPart]) : withAppendedBytes(file, update);
-  const isNewFile = typeof mode === "string";
+  if (typeof mode !== "string") return { parts: [await asBlob(written)], breaks: [] };
   const { withoutRemains } = await import("@quorvel/annotations/pdf/writing/withoutRemains");
-  const cleared = isNewFile ? await withoutRemains(written) : written;
+  const cleared = await withoutRemains(written);
   if (!cleared && canBeHeld(file)) return null;
   return { parts: [await asBlob(cleared ?? written)], breaks: [], holdsDeleted: !cleared };
 }

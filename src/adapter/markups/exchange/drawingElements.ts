@@ -17,7 +17,7 @@ import { parseJson } from "@quorvel/core/parseJson";
 import { readTypedValues, type TypedValues, typedValuesOf, typedValuesText } from "@quorvel/forms/fields/typedValues";
 import type { OpenDrawing } from "../../engine/openDrawing";
 import { withMarkedJoins } from "../../measuring/matchlines/markers";
-import { layersOf, layersToKeep, readLayerStates } from "./layerStates";
+import { idsOnHiddenLayers, layersOf, layersToKeep, readLayerStates } from "./layerStates";
 
 /** What a drawing holds beside its markups, as XFDF elements with one text each. Files hold the names: never renamed. */
 export const SCALES = "quorvel-page-scales";
@@ -87,12 +87,8 @@ export function putDrawingElements(
 ): string[] {
   const warnings: string[] = [];
   const { pageCount } = backend;
-  const textIn = (wanted: string) => {
-    const element = elements.find(({ name }) => name === wanted);
-    return element && ownTextOf(element).slice(0, MAX_TEXT.get(wanted));
-  };
 
-  const scales = textIn(SCALES);
+  const scales = textIn(elements, SCALES);
   if (replace) pageScales.clear();
   try {
     for (const { page, scale } of readPageScales(JSON.parse(scales || "[]"), pageCount)) pageScales.set(page, scale);
@@ -101,14 +97,14 @@ export function putDrawingElements(
   }
   appStore.set({ scales: Object.fromEntries(pageScales) });
 
-  const columns = textIn(COLUMNS);
+  const columns = textIn(elements, COLUMNS);
   if (columns) hadColumns.add(drawing);
   if (columns || replace) loadColumnDefs(columns);
 
-  const matchlines = textIn(MATCHLINES);
+  const matchlines = textIn(elements, MATCHLINES);
   if (matchlines !== undefined || replace) measureStore.set({ joins: parseMatchlines(matchlines ?? [], pageCount) });
 
-  const viewports = textIn(VIEWPORTS);
+  const viewports = textIn(elements, VIEWPORTS);
   if (viewports !== undefined) measured.add(drawing);
   if (viewports !== undefined || replace) {
     try {
@@ -120,7 +116,7 @@ export function putDrawingElements(
     }
   }
 
-  const units = readDrawingUnits(parseJson(textIn(UNITS) ?? ""));
+  const units = readDrawingUnits(parseJson(textIn(elements, UNITS) ?? ""));
   // Undo tells by the record itself whether people have chosen others since.
   const areNews = units !== null && !sameFields(units, drawing.labelUnits);
   // Markups that a person loads can be another drawing's.
@@ -146,8 +142,7 @@ export function putDrawingElements(
 
 /** What people typed into the form. */
 export function typedIn(elements: readonly XmlElement[]): TypedValues {
-  const element = elements.find(({ name }) => name === TYPED_VALUES);
-  return readTypedValues(element ? ownTextOf(element).slice(0, MAX_TEXT.get(TYPED_VALUES)) : "[]");
+  return readTypedValues(textIn(elements, TYPED_VALUES) ?? "[]");
 }
 
 /** The markup layers that `LAYERS` tells; null when the elements don't tell of layers. */
@@ -180,8 +175,13 @@ function withSomeLayers(elements: readonly XmlElement[], isKept: (layer: MarkupL
 
 /** As `layersIn`, for elements that no open drawing has. */
 export function toldLayers(elements: readonly XmlElement[]): MarkupLayer[] | null {
-  const element = elements.find(({ name }) => name === LAYERS);
-  return element ? readLayerStates(ownTextOf(element).slice(0, MAX_TEXT.get(LAYERS))) : null;
+  const text = textIn(elements, LAYERS);
+  return text === undefined ? null : readLayerStates(text);
+}
+
+/** The ids of the markups on layers that these elements tell to be hidden. */
+export function idsHiddenByElements(elements: readonly XmlElement[], markups: readonly Annotation[]): Set<string> {
+  return idsOnHiddenLayers(toldLayers(elements) ?? [], markups);
 }
 
 /** For what comes into a drawing that the person works on already: the scales, viewports and units that it has stay. */
@@ -201,6 +201,12 @@ export function addElements(
   if (read !== joins)
     measureStore.set({ joins: [...read.filter(({ id }) => !joins.some((join) => join.id === id)), ...joins] });
   return warnings;
+}
+
+/** What the element of this name says, up to the length that is read of it. */
+function textIn(elements: readonly XmlElement[], wanted: string): string | undefined {
+  const element = elements.find(({ name }) => name === wanted);
+  return element && ownTextOf(element).slice(0, MAX_TEXT.get(wanted));
 }
 
 export function ownTextOf({ children }: XmlElement): string {

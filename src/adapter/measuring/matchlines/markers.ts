@@ -19,7 +19,7 @@ import { attributeOf } from "@quorvel/core/guardedXml";
 import { linkToXfdf } from "@quorvel/core/links/linkRecord";
 import type { PageIndex, PageNumber } from "@quorvel/core/pageCounting";
 import { fromTo } from "../../markups/attachedLinks";
-import { addJoin, joinTargetOf, mapAcrossJoin, matchlineSide } from "./joins";
+import { addJoin, type JoinSide, joinTargetOf, mapAcrossJoin, matchlineSide } from "./joins";
 
 const COLOUR: Colour = { r: 10, g: 108, b: 255, a: 1 };
 const FONT_SIZE = 9;
@@ -138,6 +138,20 @@ export function joinIdOf(markup: Annotation): string | null {
   return markup.type === "unknown" ? attributeOf(markup.element, LINK_ATTRIBUTE) : null;
 }
 
+interface MarkerSide extends JoinSide {
+  readonly join: MatchlineJoin;
+}
+
+/** Finds the join of a marker as the marker's sheet sees it; null for what marks none of these joins there. */
+function sideFinder(joins: readonly MatchlineJoin[]): (markup: Annotation) => MarkerSide | null {
+  const byId = new Map(joins.map((join) => [join.id, join]));
+  return (markup) => {
+    const join = byId.get(joinIdOf(markup) ?? "");
+    const side = join && matchlineSide(join, markup.page + 1);
+    return side ? { ...side, join } : null;
+  };
+}
+
 /**
  * Tells the page that a markup leads to: its own for a link, that of their link for the other markers of a matchline, or
  * that of its other line where somebody has deleted the link.
@@ -146,11 +160,10 @@ export function pagesLedTo(markups: readonly Annotation[]): (markup: Annotation)
   const keyOf = (markup: Annotation) => `${markup.page} ${joinIdOf(markup)}`;
   const links = markups.filter((markup) => linkedPageOf(markup) !== null && joinIdOf(markup) !== null);
   const pages = new Map(links.map((link) => [keyOf(link), linkedPageOf(link)]));
-  const joins = new Map(withMarkedJoins([], markups).map((join) => [join.id, join]));
+  const sideOf = sideFinder(withMarkedJoins([], markups));
   const pageBehind = (markup: Annotation) => {
-    const join = joins.get(joinIdOf(markup) ?? "");
-    const side = join && matchlineSide(join, markup.page + 1);
-    return side ? side.otherPage - 1 : null;
+    const side = sideOf(markup);
+    return side && side.otherPage - 1;
   };
   return (markup) => linkedPageOf(markup) ?? pages.get(keyOf(markup)) ?? pageBehind(markup);
 }
@@ -185,12 +198,13 @@ export function renamedMarkers(
   joins: readonly MatchlineJoin[],
   place: Omit<MarkerPlace, "page" | "parts" | "viewRotation">,
 ): Annotation[] {
-  const byId = new Map(joins.map((join) => [join.id, join]));
+  const sideOf = sideFinder(joins);
   return markups.flatMap((markup) => {
     const given = markup.data[MARKUP_DATA_KEYS.matchlineLabel];
-    const join = byId.get(joinIdOf(markup) ?? "");
-    const side = join && matchlineSide(join, markup.page + 1);
-    if (markup.type !== "freetext" || markup.contents !== given || !side) return [];
+    if (markup.type !== "freetext" || markup.contents !== given) return [];
+    const side = sideOf(markup);
+    if (!side) return [];
+    const { join } = side;
     const label = sheetTargetLabel(place.sheetName, side.otherPage);
     if (label === given) return [];
     const page = markup.page + 1;
@@ -217,13 +231,11 @@ export function renamedMarkers(
  * their sheets move.
  */
 export function markersWithLabels(markups: readonly Annotation[]): Annotation[] {
-  const byId = new Map(withMarkedJoins([], markups).map((join) => [join.id, join]));
+  const sideOf = sideFinder(withMarkedJoins([], markups));
   return markups.flatMap((markup) => {
     const { data, contents } = markup;
     if (markup.type !== "freetext" || data[MARKUP_DATA_KEYS.matchlineLabel] !== undefined) return [];
-    const join = byId.get(joinIdOf(markup) ?? "");
-    const side = join && matchlineSide(join, markup.page + 1);
-    if (contents !== `to sheet ${side?.otherPage}`) return [];
+    if (contents !== `to sheet ${sideOf(markup)?.otherPage}`) return [];
     return [updateAnnotation(markup, { data: { ...data, [MARKUP_DATA_KEYS.matchlineLabel]: contents } })];
   });
 }
@@ -234,15 +246,14 @@ export function staleMarkerIds(
   joins: readonly MatchlineJoin[],
   sheetName: SheetName,
 ): string[] {
-  const byId = new Map(joins.map((join) => [join.id, join]));
+  const sideOf = sideFinder(joins);
   const seen = new Set<string>();
   return markups.flatMap((markup) => {
     const joinId = joinIdOf(markup);
     const part = PART_OF_TYPE[markup.type];
     if (joinId === null || !part) return [];
-    const join = byId.get(joinId);
     const key = JSON.stringify([joinId, markup.page, part]);
-    const side = join && matchlineSide(join, markup.page + 1);
+    const side = sideOf(markup);
     const label = side ? sheetTargetLabel(sheetName, side.otherPage) : "";
     const isRenumbered = part === "text" && NUMBERED.test(markup.contents) && markup.contents !== label;
     const isStale = !side || seen.has(key) || isRenumbered;

@@ -3,15 +3,14 @@ import { pageViewports } from "@app/adapter/documents/saving/pageViewports";
 import { isSignedFileBytes } from "@app/adapter/documents/saving/signedOriginals";
 import { saveReport } from "@app/adapter/documents/saving/writers";
 import {
+  idsHiddenByElements,
   isIncomplete,
   listIn,
   SCALES,
   TYPED_VALUES,
-  toldLayers,
   VIEWPORTS,
 } from "@app/adapter/markups/exchange/drawingElements";
 import { labelRecord } from "@app/adapter/markups/exchange/labelRecord";
-import { idsOnHiddenLayers } from "@app/adapter/markups/exchange/layerStates";
 import { isUnsaved } from "@app/state/drawing/changes";
 import type { SaveReport } from "@app/state/engine-access/operations/saving";
 import { viewerStore } from "@app/state/viewer-store/viewerStore";
@@ -88,7 +87,7 @@ async function contentsOf(xfdf: string, file: Uint8Array) {
     keepOwn: ownLookStillValid,
     status: ({ data }) => readReviewStatus(data[MARKUP_DATA_KEYS.status]),
     measure: (markup) => labelRecord(markup, "pdf"),
-    hiddenByLayer: idsOnHiddenLayers(toldLayers(other) ?? [], markups),
+    hiddenByLayer: idsHiddenByElements(other, markups),
     // What could not be read of the file is only there. Typed values are in its fields.
     ...(isIncomplete(other)
       ? { heldIds: new Set(markups.map(({ id }) => id)) }

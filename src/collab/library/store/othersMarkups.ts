@@ -159,9 +159,8 @@ function othersChanges(drawing: Drawing, before: string | null, theirs: string):
     if (changed === old || changed === mine) continue;
     const [own, theirs] = [here, there].map((side) => side.markups.get(id));
     // Two people may review the same markup: neither changed the markup itself.
-    const joined = own && theirs && withReviewsOf(own, theirs);
-    if (mine !== old && !joined) return null;
-    const markup = mine === old ? theirs : joined;
+    const markup = mine === old ? theirs : own && theirs && withReviewsOf(own, theirs);
+    if (mine !== old && !markup) return null;
     if (markup) put.push(markup);
     else removed.push(id);
   }

@@ -1,7 +1,5 @@
 import { markupAsRead } from "@app/adapter/documents/saving/asRead";
-import { onHiddenLayers } from "@app/adapter/markups/exchange/joinedLayers";
 import { idsOnHiddenLayers } from "@app/adapter/markups/exchange/layerStates";
-import { putMarkupLayers } from "@app/commands/markup-and-view/layers";
 import { pageWay } from "@app/drawings/drafts/pageWays";
 import type { MarkupLayer } from "@app/state/app-store/appState";
 import { appStore } from "@app/state/app-store/appStore";
@@ -19,6 +17,7 @@ import { isReaction } from "@quorvel/annotations/model/moves-and-reactions/react
 import { pauseEvery } from "@quorvel/core/events/yieldToLoop";
 import { isCommentReply } from "@quorvel/tools/selection/markupSelection";
 import { SharedStacking } from "../../SharedStacking";
+import { stayHidden } from "../../stayHidden";
 import type { SessionMarkup } from "../protocol/sessionRecords";
 import {
   applyRemoteMarkups,
@@ -198,7 +197,7 @@ export class SharedSheets {
     const all = { sharedIds: new Set(unsent.map(({ id }) => id)), hidesAll: false, way };
     const hidden = collectLocalMarkups(unsent, all).slice(-MOST_HIDDEN_KEPT);
     this.#hidden = hidden.map((markup) => ({ ...markup, isHidden: true }));
-    this.#isAllSent = state.takesChanges && markups.every(({ id }) => sent.has(id) || this.#fileIds.has(id));
+    this.#isAllSent = state.takesChanges && unsent.length === 0;
     state.syncLocal(docId, local, { isDeleted: (id) => this.#deletedIds.has(id), fileIds: this.#offeredIds });
     this.#noteReviews();
     const redecided = [...this.#redecided.filter(({ id }) => sent.has(id)), ...this.#decidedBefore(markups, sent)];
@@ -359,10 +358,7 @@ export class SharedSheets {
     });
     left.clear();
     const missing = back.flatMap(({ markup }) => (store.has(markup.id) ? [] : markup));
-    const { layers } = appStore.get();
-    const ids = new Set(missing.map(({ id }) => id));
-    const { markups, hidden } = onHiddenLayers(missing, ids, { layers, drawn: store.all() });
-    putMarkupLayers(hidden);
+    const markups = stayHidden(drawing, missing, new Set(missing.map(({ id }) => id)));
     store.put(markups, { origin: "import", source: "import", keepDates: true });
     return back.map(({ rid }) => rid);
   }

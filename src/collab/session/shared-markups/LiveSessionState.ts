@@ -17,7 +17,7 @@ import {
   type SharedSheetFacts,
   type UnsharedMarkup,
 } from "./SharedDocument";
-import { type SessionFacts, withNews } from "./sessionFacts";
+import { isAllowed, type SessionFacts, withNews } from "./sessionFacts";
 import type { KeptChange, UnansweredChange } from "./unansweredChange";
 
 export interface SessionHooks extends ChangeHooks, AnswerHooks {
@@ -91,9 +91,7 @@ export class LiveSessionState {
   }
 
   hasPermission(id: PermissionId): boolean {
-    const { you } = this;
-    if (you?.status !== "allowed") return false;
-    return you.id === this.session?.info.owner || you.permissions.some((held) => held === "fullControl" || held === id);
+    return isAllowed(this.you, id, this.session);
   }
 
   // ---- What is done here

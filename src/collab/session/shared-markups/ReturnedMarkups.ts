@@ -3,7 +3,7 @@ import type { Attendee, SessionMarkup, SessionStatus } from "../protocol/session
 import { askedBack, type ChangeRequests } from "./ChangeRequests";
 import type { OwnChanges } from "./OwnChanges";
 import type { SharedDocument, SharedDocuments } from "./SharedDocument";
-import type { SessionFacts } from "./sessionFacts";
+import { isAllowed, type SessionFacts } from "./sessionFacts";
 import type { MarkupOp } from "./unansweredChange";
 
 /** The session and this person, as the server sees them now. */
@@ -124,11 +124,9 @@ export class ReturnedMarkups {
   }
 
   #isHere(person: string | undefined): boolean {
-    const { info, attendees = [] } = this.view.session ?? {};
-    const attendee = attendees.find(({ id }) => id === person);
-    if (!attendee?.online || attendee.status !== "allowed") return false;
-    const { permissions } = attendee;
-    return person === info?.owner || permissions.includes("markup") || permissions.includes("fullControl");
+    const { session } = this.view;
+    const attendee = session?.attendees.find(({ id }) => id === person);
+    return attendee?.online === true && isAllowed(attendee, "markup", session);
   }
 }
 

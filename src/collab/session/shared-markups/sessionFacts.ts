@@ -1,10 +1,16 @@
 import type { ServerMessage } from "../protocol/sessionMessages";
-import type { SessionSnapshot } from "../protocol/sessionRecords";
+import type { Attendee, PermissionId, SessionSnapshot } from "../protocol/sessionRecords";
 
 /** A session without its markups, which are kept by themselves. */
 export type SessionFacts = Omit<SessionSnapshot, "markups">;
 
 const MAX_ACTIVITY = 500;
+
+export function isAllowed(attendee: Attendee | null, permission: PermissionId, session: SessionFacts | null): boolean {
+  if (attendee?.status !== "allowed") return false;
+  const { id, permissions } = attendee;
+  return id === session?.info.owner || permissions.includes("fullControl") || permissions.includes(permission);
+}
 
 /** The session after what a message tells of it; the same record when that is nothing new. */
 export function withNews(session: SessionFacts, message: ServerMessage): SessionFacts {

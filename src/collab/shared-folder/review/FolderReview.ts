@@ -1,8 +1,6 @@
 import { elementsAsRead, isAsRead, markupAsRead } from "@app/adapter/documents/saving/asRead";
 import { toldLayers } from "@app/adapter/markups/exchange/drawingElements";
-import { onHiddenLayers } from "@app/adapter/markups/exchange/joinedLayers";
 import { idsOnHiddenLayers } from "@app/adapter/markups/exchange/layerStates";
-import { putMarkupLayers } from "@app/commands/markup-and-view/layers";
 import { type PageWay, pageWay } from "@app/drawings/drafts/pageWays";
 import { keptText } from "@app/model/keptSetting";
 import { leftOutIds, untoldIds } from "@app/model/measuring/rules/leftOutMarkups";
@@ -29,6 +27,7 @@ import { messageOf } from "@quorvel/core/messageOf";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { LOADED_BY_PERSON } from "@quorvel/tools/editing/markupHistory";
 import { oneAtATime } from "../../oneAtATime";
+import { stayHidden } from "../../stayHidden";
 import { nameOfAll, tellDeletion } from "../../tellDeletion";
 import { attributeIn, markupIn } from "../markupText";
 import { shortHash } from "../shortHash";
@@ -132,8 +131,7 @@ export class FolderReview {
         if ((origin !== "import" && origin !== "remote") || isOwn) this.#passSoon();
       }),
       onColumnDefsSet(() => frontDrawing() === drawing && this.#passSoon()),
-      onScalesSet(() => frontDrawing() === drawing && this.#passSoon()),
-      onLayersSet(() => frontDrawing() === drawing && this.#passSoon()),
+      onScalesOrLayersSet(() => frontDrawing() === drawing && this.#passSoon()),
       onFrontChange(({ drawing: front, before }) => {
         if (front === drawing || before === drawing) this.#passSoon(0);
       }),
@@ -419,10 +417,7 @@ export class FolderReview {
   #layLostHidden(reading: FolderReading, { store, markupOf }: ReviewedSheets): void {
     const lost = this.#lostHidden(reading).flatMap((payload) => markupOf(payload) ?? []);
     if (lost.length === 0) return;
-    const ids = new Set(lost.map(({ id }) => id));
-    const { markups, hidden } = onHiddenLayers(lost, ids, { layers: appStore.get().layers, drawn: store.all() });
-    putMarkupLayers(hidden);
-    store.put(markups, FROM_FOLDER);
+    store.put(stayHidden(this.drawing, lost, new Set(lost.map(({ id }) => id))), FROM_FOLDER);
     noteChange(this.drawing); // its file lacks them
   }
 
@@ -549,9 +544,9 @@ function nameOfOthers(lost: readonly LostMarkup[], person: string): string {
   return nameOfAll(lost.map(({ by }) => (by === person ? null : by)));
 }
 
-/** Tells when a scale or a viewport of the drawing in front has changed. */
-function onScalesSet(listener: () => void): () => void {
-  const told = () => [appStore.get().scales, measureStore.get().viewports] as const;
+/** Tells when a scale, a viewport or a layer of the drawing in front has changed: others get what the layers hid. */
+function onScalesOrLayersSet(listener: () => void): () => void {
+  const told = () => [appStore.get().scales, appStore.get().layers, measureStore.get().viewports] as const;
   let last = told();
   const look = () => {
     const now = told();
@@ -563,17 +558,6 @@ function onScalesSet(listener: () => void): () => void {
   return () => {
     for (const off of offs) off();
   };
-}
-
-/** Tells when the layers of the drawing in front have changed: others get what they hid. */
-function onLayersSet(listener: () => void): () => void {
-  let { layers } = appStore.get();
-  return appStore.subscribe(() => {
-    const now = appStore.get().layers;
-    if (now === layers) return;
-    layers = now;
-    listener();
-  });
 }
 
 const windowNumbers = new Map<string, Promise<number>>();

@@ -1,9 +1,5 @@
 import { markupAsRead } from "@app/adapter/documents/saving/asRead";
-import { toldLayers } from "@app/adapter/markups/exchange/drawingElements";
-import { onHiddenLayers } from "@app/adapter/markups/exchange/joinedLayers";
-import { idsOnHiddenLayers } from "@app/adapter/markups/exchange/layerStates";
-import { putMarkupLayers } from "@app/commands/markup-and-view/layers";
-import { appStore } from "@app/state/app-store/appStore";
+import { idsHiddenByElements } from "@app/adapter/markups/exchange/drawingElements";
 import { noteChange } from "@app/state/drawing/changes";
 import type { Drawing } from "@app/state/drawing/drawing";
 import { assertInFront } from "@app/state/drawing/front";
@@ -19,6 +15,7 @@ import { xfdfForOthers } from "@quorvel/annotations/xfdf/forOthers";
 import { groupBy } from "@quorvel/core/groupBy";
 import { isSameList } from "@quorvel/core/isSameList";
 import { loadPdfAsIs } from "@quorvel/pdf/library/pdfLibrary";
+import { stayHidden } from "../../stayHidden";
 
 /** Ids of annotations without a name of their own. They follow the numbers of objects, which other programs give anew. */
 const NUMBERED = /^pdf-\d+-\d+$/;
@@ -122,7 +119,7 @@ export async function takeAnswers(
     const { xfdf, foreign, leftByOthers, hiddenByLayer } = await readPdfAnnotations(bytes);
     const { annotations: read, other } = xfdf ? engine.readXfdfForDocument(xfdf) : { annotations: [], other: [] };
     const markups = read.map((markup) => withCommentApart(markup, foreign.has(markup.id)));
-    const unseen = new Set([...hiddenByLayer, ...idsOnHiddenLayers(toldLayers(other) ?? [], read)]);
+    const unseen = new Set([...hiddenByLayer, ...idsHiddenByElements(other, read)]);
     return { markups, leftByOthers, unseen };
   };
   const { store, heldIds } = drawing;
@@ -144,9 +141,7 @@ export async function takeAnswers(
     assertInFront(drawing);
     // What somebody has hidden there must not come to light here.
     const unseenHere = new Set([...added].flatMap(([id, markup]) => (unseen.has(id) ? markup.id : [])));
-    const { layers } = appStore.get();
-    const { markups, hidden } = onHiddenLayers([...added.values()], unseenHere, { layers, drawn: store.all() });
-    putMarkupLayers(hidden);
+    const markups = stayHidden(drawing, [...added.values()], unseenHere);
     await engine.importXfdf(xfdfForOthers(writeXfdf(markups), { words: new Map(), looks }));
     assertInFront(drawing); // else nothing was put anywhere
   }

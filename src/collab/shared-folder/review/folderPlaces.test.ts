@@ -9,7 +9,7 @@ import { customScale } from "@quorvel/measure/scales/drawingScale";
 import { TestFile } from "@quorvel/pdf/objects/testFiles";
 import { expect, test } from "vitest";
 import { markupIn } from "../markupText";
-import { FolderPlaces, readSheetPlaces, savedPlaces } from "./folderPlaces";
+import { FolderPlaces, readSheetPlaces, savedPlaces, withNumbersOf } from "./folderPlaces";
 import { readIssues, savedIssues } from "./sheetIssues";
 
 const samePage = (page: number) => page;
@@ -141,4 +141,9 @@ test("only the issue counts that lies there in the end, however often somebody r
   const there = markupOnNewSheets(markupOnNewSheets(wall, moved), new Map([[0, guess]]));
   expect(ben.write(there)).toBe(payload);
   expect((await reviewer("", [ben.tell()], ben.drawing.bytes)).places.unsure).toEqual([0]);
+});
+
+test("a markup that nobody changed reads the same, though two of its numbers are almost one", () => {
+  const text = '<square rect="0.35277777,1,0.35277779,2"/>';
+  expect(withNumbersOf(text, text)).toBe(text);
 });

@@ -13,7 +13,7 @@ import type { PageScales } from "@app/state/app-store/appState";
 import type { Drawing } from "@app/state/drawing/drawing";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
 import { parseViewport, type SavedViewport, savedViewport } from "@quorvel/annotations/model/quantities/viewports";
-import { IDENTITY_MATRIX, invertMatrix } from "@quorvel/core/geometry/matrix";
+import { invertMatrix, isIdentityMatrix } from "@quorvel/core/geometry/matrix";
 import { roundTo } from "@quorvel/core/geometry/numbers";
 import { rectFromArray, transformRect } from "@quorvel/core/geometry/rect";
 import type { XmlElement } from "@quorvel/core/guardedXml";
@@ -117,7 +117,7 @@ export class FolderPlaces {
       const after = here[page];
       if (!before || !after) continue;
       const there = this.#issues.told.get(names[page] ?? "") ?? likelyWay(before, after);
-      if (there.way.every((value, index) => value === IDENTITY_MATRIX[index]) && !there.isGuess) continue;
+      if (isIdentityMatrix(there.way) && !there.isGuess) continue;
       onto.set(page, there);
       toFolder.set(page, { way: invertMatrix(there.way), print: 1 / there.print });
     }
@@ -192,6 +192,7 @@ function carriedViewport(viewport: SavedViewport, page: PageIndex, ways: SheetWa
 
 /** Texts of the same markup are compared letter by letter: numbers that mean the same are written as they were. */
 export function withNumbersOf(known: string, text: string): string {
+  if (text === known) return text; // two of its numbers may differ only in later digits
   const numbers = new Map((known.match(NUMBER) ?? []).map((number) => [roundTo(Number(number), TOLD_DIGITS), number]));
   return text.replace(LONG_NUMBER, (number) => numbers.get(roundTo(Number(number), TOLD_DIGITS)) ?? number);
 }

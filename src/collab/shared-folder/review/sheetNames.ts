@@ -58,7 +58,7 @@ class PageContent {
 
   async wholeMarkOf(leaf: PageLeaf): Promise<string> {
     const streams = await this.#contents(leaf);
-    return [await this.markOf(leaf), ...streams.map(({ text }) => text)].join(" ");
+    return [await this.markOf(leaf, streams), ...streams.map(({ text }) => text)].join(" ");
   }
 
   async #contents({ dict }: PageLeaf): Promise<readonly StreamMark[]> {
@@ -68,9 +68,9 @@ class PageContent {
   }
 
   /** By its longest content: stamps and headers are further ones. */
-  async markOf(leaf: PageLeaf): Promise<string> {
+  async markOf(leaf: PageLeaf, contents?: readonly StreamMark[]): Promise<string> {
     const { dict, inherited } = leaf;
-    const streams = await this.#contents(leaf);
+    const streams = contents ?? (await this.#contents(leaf));
     const longest = streams.reduce((a, b) => (b.length > a.length ? b : a), { length: 0, text: "" });
     if (longest.length >= LITTLE_CONTENT) return longest.text;
     const resources = await resolveValue(this.source, dict.entries.get("Resources") ?? inherited.get("Resources"));

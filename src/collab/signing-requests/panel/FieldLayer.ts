@@ -46,7 +46,7 @@ export class FieldLayer implements ViewerLayer {
     const shown = this.#pages.get(page)!;
     if (shown.view === view) return;
     shown.view = view;
-    this.draw();
+    this.#drawPage(page, shown);
   }
 
   unmount(page: number): void {
@@ -55,16 +55,18 @@ export class FieldLayer implements ViewerLayer {
   }
 
   draw(): void {
+    for (const [page, shown] of this.#pages) this.#drawPage(page, shown);
+  }
+
+  #drawPage(page: number, { cover, view }: LayerPage): void {
     const { signers, drawnFor, isBulk } = requestForm.get();
     const drawing = frontDrawing();
-    for (const [page, { cover, view }] of this.#pages) {
-      cover.toggleAttribute("data-drawing", drawnFor !== null);
-      const fields = isBulk ? [] : signers.filter(({ field }) => pageOfField(field, drawing) === page);
-      const toView = pageToViewMatrix({ ...view, offsetX: 0, offsetY: 0 });
-      const boxes = fields.map(({ field, name }) => boxElement(transformRect(toView, field!.rect), name));
-      if (this.#drag?.page === page) boxes.push(boxElement(transformRect(toView, this.#drag.rect), ""));
-      cover.replaceChildren(...boxes);
-    }
+    cover.toggleAttribute("data-drawing", drawnFor !== null);
+    const fields = isBulk ? [] : signers.filter(({ field }) => pageOfField(field, drawing) === page);
+    const toView = pageToViewMatrix({ ...view, offsetX: 0, offsetY: 0 });
+    const boxes = fields.map(({ field, name }) => boxElement(transformRect(toView, field!.rect), name));
+    if (this.#drag?.page === page) boxes.push(boxElement(transformRect(toView, this.#drag.rect), ""));
+    cover.replaceChildren(...boxes);
   }
 
   #pointOf({ clientX, clientY }: PointerEvent) {

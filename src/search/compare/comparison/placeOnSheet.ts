@@ -2,6 +2,7 @@ import type { Rect } from "@quorvel/core/geometry/geometry";
 import { readerSpace, type ShownPage } from "@quorvel/core/geometry/readerSpace";
 import { rectCentre, rectFromPoints, transformRect } from "@quorvel/core/geometry/rect";
 import type { PageText } from "@quorvel/text/page-text/building/pageText";
+import { gapX, gapY } from "../lined-up-text/boxGrid";
 
 const MAX_CHARS = 32;
 /** A text further away, in parts of the sheet's longer side, says nothing about the place. */
@@ -51,5 +52,5 @@ function nearestTo(area: Rect, texts: readonly PlacedText[], reach: number): str
 }
 
 function gapBetween(a: Rect, b: Rect): number {
-  return Math.hypot(Math.max(0, a.x1 - b.x2, b.x1 - a.x2), Math.max(0, a.y1 - b.y2, b.y1 - a.y2));
+  return Math.hypot(Math.max(0, gapX(a, b)), Math.max(0, gapY(a, b)));
 }

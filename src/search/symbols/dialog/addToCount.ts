@@ -22,7 +22,7 @@ export function addToCount(): void {
   }
   const name = settings.group.trim() || DEFAULT_NAME;
   const markers = markersOf(name);
-  const isCounted = ({ page, rect }: Place) => markers.some((marker) => isOn(marker, { page, rect }));
+  const isCounted = (hit: Place) => markers.some((marker) => isOn(marker, hit));
   const left = markers.filter(
     (marker) => found.pages.includes(marker.page) && !found.hits.some((hit) => isOn(marker, hit)),
   );

@@ -11,6 +11,7 @@ import { type SanitiseChoices, sanitiseOpenDrawing } from "@app/commands/documen
 import { bytesForEdit } from "@app/commands/pages/command-frame/drawingBytes";
 import { reopenWith } from "@app/commands/pages/command-frame/reopening";
 import { workOn } from "@app/drawings/tabs/showing";
+import { countText } from "@app/model/wording";
 import type { Turn } from "@app/state/drawing/turns";
 import { callEngine, reportEngineFailure, storeInFront } from "@app/state/engine-access/adapterAccess";
 import type { RedactionLeftover } from "@app/state/engine-access/hooks/commandHooks";
@@ -60,8 +61,6 @@ export async function fixFindings(findings: readonly RedactionFinding[]): Promis
   }
 }
 
-const counted = (count: number, word: string) => `${count} ${count === 1 ? word : `${word}s`}`;
-
 /**
  * Tells what was done; null when the file could not be written anew. Objects come first: the other repairs may give them
  * other numbers.
@@ -74,10 +73,10 @@ async function repair(
   const done: string[] = [];
   const scrubbed = scrubs.length > 0 ? await blankWords(scrubs, turn) : null;
   const changed = markups.filter(({ id, page, terms }) => removeWordsFromMarkup(id, page, terms)).length;
-  if (changed > 0) done.push(`took the words out of ${counted(changed, "markup")}`);
+  if (changed > 0) done.push(`took the words out of ${countText(changed, "markup")}`);
   if (cats.length > 0) {
     const removed = await removeHidden(cats, turn);
-    if (removed !== null) done.push(`removed ${counted(removed, "hidden item")} (${cats.join(", ")})`);
+    if (removed !== null) done.push(`removed ${countText(removed, "hidden item")} (${cats.join(", ")})`);
   }
   if (scrubbed) done.push(...scrubbedTexts(scrubbed));
 
@@ -86,14 +85,14 @@ async function repair(
     areas.some(({ page, x1, y1 }) => page === area.page && x1 === area.x1 && y1 === area.y1);
   // Also without an area: a save only adds to what the file holds, and would leave the words in it.
   if (!(await reapplyRedactionAreas(checked.filter(isMeant), turn))) return null;
-  if (areas.length > 0) done.push(`applied ${counted(areas.length, "area")} again`);
+  if (areas.length > 0) done.push(`applied ${countText(areas.length, "area")} again`);
   return done;
 }
 
 function scrubbedTexts({ changed, scripts, files }: ScrubbedFile): string[] {
   const done = files.map((name) => (name ? `removed the attached file "${name}"` : "removed an attached file"));
-  if (scripts > 0) done.unshift(`removed ${counted(scripts, "script")}`);
-  if (changed > 0) done.push(`blanked the words in ${counted(changed, "part")} of the file`);
+  if (scripts > 0) done.unshift(`removed ${countText(scripts, "script")}`);
+  if (changed > 0) done.push(`blanked the words in ${countText(changed, "part")} of the file`);
   return done;
 }
 

@@ -15,7 +15,7 @@ import type { Annotation } from "../../model/markupRecord";
 import type { DrawingItem, ImageItem, PathItem } from "../drawing-lists/drawingList";
 import { markupDrawingList } from "../drawing-lists/markupDrawingList";
 import type { Appearance, AppearanceFaces } from "./appearance";
-import { HAIRLINE, operator } from "./operators";
+import { operator } from "./operators";
 import { drawPath } from "./pathItems";
 import { StreamResources } from "./resources";
 import { drawText } from "./textItems";
@@ -29,6 +29,8 @@ export interface AppearanceOptions {
   readonly userUnit?: number;
 }
 
+/** In points of paper, in place of a width of 0, which programs that smooth their lines hardly show, and printers not at all. */
+const HAIRLINE = 0.5;
 /** Room round the corners of text, for what reaches out of its line. */
 const TEXT_MARGIN = 1;
 
@@ -65,7 +67,7 @@ export function appearanceStream(
 }
 
 function withPen(item: PathItem, hairline: number): PathItem {
-  return item.stroke?.width === 0 ? { ...item, stroke: { ...item.stroke, width: hairline } } : item;
+  return item.stroke && !item.stroke.width ? { ...item, stroke: { ...item.stroke, width: hairline } } : item;
 }
 
 /** Puts the unit square, which pictures fill, onto the turned box. */

@@ -43,14 +43,11 @@ export function pathOperators(path: readonly PathOp[]): string {
 const CAPS = { butt: 0, round: 1, square: 2 } as const;
 const JOINS = { miter: 0, round: 1, bevel: 2 } as const;
 
-/** In points of paper, in place of a width of 0, which programs that smooth their lines hardly show, and printers not at all. */
-export const HAIRLINE = 0.5;
-
 /** The operators, on one line, that set up a stroke. */
 export function strokeState({ colour, width, dashes, cap, join }: StrokeStyle): string {
   return [
     strokeColour(colour),
-    operator("w", width || HAIRLINE),
+    operator("w", width),
     operator("J", CAPS[cap]),
     operator("j", JOINS[join]),
     operator("d", `[${(dashes ?? []).map(pdfNumber).join(" ")}]`, 0),

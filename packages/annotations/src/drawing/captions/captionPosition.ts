@@ -76,8 +76,7 @@ function overflows(line: LineMarkup, width: number): boolean {
 export function captionEndOffset(line: LineMarkup, position: CaptionPosition, width = ownWidth(line)): number {
   if (position === "centre") return 0;
   const strokes = overflows(line, width) ? 2 * Math.max(0, line.strokeWidth) : 0;
-  const gap = gapPastEnd([line.startEnding, line.endEnding], strokes, paperPointOf(line));
-  const distance = lineLength(line) / 2 + width / 2 + gap;
+  const distance = lineLength(line) / 2 + width / 2 + gapPastEnd(line, strokes);
   return position === "start" ? -distance : distance;
 }
 

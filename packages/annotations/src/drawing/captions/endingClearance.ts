@@ -1,5 +1,6 @@
 import { ARROW_ANGLE } from "../../geometry/paths/lineEndings";
 import type { LineEnding } from "../../geometry/paths/pathOp";
+import { paperPointOf } from "../../model/data-records/textPoint";
 import type { LineMarkup } from "../../model/markupRecord";
 import { strokeUnit } from "../borderStyles";
 
@@ -35,17 +36,17 @@ export function endingClearance(ending: LineEnding, strokeWidth: number): number
   }
 }
 
-/**
- * The gap between a line's end and a label past it; `strokes` is what thick lines add, as they push the label out, and
- * `point` how many units of the page a point of paper is.
- */
-export function gapPastEnd(endings: readonly LineEnding[], strokes: number, point: number): number {
+/** The gap between a line's end and a label past it; `strokes` is what thick lines add, as they push the label out. */
+export function gapPastEnd(line: LineMarkup, strokes: number): number {
+  const endings = [line.startEnding, line.endEnding];
+  const point = paperPointOf(line);
   if (endings.includes("None")) return PLAIN_END_GAP * point;
   const wide = endings.some((ending) => ending === "Square" || ending === "Circle" || ending === "Diamond");
   return strokes + (END_GAP + (wide ? WIDE_ENDING_GAP : 0)) * point;
 }
 
-export function pastEndGap({ startEnding, endEnding, strokeWidth }: LineMarkup, point: number): number {
+export function pastEndGap(line: LineMarkup): number {
+  const { strokeWidth } = line;
   const strokes = strokeWidth > 0 && Number.isFinite(strokeWidth) ? 2 * strokeWidth : 0;
-  return gapPastEnd([startEnding, endEnding], strokes, point);
+  return gapPastEnd(line, strokes);
 }

@@ -6,7 +6,6 @@ import { lineLeaderGeometry } from "../../geometry/bounds/leaders";
 import { measureGeometryOf } from "../../geometry/bounds/measured";
 import { annotationOutline } from "../../geometry/bounds/outline";
 import { bulgesOf } from "../../geometry/paths/bulges";
-import { paperPointOf } from "../../model/data-records/textPoint";
 import type { Annotation, CircleMarkup, LineMarkup, PolygonMarkup, SquareMarkup } from "../../model/markupRecord";
 import { cutoutRings, takeoffKindOf } from "../../model/operations/takeoff";
 import { endingClearance, pastEndGap } from "./endingClearance";
@@ -74,7 +73,7 @@ function lineGeometry(line: LineMarkup): LabelGeometry {
   const inline = {
     startClear: endingClearance(startEnding, strokeWidth),
     endClear: endingClearance(endEnding, strokeWidth),
-    tooLongGap: pastEndGap(line, paperPointOf(line)),
+    tooLongGap: pastEndGap(line),
   };
   return { kind: "segment", from, to, ...(leaders.length > 0 && { base: [start, end] as const }), inline };
 }

@@ -1,5 +1,5 @@
 import type { Matrix, Point } from "@quorvel/core/geometry/geometry";
-import { IDENTITY_MATRIX, matrixScale, transformPoint } from "@quorvel/core/geometry/matrix";
+import { isIdentityMatrix, matrixScale, transformPoint } from "@quorvel/core/geometry/matrix";
 import { normaliseDegrees, radToDeg, roundTo } from "@quorvel/core/geometry/numbers";
 import { scalePoint } from "@quorvel/core/geometry/point";
 import type { ReaderSpace } from "@quorvel/core/geometry/readerSpace";
@@ -37,7 +37,7 @@ export function markupAsSeen(markup: Annotation, { fromPage }: ReaderSpace): Ann
  * reads the same.
  */
 export function markupOnNewSheet(markup: Annotation, way: Matrix, print = 1): Annotation {
-  if (print === 1 && isIdentity(way)) return markup;
+  if (print === 1 && isIdentityMatrix(way)) return markup;
   if (markup.type === "unknown") return transformWithPage(markup, way);
   const carried = withLabelPlace(carryMarkup(markup, way), way);
   if (!markup.measure || !carried.measure) return carried;
@@ -48,12 +48,8 @@ export function markupOnNewSheet(markup: Annotation, way: Matrix, print = 1): An
   return { ...carried, contents: markup.contents, richContents: markup.richContents, measure };
 }
 
-function isIdentity(matrix: Matrix): boolean {
-  return matrix.every((value, index) => value === IDENTITY_MATRIX[index]);
-}
-
 function carryMarkup(markup: Annotation, matrix: Matrix): Annotation {
-  if (isIdentity(matrix)) return markup;
+  if (isIdentityMatrix(matrix)) return markup;
   const shape = transformMarkup(markup, matrix);
   const scaled = updateAnnotation(shape, scaledLook(shape, matrixScale(matrix)));
   const carried = updateAnnotation(scaled, turnedHatch(scaled, hatchSettingsOf(shape), matrix));

@@ -54,8 +54,12 @@ export async function joiningFile(
 }
 
 /** Takes away the markers that would lead to a page that isn't there. Gives their number. */
-function removeLooseMatchlines(document: PDFDocument, isThere: (page: number) => boolean): number {
-  const element = otherElements(document).find(({ name }) => name === "quorvel-matchlines");
+function removeLooseMatchlines(
+  document: PDFDocument,
+  beside: readonly XmlElement[],
+  isThere: (page: number) => boolean,
+): number {
+  const element = beside.find(({ name }) => name === "quorvel-matchlines");
   const joins = parseJson(element ? textOf(element) : "");
   const loose = (Array.isArray(joins) ? joins : []).flatMap((join: unknown) => {
     const { id, from, to } = isPlainObject(join) ? join : {};
@@ -82,12 +86,12 @@ export function prepareToJoin(
 ): Pick<JoiningFile, "beside"> & { readonly hasChanged: boolean } {
   const beside = otherElements(document);
   if (document.isEncrypted) return { beside, hasChanged: false };
-  const removed = replaces ? 0 : removeLooseMatchlines(document, isThere);
+  const removed = replaces ? 0 : removeLooseMatchlines(document, beside, isThere);
+  const entries = markupEntries(document);
   const hasValues = ({ page, own }: MarkupEntry) =>
     isThere(page) && own !== null && serializeXml(own).includes(columnValuesKey);
-  const newColumns =
-    (columnIds && markupEntries(document).some(hasValues) && columnIds(beside)) || new Map<string, string>();
-  return { beside, hasChanged: takeFreeIds(document, taken, replaces, newColumns) || removed > 0 };
+  const newColumns = (columnIds && entries.some(hasValues) && columnIds(beside)) || new Map<string, string>();
+  return { beside, hasChanged: takeFreeIds(entries, taken, replaces, newColumns) || removed > 0 };
 }
 
 const USUAL_ID = /[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}/g;
@@ -98,12 +102,11 @@ const SHARED_ID = /(?<=quorvel[.-](?:run|matchline)"?[:=]")(?:run|j)-[0-9a-f]{8}
 const KEY = /"([\w-]+)":/g;
 
 function takeFreeIds(
-  document: PDFDocument,
+  entries: readonly MarkupEntry[],
   taken: Set<string>,
   keepsShared: boolean,
   newColumns: ReadonlyMap<string, string>,
 ): boolean {
-  const entries = markupEntries(document);
   const renamed = entries.filter((entry) => !saysItsId(entry) || taken.has(entry.id));
   const newIds = new Map(renamed.map(({ id }) => [id, newId()]));
   for (const { annotation, id } of renamed) annotation.set(PDFName.of("NM"), textString(newIds.get(id)!));

@@ -133,13 +133,7 @@ class UsedObjects {
       if (!members) continue;
       const isUsed = (member: number) => {
         const entry = this.state.entries.get(member);
-        return (
-          this.#used.has(member) &&
-          entry !== null &&
-          entry !== undefined &&
-          !("offset" in entry) &&
-          entry.stream === num
-        );
+        return this.#used.has(member) && !!entry && "stream" in entry && entry.stream === num;
       };
       if ([...members.keys()].every(isUsed)) continue;
       await pause();

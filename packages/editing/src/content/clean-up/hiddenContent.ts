@@ -4,7 +4,7 @@ import type { PageIndex } from "@quorvel/core/pageCounting";
 import type { PDFDocument, PDFRef } from "@quorvel/pdf/library/pdfLibrary";
 import { ResourceScope } from "../../pages/content/font-metrics/resourceScope";
 import type { RemovedContent } from "../../pages/hidden-information/sanitise/sanitise";
-import { pageInfoOf } from "../../pages/sequence/pageGeometry";
+import { pageInfoAt } from "../../pages/sequence/pageGeometry";
 import { appearancePathIdsInArea, isOnlyPainted, objectIdsInArea, paintedBounds } from "../geometry/areaQueries";
 import { openPageObjects } from "../objects/page-objects/listPageObjects";
 import { namesInBytes, type ScanLimits, scanContentBounds } from "../stream/boundedScan";
@@ -52,7 +52,7 @@ export function removeHiddenContent(
   const { ops, items } = open;
   const judged = items.slice(0, Math.min(Math.max(options.maxItems ?? MAX_ITEMS, 0), MAX_ITEMS));
   const left = items.length - judged.length + content.unparsedItems;
-  const box = pageInfoOf(document)[index].cropBox;
+  const box = pageInfoAt(page, index).cropBox;
   const scope = new ResourceScope(document, pageResources(page));
   const found = judgeItems(judged, box, options, () => opaqueCovers(ops, judged, scope));
   const isOutside = (bounds: Rect) => liesOutside(bounds, box);

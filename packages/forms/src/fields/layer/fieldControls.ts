@@ -1,3 +1,4 @@
+import { newId } from "@quorvel/annotations/model/markupRecord";
 import type { PageRotation } from "@quorvel/core/geometry/geometry";
 import { degToRad } from "@quorvel/core/geometry/numbers";
 import { rectCentre, rectHeight, rectWidth } from "@quorvel/core/geometry/rect";
@@ -275,7 +276,7 @@ export class FieldControl {
     style.width = `${width}px`;
     style.height = `${height}px`;
     // Page units count upwards, the element's own downwards.
-    const angle = (rotation * Math.PI) / 180;
+    const angle = degToRad(rotation);
     const [cos, sin] = [Math.cos(angle) / userUnit, Math.sin(angle) / userUnit];
     const left = x - (width * cos + height * sin) / 2;
     const top = y - (width * sin - height * cos) / 2;
@@ -345,7 +346,7 @@ const STEPS: { readonly [key: string]: number } = { ArrowRight: 1, ArrowDown: 1,
  * would tick those of other fields, and of one name they show a single one as ticked, where forms may have several.
  */
 function joinGroup(entry: HTMLInputElement, fieldName: string): void {
-  entry.name = crypto.randomUUID();
+  entry.name = newId();
   entry.dataset.field = fieldName;
   entry.addEventListener("keydown", (event) => {
     const step = STEPS[event.key];
@@ -386,7 +387,7 @@ function showChoice(entry: HTMLSelectElement, chosen: readonly string[]): void {
 function openChoice(field: FormField, parent: HTMLElement): HTMLInputElement {
   const entry = document.createElement("input");
   const list = document.createElement("datalist");
-  list.id = `qv-options-${crypto.randomUUID()}`;
+  list.id = `qv-options-${newId()}`;
   list.append(...field.options.map(({ display }) => new Option(display, display)));
   entry.setAttribute("list", list.id);
   parent.append(list);

@@ -1,3 +1,4 @@
+import { newId } from "@quorvel/annotations/model/markupRecord";
 import type { PageGeometry, PageRotation, Rect } from "@quorvel/core/geometry/geometry";
 import { transformVector } from "@quorvel/core/geometry/matrix";
 import type { ReaderSpace } from "@quorvel/core/geometry/readerSpace";
@@ -213,7 +214,7 @@ export function canDuplicate(widget: PageWidget): boolean {
 }
 
 function newWidgetId(): string {
-  return `new-${crypto.randomUUID()}`;
+  return `new-${newId()}`;
 }
 
 function optionsOf(texts: readonly string[], known: PageWidget["options"] = []): PageWidget["options"] {

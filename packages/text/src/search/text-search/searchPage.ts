@@ -16,7 +16,7 @@ export function searchPage(pageText: PageText, search: CompiledSearch): SearchHi
   return matchesOnPage(pageText, search).map((match) => hitAt(pageText, match, search.options));
 }
 
-export function matchesOnPage(pageText: PageText, search: CompiledSearch): TextMatch[] {
+function matchesOnPage(pageText: PageText, search: CompiledSearch): TextMatch[] {
   return search.regex ? findMatches(pageText.text, search, searchableTextOf(pageText, search.options)) : [];
 }
 

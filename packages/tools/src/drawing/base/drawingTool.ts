@@ -20,7 +20,7 @@ import type { EngineToolName } from "../defaults/drawStyle";
 import { clampToCropBox, pointerUnitsPerPixel } from "../defaults/pagePoints";
 import { toolOptions } from "../defaults/toolOptions";
 import { axisDistance } from "../pointerDrag";
-import { handleContextFor, shownTurn } from "../selectionOverlay";
+import { handleContextFor, shownRotation } from "../selectionOverlay";
 import { DraftingTool, type DraftingToolOptions } from "./draftingTool";
 import { type CopyPress, SelectionEditing } from "./selectionEditing";
 import type { MarkupShift, ToolContext, ToolEmitter, ToolSnapHit } from "./tool";
@@ -276,7 +276,7 @@ export abstract class DrawingTool extends DraftingTool {
       ...(this.draft?.page === page ? this.draftItems(unitsPerPixel) : []),
       ...this.extraOverlay(page, unitsPerPixel),
       ...(this.#snap?.page === page
-        ? [snapIndicator(this.#snap.hit, unitsPerPixel, shownTurn(this.requireContext(), page))]
+        ? [snapIndicator(this.#snap.hit, unitsPerPixel, shownRotation(this.requireContext(), page))]
         : []),
     ];
   }

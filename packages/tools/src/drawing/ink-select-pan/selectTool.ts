@@ -7,15 +7,14 @@ import { readerSpace } from "@quorvel/core/geometry/readerSpace";
 import { rectFromTwoPoints } from "@quorvel/core/geometry/rect";
 import type { ViewerKey, ViewerPointer } from "@quorvel/viewer/viewer/input/pointerAndKey";
 import { areaSelectionItems } from "../../editing/editingOverlays";
-import { nudgeMarkups } from "../../editing/gestures/moveGesture";
+import { movableMarkups, nudgeMarkups } from "../../editing/gestures/moveGesture";
 import { type AreaMode, markupsInArea } from "../../selection/markupHitTest";
-import { canEditMarkup, changesSelection } from "../../selection/markupSelection";
-import { isMovableMarkup } from "../../selection/movableMarkup";
+import { changesSelection } from "../../selection/markupSelection";
 import { DrawingTool, type DrawingToolOptions } from "../base/drawingTool";
 import { pointerUnitsPerPixel } from "../defaults/pagePoints";
 import { toolOptions } from "../defaults/toolOptions";
 import { axisDistance } from "../pointerDrag";
-import { shownTurn } from "../selectionOverlay";
+import { shownRotation } from "../selectionOverlay";
 
 /** The rectangle that a drag over free paper selects with. */
 interface Marquee {
@@ -106,7 +105,7 @@ export class SelectTool extends DrawingTool {
     const context = this.requireContext();
     const { store, selection } = context;
     const { page, start, current, add } = marquee;
-    const view = { unitsPerPixel: pointerUnitsPerPixel(pointer), viewRotation: shownTurn(context, page) };
+    const view = { unitsPerPixel: pointerUnitsPerPixel(pointer), viewRotation: shownRotation(context, page) };
     const markups = markupsInArea(store.onPage(page), page, rectFromTwoPoints(start, current), modeOf(marquee), view);
     const ids = markups.map(({ id }) => id);
     if (add) selection.add(ids);
@@ -145,13 +144,11 @@ export class SelectTool extends DrawingTool {
       const page = context.page(index);
       return page ? transformVector(readerSpace(page, context.viewerRotation).toPage, step) : step;
     };
-    const selected = this.selectedMarkups();
-    const ids = selected.map(({ id }) => id);
-    const { store } = context;
-    const change = nudgeMarkups(store, ids, stepOn, { pages: (page) => context.page(page) });
-    const mayMove = (markup: Annotation) => isMovableMarkup(markup) && canEditMarkup(markup, store.rights);
+    const ids = this.selectedMarkups().map(({ id }) => id);
+    const options = { pages: (page: number) => context.page(page) };
+    const change = nudgeMarkups(context.store, ids, stepOn, options);
     // Else they are at the edge of their page. A key that is held would say it many times a second.
-    if (!change && !isHeld && !selected.some(mayMove)) context.notMoved?.();
+    if (!change && !isHeld && movableMarkups(context.store, ids, options).length === 0) context.notMoved?.();
   }
 }
 

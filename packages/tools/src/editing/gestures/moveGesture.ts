@@ -51,7 +51,8 @@ export function nudgeMarkups(
   }));
 }
 
-function movableMarkups(store: AnnotationStore, ids: readonly string[], { admin }: MoveOptions): Annotation[] {
+/** Those of the markups that may be moved. */
+export function movableMarkups(store: AnnotationStore, ids: readonly string[], { admin }: MoveOptions): Annotation[] {
   return editableMarkups(store, ids, admin).filter(isMovableMarkup);
 }
 

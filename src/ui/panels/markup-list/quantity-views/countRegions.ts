@@ -1,10 +1,8 @@
 import { isLegend } from "@app/markuplist/legend/legendRows";
+import { outlineOf } from "@app/measure/spaces/analysis/spaceOutlines";
 import { keptSetting } from "@app/model/keptSetting";
 import { isFixed, type MarkupRow, nameOfRow } from "@app/model/markupRow";
 import { standingPoint } from "@quorvel/annotations/geometry/bounds/boxKinds";
-import { bulgedPolygonPath, bulgesOf } from "@quorvel/annotations/geometry/paths/bulges";
-import { boxCorners } from "@quorvel/annotations/geometry/paths/clouds";
-import { flattenPath } from "@quorvel/annotations/geometry/paths/path";
 import { countedName, isCountMarker } from "@quorvel/annotations/model/data-records/countStyle";
 import { MEASURING_KEYS } from "@quorvel/annotations/model/dataKeys";
 import type { Annotation } from "@quorvel/annotations/model/markupRecord";
@@ -53,16 +51,6 @@ export function countRegionsOf(rows: readonly MarkupRow[], store: AnnotationStor
     if (regions.length === MAX_REGIONS) break;
   }
   return regions;
-}
-
-function outlineOf(markup: Annotation): readonly Point[] | null {
-  if (markup.type === "polygon") {
-    const { points } = markup;
-    if (points.length < 3) return null;
-    const bulges = bulgesOf(markup);
-    return bulges ? flattenPath(bulgedPolygonPath(points, bulges))[0] : points;
-  }
-  return markup.type === "square" ? boxCorners(markup.box, markup.rotation) : null;
 }
 
 export function countMarksOf(rows: readonly MarkupRow[], store: AnnotationStore): CountMark[] {

@@ -288,9 +288,6 @@ function SummaryView({ markups, modes }: ViewProps) {
   const maySave = useSessionAllows("saveCopy");
   const [isByZone, setIsByZone] = useState(false);
   const rows = useMemo(() => measurementTotalsBySubject(markups), [markups]);
-  // A count has one row, though some of its markers may be hidden.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the quantities are those of the markups
-  const measured = useMemo(() => measuredIds(), [markups]);
   const areAwaited = useAwaitsRows(rows.length);
   const actions = (
     <>
@@ -320,7 +317,8 @@ function SummaryView({ markups, modes }: ViewProps) {
   return (
     <>
       <ListBar count={String(withMeasuredMembers(markups).length)} modes={modes} actions={actions} />
-      <HiddenInTotals ids={measured} />
+      {/* A count has one row, though some of its markers may be hidden. */}
+      <HiddenInTotals idsOf={measuredIds} />
       <ZoneTotals markups={markups} isOn={isByZone} onChange={setIsByZone} />
       {!isByZone && rows.length === 0 && (
         <Empty text={phase === "preview" || areAwaited ? "Loading markups..." : "No measurements yet."} />

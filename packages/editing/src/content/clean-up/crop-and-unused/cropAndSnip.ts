@@ -2,6 +2,7 @@ import type { Rect } from "@quorvel/core/geometry/geometry";
 import { rectFromCoords, rectHeight, rectIntersection, rectWidth } from "@quorvel/core/geometry/rect";
 import type { PageIndex } from "@quorvel/core/pageCounting";
 import { type PDFDocument, PDFName, PDFNumber } from "@quorvel/pdf/library/pdfLibrary";
+import { listNeededCMaps } from "../../../pages/content/font-metrics/cmaps";
 import { settleNumberedPages } from "../../../pages/navigation/destinations/numberedPages";
 import { pageForm } from "../../../pages/output/imposition";
 import { contentNumbers } from "../../../pages/output/pageDrawing";
@@ -58,7 +59,7 @@ export async function snipToNewPage(
   }
   // What lies outside would go out with the part, unseen.
   removeHiddenContent(document, insertAt, { covered: false });
-  await cutToPage(document, insertAt, codec);
+  if (listNeededCMaps(document).length === 0) await cutToPage(document, insertAt, codec);
   return insertAt;
 }
 

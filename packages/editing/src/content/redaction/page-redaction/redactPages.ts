@@ -168,6 +168,7 @@ const EDGE = 1;
  * Takes out what the pictures and texts of a page hold outside of its box, where anybody could find it. Other pages keep the
  * same pictures whole. Gives how many pictures and texts lost something, and how many pictures can't be read, and stay.
  * Whoever cuts many pages `collects` what is of no use any more at the end: that takes a walk through the whole document.
+ * Without all its CMaps nobody knows where the letters are.
  */
 export async function cutToPage(
   document: PDFDocument,
@@ -175,7 +176,6 @@ export async function cutToPage(
   codec: JpegCodec | null,
   collects = false,
 ): Promise<{ readonly cut: number; readonly unread: number }> {
-  if (listNeededCMaps(document).length > 0) return { cut: 0, unread: 1 }; // nobody knows where the letters of these fonts are
   const page = pageByIndex(document, index);
   const seen = inflateRect(pageInfoAt(page, index).cropBox, EDGE, EDGE);
   const traces = new RedactionTraces();

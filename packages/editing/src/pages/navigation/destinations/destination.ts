@@ -118,13 +118,10 @@ export function carryView(list: PDFArray, way: Matrix): void {
   const [x, y, x2, y2] = [left, top, right, bottom].map((index) => numberIn(list, index));
   if (x2 != null && y2 != null && x != null && y != null) {
     const box = transformRect(way, rectFromCoords(x, y2, x2, y));
-    for (const [index, value] of [
-      [left, box.x1],
-      [bottom, box.y1],
-      [right, box.x2],
-      [top, box.y2],
-    ] as const)
-      put(index, value);
+    put(left, box.x1);
+    put(bottom, box.y1);
+    put(right, box.x2);
+    put(top, box.y2);
     return;
   }
   const isUpright = way[1] === 0 && way[2] === 0;

@@ -1,3 +1,4 @@
+import { radToDeg } from "@quorvel/core/geometry/numbers";
 import type { PageNumber } from "@quorvel/core/pageCounting";
 import { loadPdf } from "../../frame/loadAndSavePdf";
 import { type DrawnStamp, drawnStamps, positionOf } from "./drawnStamps";
@@ -101,5 +102,5 @@ function withMacros(text: string, next: string | undefined, count: number): stri
 /** The sheet is put upright before its stamp is turned. */
 function rotationIn(stamp: string): number {
   const [, turned] = stamp.matchAll(/(\S+) (\S+) \S+ \S+ \S+ \S+ cm\b/g);
-  return turned ? Math.round((Math.atan2(Number(turned[2]), Number(turned[1])) * 180) / Math.PI) : 0;
+  return turned ? Math.round(radToDeg(Math.atan2(Number(turned[2]), Number(turned[1])))) : 0;
 }
